@@ -1,10 +1,16 @@
 import { AiUsageRecordMigrator } from './data/migration/messages/AiUsageRecordMigrator'
 import { ChatMigrator } from './data/migration/messages/ChatMigrator'
 import { PromptMigrator } from './data/migration/prompts/PromptMigrator'
+import { AssistantMigrator } from './data/migration/providers/AssistantMigrator'
+import { McpServerMigrator } from './data/migration/providers/McpServerMigrator'
+import { ProviderModelMigrator } from './data/migration/providers/ProviderModelMigrator'
 import type { Migrator } from './data/migration/types'
 
 /** In this order, since each needs some of those before it. A subject's migrator comes here once it is built. */
 export const migrators: readonly (new () => Migrator)[] = [
+  McpServerMigrator,
+  ProviderModelMigrator,
+  AssistantMigrator,
   ChatMigrator,
   AiUsageRecordMigrator,
   PromptMigrator,

@@ -1,5 +1,7 @@
 import { z } from 'zod'
 
+import type { ModelCapability } from './capability'
+
 /** The wire API of a call. */
 export const ENDPOINT_TYPE = {
   ANTHROPIC_MESSAGES: 'anthropic-messages',
@@ -32,3 +34,14 @@ export const CHAT_ENDPOINT_TYPES: readonly EndpointType[] = [
 
 export const isModelChatEndpointType = (type: string | undefined): type is EndpointType =>
   CHAT_ENDPOINT_TYPES.some((chat) => chat === type)
+
+const IMPLIED_CAPABILITIES: Partial<Record<EndpointType, ModelCapability>> = {
+  [ENDPOINT_TYPE.JINA_RERANK]: 'rerank',
+  [ENDPOINT_TYPE.OPENAI_EMBEDDINGS]: 'embedding',
+  [ENDPOINT_TYPE.OPENAI_IMAGE_GENERATION]: 'image-generation',
+  [ENDPOINT_TYPE.OPENAI_VIDEO_GENERATION]: 'video-generation',
+}
+
+/** What a model must be able to do that is called in this way first of all. */
+export const endpointImpliedCapability = (type: EndpointType | undefined): ModelCapability | undefined =>
+  type && IMPLIED_CAPABILITIES[type]

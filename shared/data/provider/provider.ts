@@ -24,7 +24,7 @@ export const ApiKeyEntrySchema = z.object({
 export type ApiKeyEntry = z.infer<typeof ApiKeyEntrySchema>
 
 /** How calls are authorised when a plain API key doesn't do. */
-const AuthConfigSchema = z.discriminatedUnion('type', [
+export const AuthConfigSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('api-key') }),
   z.object({ type: z.literal('api-key-aws'), region: z.string() }),
   z.object({
@@ -63,7 +63,7 @@ export const ApiFeaturesSchema = z.object({
 })
 export type ApiFeatures = z.infer<typeof ApiFeaturesSchema>
 
-const ProviderSettingsSchema = z.object({
+export const ProviderSettingsSchema = z.object({
   /** Minutes that a local server keeps a model loaded. */
   keepAliveTime: z.number().nonnegative().optional(),
   serviceTier: z.string().optional(),

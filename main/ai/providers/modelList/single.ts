@@ -2,9 +2,8 @@ import {
   ENDPOINT_TYPE,
   type EndpointType,
   EndpointTypeSchema,
-  MODEL_CAPABILITY,
+  endpointImpliedCapability,
   type Model,
-  type ModelCapability,
 } from '@shared/data/model'
 import {
   formatApiHost,
@@ -247,13 +246,6 @@ function normalizeEndpointTypes(values: readonly string[] | null | undefined): E
   return types.length ? [...new Set(types)] : undefined
 }
 
-const IMPLIED_CAPABILITIES: Partial<Record<EndpointType, ModelCapability>> = {
-  [ENDPOINT_TYPE.JINA_RERANK]: MODEL_CAPABILITY.RERANK,
-  [ENDPOINT_TYPE.OPENAI_EMBEDDINGS]: MODEL_CAPABILITY.EMBEDDING,
-  [ENDPOINT_TYPE.OPENAI_IMAGE_GENERATION]: MODEL_CAPABILITY.IMAGE_GENERATION,
-  [ENDPOINT_TYPE.OPENAI_VIDEO_GENERATION]: MODEL_CAPABILITY.VIDEO_GENERATION,
-}
-
 export const newApiFetcher = lists('new-api', {
   url: listUrl,
   schema: dataOf(
@@ -267,7 +259,7 @@ export const newApiFetcher = lists('new-api', {
   key: getId,
   describe({ id, owned_by, supported_endpoint_types }) {
     const endpointTypes = normalizeEndpointTypes(supported_endpoint_types)
-    const capability = endpointTypes && IMPLIED_CAPABILITIES[endpointTypes[0]!]
+    const capability = endpointImpliedCapability(endpointTypes?.[0])
     return {
       apiModelId: id,
       ownedBy: owned_by ?? undefined,

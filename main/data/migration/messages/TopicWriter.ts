@@ -129,7 +129,7 @@ export class TopicWriter {
   }
 
   private readBlocks(message: LegacyMessage, topicName: string): LegacyBlock[] {
-    const ids = readList(message['blocks'])
+    const ids = readList(message['blocks'] ?? Object.values(message).find(isListOfTexts))
     const blocks = this.blocks.read(ids)
     if (blocks.length < ids.length) this.context.warn('incomplete_message', topicName)
     const { content } = message
@@ -143,6 +143,10 @@ export class TopicWriter {
     this.context.warn('unusable_model', name)
   }
 }
+
+/** Who doesn't call them blocks has no other such list. */
+const isListOfTexts = (value: unknown): boolean =>
+  readList(value).length > 0 && readList(value).every((member) => typeof member === 'string')
 
 type Author = Omit<MessageSnapshot, 'model'>
 
