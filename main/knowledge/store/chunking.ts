@@ -110,7 +110,7 @@ function splitTextWithOffsets(text: string, settings: ChunkSettings): Piece[] {
     const piece = trimToChunk(text, cursor, end)
     if (piece) pieces.push(piece)
     if (end >= text.length) return pieces
-    const next = besideCharacter(text, end - overlapLength, cursor)
+    const next = besideWord(text, besideCharacter(text, end - overlapLength, cursor), end)
     cursor = next > cursor ? next : end
   }
 }
@@ -119,6 +119,15 @@ function splitTextWithOffsets(text: string, settings: ChunkSettings): Piece[] {
 function besideCharacter(text: string, at: number, after: number): number {
   if (!/^[\uD800-\uDBFF][\uDC00-\uDFFF]$/.test(text.slice(at - 1, at + 1))) return at
   return at - 1 > after ? at - 1 : at + 1
+}
+
+/** The rest of a word that was begun before, in writing that has blanks. */
+const REST_OF_WORD = /^[^\s\p{scx=Han}\p{scx=Hira}\p{scx=Kana}]{1,40}\s/u
+
+/** People read passages from their beginning on. */
+function besideWord(text: string, at: number, end: number): number {
+  if (!/^\S{2}$/u.test(text.slice(at - 1, at + 1))) return at
+  return at + (REST_OF_WORD.exec(text.slice(at, end))?.[0].length ?? 0)
 }
 
 /** What a pattern may have to see around the place that it finds. */
@@ -275,7 +284,7 @@ async function splitChunkByTokenLimit(
     let next = end
     if (piece && overlapTokens > 0) {
       const start = await findFirst(piece.start, piece.end, (from) => fits(from, piece.end, overlapTokens))
-      next = besideCharacter(text, start, cursor)
+      next = besideWord(text, besideCharacter(text, start, cursor), end)
     }
     cursor = next > cursor ? next : end
   }

@@ -158,6 +158,13 @@ describe('a document is cut', () => {
     expect(rows.map(({ text }) => text)).toEqual(['a new row|', 'b new row|', 'c new row'])
   })
 
+  it('into pieces that begin with a whole word, also where they overlap', () => {
+    const pieces = cut('lighthouses '.repeat(100), { chunkSize: 40, chunkOverlap: 11 })
+    expect(pieces.length).toBeGreaterThan(3)
+    expect(pieces.every(({ text }) => text.startsWith('lighthouses '))).toBe(true)
+    expect(pieces[1]!.charStart).toBeLessThan(pieces[0]!.charEnd)
+  })
+
   it('never in the middle of a character, and whole', async () => {
     const text = '😀🎉𠮷'.repeat(40)
     for (const chunkOverlap of [0, 2]) {

@@ -4,9 +4,11 @@ import { Skeleton } from '@renderer/components/kit'
 import { FallbackFavicon, getWebHostname } from '@renderer/components/links'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
+import { cleanMarkdownContent } from '../markdown/source/plainText'
 import { CopyButton, type CopyButtonActions } from '../selection/CopyButton'
 import { SelectionContextMenu } from '../selection/SelectionContextMenu'
 import { KnowledgeDocumentTitle } from './KnowledgeDocumentTitle'
+import { Passage } from './Passage'
 import { type CitationPreviewSession, useCitationPreview, useCitationPreviewSession } from './previews'
 import type { CitationRecord, KnowledgeDocumentRef } from './record'
 
@@ -44,7 +46,7 @@ interface WebCitationCardProps extends CardActions {
 function WebCitationCard({ citation, session, ...given }: WebCitationCardProps) {
   const { url, title, number } = citation
   const { content, isLoading } = useCitationPreview(citation.content ? '' : url, session)
-  const text = citation.content ?? content
+  const text = cleanMarkdownContent(citation.content ?? content ?? '')
   const hostname = getWebHostname(url) ?? url
   return (
     <Card
@@ -53,15 +55,15 @@ function WebCitationCard({ citation, session, ...given }: WebCitationCardProps) 
       title={title.trim() || hostname}
       url={url}
       text={text}
+      statement={citation.statement}
       actions={given}
-    >
-      {isLoading ? <Skeleton className="h-8" /> : text}
-    </Card>
+      isLoading={isLoading}
+    />
   )
 }
 
 function KnowledgeCitationCard({ citation, ...given }: { citation: CitationRecord } & CardActions) {
-  const { number, title, url, content, showFavicon, document } = citation
+  const { number, title, url, content = '', statement, showFavicon, document } = citation
   return (
     <Card
       number={number}
@@ -69,11 +71,10 @@ function KnowledgeCitationCard({ citation, ...given }: { citation: CitationRecor
       title={title}
       url={url}
       document={document}
-      text={content}
+      text={cleanMarkdownContent(content)}
+      statement={statement}
       actions={given}
-    >
-      {content}
-    </Card>
+    />
   )
 }
 
@@ -83,15 +84,17 @@ interface CardProps {
   title: string
   url: string
   document?: KnowledgeDocumentRef
-  text?: string
+  text: string
+  statement?: string
   actions: CardActions
-  children: React.ReactNode
+  isLoading?: boolean
 }
 
 /** Files that the application keeps are cited under this address. */
 const STORED_FILE = 'http://file/'
 
-function Card({ number, icon, title, url, document, text, actions: given, children }: CardProps) {
+function Card(props: CardProps) {
+  const { number, icon, title, url, document, text, statement, actions: given, isLoading } = props
   const offered = useOptionalMessageListActions()
   const { openPath, openExternalUrl } = { ...offered, ...given }
   const open = (event: React.MouseEvent) => {
@@ -127,8 +130,12 @@ function Card({ number, icon, title, url, document, text, actions: given, childr
           {number}
         </span>
         {text && <CopyButton content={text} actions={given} className="top-3 right-2" />}
-        <div className="mt-1.5 line-clamp-6 text-xs wrap-anywhere text-muted-foreground select-text">
-          {children}
+        <div className="mt-1.5 text-xs text-muted-foreground">
+          {isLoading ? (
+            <Skeleton className="h-8" />
+          ) : (
+            text && <Passage text={text} wanted={statement} className="line-clamp-6" />
+          )}
         </div>
       </div>
     </SelectionContextMenu>

@@ -5,7 +5,9 @@ import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/compone
 import { FallbackFavicon, getWebHostname } from '@renderer/components/links'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
+import { cleanMarkdownContent } from '../markdown/source/plainText'
 import { KnowledgeDocumentTitle } from './KnowledgeDocumentTitle'
+import { PassageText } from './Passage'
 import type { CitationRecord } from './record'
 import { isXPostUrl, useXPost } from './xPost'
 
@@ -41,7 +43,7 @@ function useOpenLink(url: string) {
 }
 
 function WebCitationHoverContent({
-  citation: { url, title, content },
+  citation: { url, title, content, statement },
   isOpen,
 }: {
   citation: CitationRecord
@@ -50,7 +52,7 @@ function WebCitationHoverContent({
   const hostname = getWebHostname(url) ?? url
   const post = useXPost(url, isOpen && !content?.trim() && isXPostUrl(url))
   const name = post?.author ? `@${post.author}` : title.trim() || hostname
-  const text = content?.trim() ? content : post?.text
+  const text = content?.trim() ? cleanMarkdownContent(content) : post?.text
   const open = useOpenLink(url)
   const link = { href: url, target: '_blank', rel: 'noopener noreferrer', onClick: open }
   return (
@@ -67,7 +69,7 @@ function WebCitationHoverContent({
           aria-label="Citation content"
           className="line-clamp-3 text-xs wrap-anywhere text-muted-foreground"
         >
-          {text}
+          <PassageText text={text} wanted={statement} />
         </article>
       )}
       <a {...link} aria-label={`Visit ${hostname}`} className="truncate text-xs text-link hover:underline">
@@ -78,7 +80,7 @@ function WebCitationHoverContent({
 }
 
 function KnowledgeCitationHoverContent({
-  citation: { title, content, document },
+  citation: { title, content, statement, document },
 }: {
   citation: CitationRecord
 }) {
@@ -99,7 +101,7 @@ function KnowledgeCitationHoverContent({
           data-ui="chat.knowledge-citation-hover-content.article"
           className="line-clamp-3 text-xs wrap-anywhere text-muted-foreground"
         >
-          {content}
+          <PassageText text={cleanMarkdownContent(content)} wanted={statement} />
         </article>
       )}
     </div>

@@ -1,5 +1,4 @@
 import { codeRanges, replaceRanges, type TextRange } from '../markdown/source/ranges'
-import { cleanMarkdownContent } from '../markdown/source/plainText'
 import type { CitationRecord } from './record'
 
 /** How an answer names its sources: "[cite:ID]" after a statement, with the exact id of a tool's result. */
@@ -25,11 +24,6 @@ interface MarkerProjection {
   cited: CitationRecord[]
 }
 
-interface CitationLookup {
-  lookup: ReadonlyMap<string, CitationRecord>
-  markerNumberMap: ReadonlyMap<number, CitationRecord>
-}
-
 /** Changes a text and leaves the code in it alone. */
 export function mapMarkdownOutsideCode(content: string, transform: (text: string) => string): string {
   const ranges: TextRange[] = []
@@ -42,25 +36,12 @@ export function mapMarkdownOutsideCode(content: string, transform: (text: string
   return replaceRanges(content, ranges, transform)
 }
 
-function createCitationLookup({ byId, byMarkerNumber }: MessageCitations): CitationLookup {
-  const cleaned = new Map<CitationRecord, CitationRecord>()
-  const clean = (citation: CitationRecord) => {
-    const known = cleaned.get(citation)
-    if (known) return known
-    const { content } = citation
-    const copy = content ? { ...citation, content: cleanMarkdownContent(content) } : citation
-    cleaned.set(citation, copy)
-    return copy
-  }
-  const markerNumberMap = new Map(
-    Array.from(byMarkerNumber, ([number, citation]) => [number, clean(citation)]),
-  )
-  const lookup = new Map(Array.from(byId, ([id, citation]) => [id, clean(citation)]))
-  for (const [number, citation] of markerNumberMap) {
-    if (!lookup.has(String(number))) lookup.set(String(number), citation)
-  }
-  return { lookup, markerNumberMap }
-}
+/** By id, and by the number of a result where no id is called like it. */
+const createCitationLookup = ({ byId, byMarkerNumber }: MessageCitations): DisplayCitations =>
+  new Map([
+    ...Array.from(byMarkerNumber, ([number, citation]) => [String(number), citation] as const),
+    ...byId,
+  ])
 
 const normalizeMarkerContent = (text: string): string =>
   text.replace(MARKER_LIST, (_, keys: string) =>
@@ -78,12 +59,12 @@ export function resolveCitationMarkerParts(
   if (citations.byId.size === 0) {
     return contents.map((content) => ({ content, byMarker: new Map(), cited: [] }))
   }
-  const { lookup } = createCitationLookup(citations)
+  const lookup = createCitationLookup(citations)
   const displayed = new Map<CitationRecord, CitationRecord>()
-  const display = (citation: CitationRecord) => {
+  const display = (citation: CitationRecord, textBefore: string) => {
     const known = displayed.get(citation)
     if (known) return known
-    const copy = { ...citation, number: displayed.size + 1 }
+    const copy = { ...citation, number: displayed.size + 1, statement: lastSentenceOf(textBefore) }
     displayed.set(citation, copy)
     return copy
   }
@@ -92,10 +73,10 @@ export function resolveCitationMarkerParts(
     const cited = new Set<CitationRecord>()
     const content = mapMarkdownOutsideCode(source, (stretch) => {
       const text = normalizeMarkerContent(stretch)
-      for (const [, key = ''] of text.matchAll(MARKER)) {
+      for (const { 1: key = '', index } of text.matchAll(MARKER)) {
         const citation = lookup.get(key)
         if (!citation) continue
-        const shown = display(citation)
+        const shown = display(citation, text.slice(0, index))
         byMarker.set(key, shown)
         cited.add(shown)
       }
@@ -104,6 +85,13 @@ export function resolveCitationMarkerParts(
     return { content, byMarker, cited: [...cited] }
   })
 }
+
+const lastSentenceOf = (text: string): string =>
+  text
+    .replace(MARKER, '')
+    .split(/(?<=[.!?…]["')\]*_]*)\s|(?<=[。！？])|\n/)
+    .findLast((sentence) => /[\p{L}\p{N}]/u.test(sentence))
+    ?.trim() ?? ''
 
 const resolveCitationMarkers = (content: string, citations: MessageCitations): MarkerProjection =>
   resolveCitationMarkerParts([content], citations)[0]!
@@ -205,15 +193,11 @@ export function withCitationTags(
   if (!content || citations.length === 0) return content
   const byMarker = new Map<string, CitationRecord>()
   for (const citation of citations) {
-    const cleaned = toTooltipCitation(citation)
     for (const number of [citation.number, ...(citation.otherNumbers ?? [])])
-      byMarker.set(String(number), cleaned)
+      byMarker.set(String(number), citation)
   }
   return mapCitationMarksToTags(normalizeCitationMarks(content, citations, source, byMarker), byMarker)
 }
-
-const toTooltipCitation = (citation: CitationRecord): CitationRecord =>
-  citation.content ? { ...citation, content: cleanMarkdownContent(citation.content) } : citation
 
 function normalizeCitationMarks(
   content: string,

@@ -1,10 +1,9 @@
 import type { KnowledgeSearchResult } from '@shared/data/knowledge'
 import { toError } from '@shared/utils/errorMessage'
-import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { tellFailure } from '@renderer/components/error/tellFailure'
-import { cn, HighlightText } from '@renderer/components/kit'
+import { Passage } from '@renderer/components/message/citations/Passage'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import { ItemIcon } from '../items/ItemIcon'
@@ -22,7 +21,6 @@ interface RecallResultCardProps {
 export function RecallResultCard({ result, index, query }: RecallResultCardProps) {
   const { t } = useTranslation()
   const { setFilePreview } = useKnowledgePage()
-  const [isOpen, setIsOpen] = useState(false)
   const { title, pageContent, score, scoreKind, metadata } = result
   const showDocument = async () => {
     try {
@@ -32,8 +30,6 @@ export function RecallResultCard({ result, index, query }: RecallResultCardProps
       tellFailure(toError(error), 'knowledge.data_source.preview.failed')
     }
   }
-  // Single letters would be marked everywhere.
-  const words = query.split(/\s+/).filter((word) => word.length > 1)
   return (
     <article className="flex flex-col gap-1.5 border-t px-4 py-3 text-sm">
       <div className="flex items-center gap-2 text-xs text-muted-foreground">
@@ -52,19 +48,9 @@ export function RecallResultCard({ result, index, query }: RecallResultCardProps
           <span className="ml-auto shrink-0 tabular-nums">{formatRecallPercent(score)}</span>
         )}
       </div>
-      <button
-        type="button"
-        aria-expanded={isOpen}
-        className="pl-6 text-left select-text"
-        onClick={() => setIsOpen(!isOpen)}
-      >
-        <HighlightText
-          dir="auto"
-          text={pageContent}
-          keyword={words}
-          className={cn('wrap-anywhere', isOpen ? 'whitespace-pre-wrap' : 'line-clamp-4')}
-        />
-      </button>
+      <div className="pl-6">
+        <Passage text={pageContent} wanted={query} className="line-clamp-4" />
+      </div>
     </article>
   )
 }

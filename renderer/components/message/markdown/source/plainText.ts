@@ -1,17 +1,7 @@
-// Each looks at the first "](" only: to try the later ones too takes minutes where many brackets stay open.
-const PICTURE = /!\[(?:(?!\]\().)*\]\(.*?\)/g
-const LINK = /\[((?:(?!\]\().)*)\]\(.*?\)/g
+import { markdownToPlainDocument } from './markdownToPlainText'
 
-/** The words of a Markdown text: no marks, no addresses, no pictures, one blank between words. */
-export const cleanMarkdownContent = (text: string): string =>
-  text
-    .replace(PICTURE, '')
-    .replace(LINK, '$1')
-    .replace(/https?:\/\/\S+/g, '')
-    .replace(/[-—–_=+]{3,}/g, ' ')
-    .replace(/[￥$€£¥%@#&*^()[\]{}<>~`'"\\|/_.]+/g, '')
-    .replace(/\s+/g, ' ')
-    .trim()
+/** What a source says, without the marks of Markdown. Every sign stays: people check here whether an answer is true. */
+export const cleanMarkdownContent = (text: string): string => markdownToPlainDocument(text) || text.trim()
 
 /** The title that an HTML document gives itself; also while its title is still being written. */
 export const extractHtmlTitle = (html: string): string =>

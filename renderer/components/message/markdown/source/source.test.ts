@@ -114,10 +114,15 @@ it('keeps HTML documents byte for byte while the text around them changes', () =
   expect(transformMarkdownOutsideHtmlArtifacts(text('\\(x\\)'), processLatexBrackets)).toBe(text('$x$'))
 })
 
-it('gives the words of a text and the name of a page', () => {
-  expect(cleanMarkdownContent('# **Read** [the docs](https://a.b) at https://c.d\n\n--- ![x](y)')).toBe(
-    'Read the docs at',
+it('shows a source to the letter, without the marks of Markdown', () => {
+  const text =
+    'The *rate* is 3.5% (or -0.25), **$1,200.50** by 1/2/2027: [terms](https://a.b), https://c.d/e_f'
+  expect(cleanMarkdownContent(`# Loan_2\n\n${text}`)).toBe(
+    'Loan_2\n\nThe rate is 3.5% (or -0.25), $1,200.50 by 1/2/2027: terms, https://c.d/e_f',
   )
+})
+
+it('gives the name of a page', () => {
   expect(extractHtmlTitle('<TITLE> A & B </TITLE>')).toBe('A & B')
   expect(extractHtmlTitle('<head><title>Half a ti')).toBe('Half a ti')
   expect(getFileNameFromHtmlTitle('Größe: 3 / 4!')).toBe('Größe-3-4')
