@@ -7,7 +7,7 @@ const MAX_TEXT = 4000
 
 /** Under such a name a text or a record can be a secret; a number, as in `inputTokens`, can't. */
 const SECRET_NAME =
-  /api[-_]?key|token|authorization|passw|passphrase|cookie|secret|credential|private[-_]?key/i
+  /api[-_]?key|token|authorization|passw|passphrase|cookie|secret|(?<!^|^old)pwd|credential|private[-_]?key/i
 
 export function isSecretField(name: string, value: unknown): boolean {
   const canBeSecret = (typeof value === 'string' && value !== '') || typeof value === 'object'

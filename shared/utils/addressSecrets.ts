@@ -36,13 +36,14 @@ export const secretsInAddresses = (text: string): string[] =>
     return [...new Set(secrets.flatMap((secret) => [secret, decodePart(secret)]))].filter(Boolean)
   })
 
-/** Under such a name a text is a secret. */
-export const SECRET_NAME = /api[-_]?key|^key$|token|auth|pass|cookie|secret|credential|private[-_]?key/i
+/** Under such a name a text is a secret. "PWD" alone is a shell's folder. */
+export const SECRET_NAME =
+  /api[-_]?key|^key$|token|auth|pass|(?<!^|^old)pwd|cookie|secret|credential|private[-_]?key/i
 const NAMED = /^(?:api[-_]?)?(?:key|token|secret|auth|pass(?:word)?)[-_=:.~](?=[a-z]*\d)[a-z\d]{4,}$/i
 /** In any address it is somebody's id; in one that was entered as a service it may be the key. */
 const ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i
 
-const isSecretPart = (part: string): boolean => NAMED.test(part) || ID.test(part) || isRandom(part)
+export const isSecretPart = (part: string): boolean => NAMED.test(part) || ID.test(part) || isRandom(part)
 
 const MIN_LENGTH = 16
 const MIN_RUN = 10

@@ -2,6 +2,7 @@ import { sql } from 'drizzle-orm'
 import { check, index, integer, sqliteTable, text } from 'drizzle-orm/sqlite-core'
 
 import { bool, createUpdateTimestamps, json, sealedJson, uuidPrimaryKey } from '../columns'
+import { holdsSecretAddress, holdsSecretArgument } from '../mixedValues'
 
 type TextRecord = Record<string, string>
 
@@ -12,11 +13,11 @@ export const mcpServerTable = sqliteTable(
     name: text().notNull(),
     type: text({ enum: ['stdio', 'sse', 'streamableHttp', 'inMemory'] }),
     description: text(),
-    /** Keys often stand in addresses and on command lines. */
-    baseUrl: sealedJson<string | null>('mcp_server.base_url', null),
+    /** Keys can stand in addresses and on command lines. Those without one stay readable where the seals can't be opened. */
+    baseUrl: sealedJson<string | null>('mcp_server.base_url', null, holdsSecretAddress),
     command: text(),
-    registryUrl: sealedJson<string | null>('mcp_server.registry_url', null),
-    args: sealedJson<string[] | null>('mcp_server.args', null),
+    registryUrl: sealedJson<string | null>('mcp_server.registry_url', null, holdsSecretAddress),
+    args: sealedJson<string[] | null>('mcp_server.args', null, holdsSecretArgument),
     env: sealedJson<TextRecord | null>('mcp_server.env', null),
     headers: sealedJson<TextRecord | null>('mcp_server.headers', null),
     provider: text(),

@@ -6,7 +6,6 @@ import type {
   EndpointConfigs,
   ProviderSettings,
 } from '@shared/data/provider/provider'
-import { secretsInAddresses } from '@shared/utils/addressSecrets'
 import { sqliteTable, text } from 'drizzle-orm/sqlite-core'
 
 import {
@@ -18,6 +17,7 @@ import {
   orderKeyIndex,
   sealedJson,
 } from '../columns'
+import { holdsSecretAddress } from '../mixedValues'
 import { fileRefColumns, singleFileRefIndexes } from './fileEntry'
 
 export const userProviderTable = sqliteTable(
@@ -32,8 +32,7 @@ export const userProviderTable = sqliteTable(
     endpointConfigs: sealedJson<EndpointConfigs | null>(
       'user_provider.endpoint_configs',
       null,
-      // Of what isn't a web address yet nobody can tell what it holds.
-      (text) => secretsInAddresses(text).length > 0 || /"baseUrl":"(?!https?:\/\/)[^"]/.test(text),
+      holdsSecretAddress,
     ),
     defaultChatEndpoint: text().$type<EndpointType>(),
     apiKeys: sealedJson<ApiKeyEntry[]>('user_provider.api_keys', []).$defaultFn(() => []),

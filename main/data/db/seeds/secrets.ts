@@ -4,13 +4,13 @@ import { writePreference } from '../preferences'
 import { mcpServerTable, preferenceTable, userProviderTable } from '../schema'
 import type { Seeder } from './SeedRunner'
 
-/** Older versions kept these readable; what is written again is sealed where it has to be. */
+/** Older versions kept some of these readable and sealed others without need; what is written again is as it has to be. */
 export class AddressSealer implements Seeder {
   // As it was called when it had only those to seal.
   readonly name = 'mcpAddressSealer'
   readonly description =
     'Seal the addresses of services and registries, the arguments of MCP servers and the access key of backups'
-  readonly version = '4'
+  readonly version = '5'
 
   run: Seeder['run'] = (db) =>
     db.transaction((tx) => {
