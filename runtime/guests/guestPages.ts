@@ -1,6 +1,7 @@
 import { randomBytes } from 'node:crypto'
 import type { IncomingMessage, ServerResponse } from 'node:http'
 
+import { withholdBrowserKeys } from '../browser/browserKeys'
 import { decisions } from '../server/guarded'
 import { fileBelow, guardContent, refuse, sendFile, typeOf } from '../server/sendFile'
 import type { GuestOptions, ProxyRoute } from '../types'
@@ -76,7 +77,8 @@ export function createGuestPages(origin: string, route: ProxyRoute): GuestPages 
     })
     const [preamble] = PREAMBLE.exec(html)!
     // The browser makes the frame when the first words are there; the page itself waits until it is watched.
-    response.write(`${preamble}<script>(${String(tellHost)})()</script>`)
+    const scripts = [tellHost, withholdBrowserKeys].map((script) => `(${String(script)})()`).join(';')
+    response.write(`${preamble}<script>${scripts}</script>`)
     await guest.watched.promise
     response.end(html.slice(preamble.length))
   }

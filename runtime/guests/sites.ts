@@ -1,5 +1,6 @@
 import { randomBytes } from 'node:crypto'
 
+import { withholdBrowserKeys } from '../browser/browserKeys'
 import { type DevTools, GoneError, reportUnlessGone } from '../browser/devtools'
 import type { Commands, Events, HttpHeader } from '../browser/protocol'
 import { Emitter } from '../emitter'
@@ -115,6 +116,7 @@ export class Sites {
       send('Target.setAutoAttach', this.watchFrames),
       send('Runtime.enable'), // Else no new document gets the binding.
       send('Runtime.addBinding', { name: BINDING, executionContextName: WORLD }),
+      send('Page.addScriptToEvaluateOnNewDocument', { source: `(${String(withholdBrowserKeys)})()` }),
       send('Page.addScriptToEvaluateOnNewDocument', { source: `(${String(adaptSite)})()` }),
       send('Page.addScriptToEvaluateOnNewDocument', { source: accompany, worldName: WORLD }),
       send('Runtime.runIfWaitingForDebugger'),

@@ -17,7 +17,8 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
   beforeAll(async () => {
     const endDisplay = await startDisplay()
     leaveProfileOfNewerBrowser()
-    const endRuntime = await startRuntime({ headless: false })
+    // For whoever has a debug port, windows of the browser's own stay; else a test could miss them.
+    const endRuntime = await startRuntime({ headless: false, debugPort: 0 })
     const webPreferences = { bridge: fixture('bridge.js') }
     window = createWindow({ x: 100, y: 120, width: 700, height: 500, show: false, webPreferences })
     const ready = next(window, 'ready-to-show')
@@ -123,6 +124,20 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
     own.hide()
     await soon(() => expect(findOnScreen('Own')).toBeUndefined())
     expect(findOnScreen('Frames')).toBeDefined()
+  })
+
+  it('opens nothing of the browser by its keys, and leaves them to the page', async () => {
+    const { page, isFocused } = await openWindow()
+    await soon(() => expect(isFocused()).toBe(true))
+    await page.executeScript(`
+      window.pressed = []
+      addEventListener('keydown', (event) => pressed.push([event.key, event.defaultPrevented]))`)
+    user('key', 'ctrl+h', 'ctrl+shift+n', 'ctrl+shift+Delete', 'F1')
+    const pressed = () => page.executeScript('pressed.filter(([key]) => !/Control|Shift/.test(key))')
+    const keys = ['h', 'N', 'Delete', 'F1']
+    await vi.waitFor(async () => expect(await pressed()).toEqual(keys.map((key) => [key, false])))
+    await openWindow() // One of the browser would have come before it.
+    expect(findOnScreen('Incognito|History|Untitled')).toBeUndefined()
   })
 
   it('gives each window its own page, however slow the browser is to open them', async () => {

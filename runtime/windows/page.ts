@@ -2,6 +2,7 @@ import { access } from 'node:fs/promises'
 import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 
+import { withholdBrowserKeys } from '../browser/browserKeys'
 import { type DevTools, GoneError, reportUnlessGone } from '../browser/devtools'
 import type { CallFrame, Commands, Events, ExceptionDetails } from '../browser/protocol'
 import { nativeTheme } from '../desktop/nativeTheme'
@@ -253,6 +254,7 @@ export class BrowserPage implements Page {
       this.command('Page.enable'),
       this.command('Page.setLifecycleEventsEnabled', { enabled: true }),
       addScript(guardSource),
+      addScript(`(${String(withholdBrowserKeys)})()`),
       this.showTheme(),
     ]
     if (this.preferences.bridge && this.admission) {
