@@ -87,7 +87,8 @@ function resolveSelection(
   if (selection === 'none') return selectable.includes('none') ? 'none' : undefined
   const declared = selectable.filter((effort) => effort !== 'none' && effort !== 'auto')
   if (selection === 'auto') return selectable.includes('auto') || declared.length > 0 ? 'auto' : undefined
-  return declared.length > 0 ? nearestThinkingOption(selection, declared) : undefined
+  if (declared.length > 0) return nearestThinkingOption(selection, declared)
+  return selectable.includes('auto') ? 'auto' : undefined
 }
 
 const DEFAULT_MIN_BUDGET = 1024

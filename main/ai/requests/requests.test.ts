@@ -17,6 +17,7 @@ type ModelOptions = Parameters<TestAi['addModel']>[1]
 
 const CLAUDE = { endpoint: 'anthropic-messages', family: 'anthropic' } satisfies ModelOptions
 const GEMINI = { endpoint: 'google-generate-content', family: 'google' } satisfies ModelOptions
+const OLLAMA = { endpoint: 'ollama-chat', family: 'ollama' } satisfies ModelOptions
 const OPENAI = { endpoint: 'openai-responses', family: 'openai' } satisfies ModelOptions
 
 let test: TestAi
@@ -45,6 +46,8 @@ it.each<[modelId: string, preset: string, ModelOptions, ThinkingOption, expected
   ['gpt-5', 'openai', OPENAI, 'high', { reasoning: { effort: 'high' }, store: false }],
   ['gpt-5', 'openrouter', { family: 'openrouter' }, 'high', { reasoning: { effort: 'high' } }],
   ['qwen3-max', 'dashscope', {}, 'high', { enable_thinking: true }],
+  ['qwen3:8b', 'ollama', OLLAMA, 'high', { think: true }],
+  ['gpt-oss:20b', 'ollama', OLLAMA, 'high', { think: 'high' }],
   ['qwen3-8b', 'lmstudio', {}, 'high', { messages: [{ content: 'Hello /think' }] }],
   ['qwen3-8b', 'lmstudio', {}, 'none', { messages: [{ content: 'Hello /no_think' }] }],
   ['claude-sonnet-4-5', 'anthropic', CLAUDE, 'high', { thinking: { type: 'enabled' }, max_tokens: 64000 }],

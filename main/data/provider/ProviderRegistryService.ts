@@ -376,6 +376,7 @@ export class ProviderRegistryService {
       reasoningFormat: chosen && formats?.endpointConfigs?.[chosen]?.reasoningFormat,
       contract,
       wireDialect: wireDialectOf(support) ?? wireDialectOf(loader.findModel(model.apiModelId)?.reasoning),
+      modelId: model.apiModelId,
     })
     return { ...profile, support }
   }
@@ -403,6 +404,7 @@ function resolveProfile(
     reasoningFormat: endpointType && provider?.endpointConfigs?.[endpointType]?.reasoningFormat,
     contract,
     wireDialect: wireDialectOf(support),
+    modelId,
   })
   return { ...profile, support }
 }

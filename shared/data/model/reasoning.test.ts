@@ -63,7 +63,7 @@ describe('choosing an effort for another model', () => {
     ['high', ['default', 'high'], 'high'],
     ['max', ['default', 'none', 'low', 'medium'], 'medium'],
     ['auto', ['default', 'none', 'low'], 'none'],
-    ['high', ['default', 'none', 'auto'], 'none'],
+    ['high', ['default', 'none', 'auto'], 'auto'],
     ['high', ['default'], undefined],
   ])('%s among %j is %s', (target, options, expected) => {
     expect(nearestThinkingOption(target, options)).toBe(expected)

@@ -24,11 +24,14 @@ export function deriveSelectableEfforts(
   wire: WireProfile = DEFAULT_WIRE,
 ): ReasoningEffort[] {
   if ('disabled' in wire) return []
-  return intrinsicEfforts(reasoning).filter((effort) => {
-    if (effort === 'none') return wire.off !== undefined
-    if (effort === 'auto') return wire.auto !== undefined || wire.effort !== undefined
-    return wire.effort !== undefined
+  const { off, auto, effort: levels } = wire
+  const offered = intrinsicEfforts(reasoning).flatMap((effort): ReasoningEffort[] => {
+    if (effort === 'none') return off ? [effort] : []
+    if (levels) return [effort]
+    // All that such an endpoint can be told is that the model shall think.
+    return auto ? ['auto'] : []
   })
+  return [...new Set(offered)]
 }
 
 function intrinsicEfforts({ controls = [], supportedEfforts = [] }: ReasoningSupport): ReasoningEffort[] {
@@ -76,7 +79,8 @@ export function nearestThinkingOption(
     const closer = nearest ? Math.abs(nearest.place - place) - Math.abs(candidate.place - place) : 1
     if (closer > 0 || (closer === 0 && candidate.place > nearest!.place)) nearest = candidate
   }
-  return nearest?.option ?? selectable[0]
+  // Whoever wants some thinking gets it, also where it can only be switched on.
+  return nearest?.option ?? selectable.find((option) => option === 'auto') ?? selectable[0]
 }
 
 /** The effort that a budget stands for; nothing where no budget is wanted. */

@@ -47,7 +47,7 @@ const includeThoughts = (include: boolean) => set('thinkingConfig.includeThought
 
 export const REASONING_FORMAT_PROFILES: Record<
   ReasoningFormatType,
-  { wire: WireProfile; budgetWire?: WireProfile }
+  { wire: WireProfile; budgetWire?: WireProfile; gptOssWire?: WireProfile }
 > = {
   'openai-chat': { wire: OPENAI_CHAT },
   'openai-responses': {
@@ -87,10 +87,11 @@ export const REASONING_FORMAT_PROFILES: Record<
       },
     },
   },
+  // Many of its versions refuse a level for models that have none by name.
   ollama: {
-    wire: {
-      off: { operations: [set('think', false)] },
-      auto: { operations: [set('think', true)] },
+    wire: { off: { operations: [set('think', false)] }, auto: { operations: [set('think', true)] } },
+    gptOssWire: {
+      auto: { operations: [set('think', 'medium')] },
       effort: { operations: [from('think', 'effort')] },
     },
   },
@@ -143,12 +144,14 @@ export function resolveReasoningProfileFromRegistry(source: {
   reasoningFormat?: ReasoningFormat
   contract?: ReasoningContract
   wireDialect?: ReasoningSupport['wireDialect']
+  modelId?: string
 }): ReasoningProfile {
   const format =
     source.reasoningFormat?.type ??
     (source.endpointType && DEFAULT_FORMAT_BY_ENDPOINT[source.endpointType]) ??
     'openai-chat'
-  const { wire, budgetWire } = REASONING_FORMAT_PROFILES[format]
+  const { wire: usual, budgetWire, gptOssWire } = REASONING_FORMAT_PROFILES[format]
+  const wire = (/gpt-oss/i.test(source.modelId ?? '') && gptOssWire) || usual
   return {
     format,
     support: source.contract?.support,

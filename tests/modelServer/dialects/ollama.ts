@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
 import type { Content } from '../answer.ts'
-import { bearer, check, type Dialect, textOf } from '../dialect.ts'
+import { bad, bearer, check, type Dialect, textOf } from '../dialect.ts'
 
 export const ollama: Dialect = {
   address: /\/api\/chat$/,
@@ -10,6 +10,8 @@ export const ollama: Dialect = {
 
   read({ body }) {
     const request = check(RequestSchema, body)
+    if (typeof request.think === 'string' && !request.model.startsWith('gpt-oss'))
+      throw bad(`think value "${request.think}" is not supported for this model`)
     return {
       model: request.model,
       isStreamed: request.stream !== false,
@@ -59,6 +61,7 @@ const toCalls = ({ toolCalls }: Content) =>
 
 const RequestSchema = z.looseObject({
   model: z.string().min(1, 'model is required'),
+  think: z.union([z.boolean(), z.string()]).optional(),
   messages: z.array(
     z.looseObject({
       role: z.enum(['system', 'user', 'assistant', 'tool']),

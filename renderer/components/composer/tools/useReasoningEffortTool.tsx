@@ -16,16 +16,20 @@ export function useReasoningEffortTool(
   return useMemo(() => {
     const efforts = model && deriveThinkingOptions(model)
     if (!efforts) return undefined
+    // Where there are no levels, "auto" is the way to switch it on.
+    const isSwitch = efforts.every((option) => ['default', 'none', 'auto'].includes(option))
+    const nameOf = (option: ThinkingOption) =>
+      t(`chat.input.reasoning_efforts.${isSwitch && option === 'auto' ? 'on' : option}`)
     return {
       id: 'reasoning-effort',
       label: t('chat.input.reasoning_effort'),
-      description: t(`chat.input.reasoning_efforts.${effort}`),
+      description: nameOf(effort),
       searchAliases: ['reasoning', 'effort'],
       icon: <LightbulbIcon aria-hidden />,
       isActive: effort !== 'default',
       items: efforts.map((option) => ({
         id: `reasoning-effort:${option}`,
-        label: t(`chat.input.reasoning_efforts.${option}`),
+        label: nameOf(option),
         isActive: option === effort,
         run: () => void onChange(option).catch(tellFailure),
       })),
