@@ -185,6 +185,7 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
     runtimeProviderId: config.providerId,
     providerOptionsKey: config.providerOptionsKey,
     endpointType,
+    baseURL: config.providerSettings.baseURL,
     reasoning,
   })
   const { standardParams, providerOptions } = applyCallOverrides(

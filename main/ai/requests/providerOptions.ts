@@ -38,6 +38,7 @@ export interface ProviderOptionsContext {
   /** Where reasoning options go. */
   providerOptionsKey: string
   endpointType?: EndpointType
+  baseURL?: string
   reasoning: ReasoningInvocation
 }
 
@@ -53,6 +54,7 @@ interface Parts {
   provider: Provider
   capabilities: RequestCapabilities
   endpointType?: EndpointType
+  baseURL?: string
   serviceTier?: string
   textVerbosity?: Verbosity
   reasoning: ReasoningOptions
@@ -64,7 +66,7 @@ export function buildCapabilityProviderOptions(
   capabilities: RequestCapabilities,
   context: ProviderOptionsContext,
 ): ProviderOptions {
-  const { runtimeProviderId, providerOptionsKey, endpointType } = context
+  const { runtimeProviderId, providerOptionsKey, endpointType, baseURL } = context
   const reasoning = capabilities.enableReasoning
     ? encodeReasoningOptions(providerOptionsKey, context.reasoning)
     : { namespace: runtimeProviderId === 'openai-compatible' ? provider.id : providerOptionsKey, options: {} }
@@ -74,6 +76,7 @@ export function buildCapabilityProviderOptions(
     provider,
     capabilities,
     endpointType,
+    baseURL,
     serviceTier: getServiceTier(model, provider),
     textVerbosity: getVerbosity(model, provider),
     reasoning: normalizeFor(runtimeProviderId, endpointType, reasoning),
@@ -127,7 +130,16 @@ const buildOpenAIProviderOptions: Build = ({
 })
 
 const underOwnName: Build = ({ reasoning: { namespace, options } }) => ({ [namespace]: options })
-const buildAnthropicProviderOptions: Build = ({ reasoning }) => ({ anthropic: reasoning.options })
+const buildAnthropicProviderOptions: Build = ({ reasoning, baseURL }) => ({
+  anthropic: { ...reasoning.options, ...toolStreamingAt(baseURL) },
+})
+const buildVertexAnthropicOptions: Build = ({ reasoning: { namespace, options } }) => ({
+  [namespace]: { ...options, ...toolStreamingAt(undefined) },
+})
+
+/** The SDK marks every tool with a field for it that others than Anthropic refuse as unknown. */
+const toolStreamingAt = (baseURL = ''): Options =>
+  URL.parse(baseURL)?.hostname === 'api.anthropic.com' ? {} : { toolStreaming: false }
 
 const SAFETY_SETTINGS = [
   'HATE_SPEECH',
@@ -185,7 +197,7 @@ const BUILDERS: Partial<Record<string, Build>> = {
   huggingface: buildOpenAIProviderOptions,
   anthropic: buildAnthropicProviderOptions,
   'azure-anthropic': buildAnthropicProviderOptions,
-  'google-vertex-anthropic': underOwnName,
+  'google-vertex-anthropic': buildVertexAnthropicOptions,
   google: buildGeminiProviderOptions('google'),
   'google-vertex': buildGeminiProviderOptions(),
   xai: underOwnName,
