@@ -161,8 +161,9 @@ export function* makeTables(size: OldProfileSize): Generator<[table: string, rec
 /** The old tables hold the blocks of messages by themselves. */
 function* splitTopics(topics: { id: string; messages: OldMessage[] }[]): Generator<[string, unknown[]]> {
   const blocks: unknown[] = []
-  const keep = (owner: OldMessage) => (block: Record<string, unknown>, i: number) => {
-    const id = `${owner.id}-${i}`
+  let count = 0
+  const keep = (owner: OldMessage) => (block: Record<string, unknown>) => {
+    const id = `${owner.topicId}-block-${(count += 1)}`
     if (block !== LOST)
       blocks.push({ id, messageId: owner.id, status: 'success', type: 'main_text', ...block })
     return id

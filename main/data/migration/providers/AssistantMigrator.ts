@@ -8,6 +8,7 @@ import { isRecord } from '@shared/utils/isRecord'
 import { count } from 'drizzle-orm'
 import { v4 } from 'uuid'
 
+import { assistantDataService } from '../../assistant/AssistantDataService'
 import { syncRelationsTx } from '../../assistant/assistantRows'
 import { insertWithOrderKey } from '../../db/orderKeys'
 import { assistantTable } from '../../db/schema'
@@ -56,8 +57,8 @@ export class AssistantMigrator implements Migrator {
       write: (tx, assistant) => {
         const oldId = String(assistant['id'])
         const model = legacyChatModelToUniqueId(assistant['model'] ?? assistant['defaultModel'])
-        const modelId = model && modelService.existsByIdTx(tx, model) ? model : null
-        if (model && !modelId) warn('without_model', nameOf(assistant))
+        const ownModelId = model && modelService.existsByIdTx(tx, model) ? model : undefined
+        if (model && !ownModelId) warn('without_model', nameOf(assistant))
         const { name: groupName, discardedCount } = extractLegacyTag(assistant)
         if (discardedCount > 0) warn('lost_tags', nameOf(assistant))
         const isTaken = !AssistantIdSchema.safeParse(oldId).success || ids.get('assistant', oldId)
@@ -68,7 +69,8 @@ export class AssistantMigrator implements Migrator {
           emoji: typeof assistant['emoji'] === 'string' ? assistant['emoji'] : undefined,
           description: readText(assistant['description']),
           settings: readSettings(assistant),
-          modelId,
+          // The settings are there by now, with the model for everybody else.
+          modelId: assistantDataService.resolveCreateModelId(tx, ownModelId),
           groupId: groupName && groupService.findOrCreateByNameTx(tx, 'assistant', groupName).id,
         })
         const mcpServerIds = readList(assistant['mcpServers']).flatMap(
