@@ -1,8 +1,21 @@
-import { type ReactNode, type RefObject, useLayoutEffect, useRef } from 'react'
+import { HandIcon } from 'lucide-react'
+import {
+  type ReactNode,
+  type RefObject,
+  useEffect,
+  useEffectEvent,
+  useLayoutEffect,
+  useRef,
+  useState,
+} from 'react'
+import { flushSync } from 'react-dom'
+import { useTranslation } from 'react-i18next'
 
-import { cn } from '@renderer/components/kit'
+import { Button, cn } from '@renderer/components/kit'
 
-import { useActiveComposerOverride } from './overrides'
+import { isLooseKey, isLooseLetter } from './looseKeys'
+import { type ComposerOverride, useActiveComposerOverride } from './overrides'
+import { useWriting } from './useWriting'
 
 interface ComposerCoreProps {
   /** The page's own composer. It stays as it is while something else has its place. */
@@ -13,9 +26,9 @@ interface ComposerCoreProps {
 
 /** The place of the composer. */
 export function ComposerCore({ fallback, className }: ComposerCoreProps) {
-  const override = useActiveComposerOverride()
   const primary = useRef<HTMLDivElement>(null)
   const substitute = useRef<HTMLDivElement>(null)
+  const { override, waiting, show, writingHandlers } = usePatientOverride(primary, substitute)
   useFocusHandOver(primary, substitute, override?.id)
   return (
     <div
@@ -24,11 +37,13 @@ export function ComposerCore({ fallback, className }: ComposerCoreProps) {
       data-composer-active-override={override?.id}
       className="relative shrink-0"
     >
+      {waiting && <WaitingLine override={waiting} onShow={show} />}
       <div
         ref={primary}
         data-composer-primary-layer
         data-composer-active-layer={override ? undefined : true}
         className={cn(override && 'pointer-events-none invisible absolute inset-x-0 bottom-0')}
+        {...writingHandlers}
       >
         {fallback}
       </div>
@@ -46,6 +61,89 @@ export function ComposerCore({ fallback, className }: ComposerCoreProps) {
       )}
     </div>
   )
+}
+
+function WaitingLine({ override, onShow }: { override: ComposerOverride; onShow: () => void }) {
+  const { t } = useTranslation()
+  return (
+    <div className="overflow-hidden [scrollbar-gutter:stable_both-edges]">
+      <div className="mx-auto w-full max-w-[800px] px-6 pb-2 max-sm:px-3">
+        <div
+          role="status"
+          data-ui="chat.waiting-request"
+          className="flex items-center gap-2 rounded-xl border bg-field py-1 pr-1 pl-4 text-sm"
+        >
+          <HandIcon aria-hidden size={14} className="shrink-0 text-warning" />
+          <span className="min-w-0 flex-1 truncate">{override.title}</span>
+          <Button size="xs" variant="secondary" onClick={onShow}>
+            {t('message.tools.approval.answer')}
+          </Button>
+        </div>
+      </div>
+    </div>
+  )
+}
+
+const LOOK_MS = 250
+
+/**
+ * What is to take the composer's place, but not in the middle of a sentence: whoever writes goes on writing, and whoever
+ * begins to write gets the composer back. Until a pause it waits above the text; after Escape, until it is asked for.
+ */
+function usePatientOverride(
+  primary: RefObject<HTMLElement | null>,
+  substitute: RefObject<HTMLElement | null>,
+) {
+  const wanted = useActiveComposerOverride()
+  const { isWriting, handlers } = useWriting()
+  const [wantedId, setWantedId] = useState(wanted?.id)
+  const [waitsFor, setWaitsFor] = useState<'pause' | 'call'>()
+  if (wanted?.id !== wantedId) {
+    setWantedId(wanted?.id)
+    // Decided before anything is drawn: taking the focus away would already end a word that is being composed.
+    setWaitsFor(wanted && isWriting() ? 'pause' : undefined)
+  }
+  const override = waitsFor ? undefined : wanted
+
+  useEffect(() => {
+    if (waitsFor !== 'pause') return
+    const timer = setInterval(() => {
+      if (!isWriting()) setWaitsFor(undefined)
+    }, LOOK_MS)
+    return () => clearInterval(timer)
+  }, [waitsFor, isWriting])
+
+  const beginToWrite = useEffectEvent((event: KeyboardEvent) => {
+    // At once, so that the composer gets this very letter.
+    if (isLooseLetter(event)) flushSync(() => setWaitsFor('pause'))
+  })
+  const putAside = useEffectEvent((event: KeyboardEvent) => {
+    const isWithin = !event.defaultPrevented && substitute.current?.contains(event.target as Node)
+    if (event.key !== 'Escape' || !(isWithin || isLooseKey(event))) return
+    event.preventDefault()
+    setWaitsFor('call')
+  })
+  const isCovered = override !== undefined
+  useEffect(() => {
+    if (!isCovered) return
+    const begin = (event: KeyboardEvent) => beginToWrite(event)
+    const put = (event: KeyboardEvent) => putAside(event)
+    // Both before the composer hears of the key: it takes letters for itself, and Escape for the end of the turn. What
+    // lies above the page comes first.
+    window.addEventListener('keydown', begin, { capture: true })
+    document.addEventListener('keydown', put)
+    return () => {
+      window.removeEventListener('keydown', begin, { capture: true })
+      document.removeEventListener('keydown', put)
+    }
+  }, [isCovered])
+
+  const show = () => {
+    // It gets the focus back after the answer.
+    primary.current?.querySelector<HTMLElement>('[contenteditable=true]')?.focus({ preventScroll: true })
+    setWaitsFor(undefined)
+  }
+  return { override, waiting: waitsFor && wanted, show, writingHandlers: handlers }
 }
 
 /**

@@ -4,6 +4,8 @@ import { createContext, type ReactNode, use, useEffect, useState } from 'react'
 export interface ComposerOverride {
   /** Another one begins anew. */
   id: string
+  /** Says what it is while it waits. */
+  title: string
   render: (props: { className?: string }) => ReactNode
 }
 

@@ -1,7 +1,6 @@
-import { Activity, createContext, type ReactNode, use, useState } from 'react'
+import { createContext, type ReactNode, use, useState } from 'react'
 import { createPortal } from 'react-dom'
 
-import { useActiveComposerOverride } from '@renderer/components/composer/overrides'
 import { cn } from '@renderer/components/kit'
 
 interface TopBarTarget {
@@ -40,11 +39,10 @@ export function ConversationTopBarPortalHost({
   )
 }
 
-/** Draws in place where there is no such bar. Hidden, with what is open in it, while a question has the composer's place. */
+/** Draws in place where there is no such bar. */
 export function ConversationTopBarPortal({ children }: { children: ReactNode }) {
   const bar = use(TopBarContext)
-  const override = useActiveComposerOverride()
   if (!bar) return children
   if (!bar.target) return null
-  return createPortal(<Activity mode={override ? 'hidden' : 'visible'}>{children}</Activity>, bar.target)
+  return createPortal(children, bar.target)
 }

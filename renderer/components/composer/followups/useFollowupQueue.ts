@@ -14,3 +14,6 @@ export function useFollowupQueue(topicId: string, send: SendFollowup) {
   }, [topicId, send])
   return { queue, ...useSyncExternalStore(queue.subscribe, queue.getState) }
 }
+
+/** What waits for the turn that the person ends must not begin another one. */
+export const stopFollowups = (topicId: string): void => queues.get(topicId)?.stop()

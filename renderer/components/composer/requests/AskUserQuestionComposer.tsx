@@ -2,29 +2,40 @@ import { CheckIcon, ChevronLeftIcon, ChevronRightIcon } from 'lucide-react'
 import { useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn } from '@renderer/components/kit'
+import { Button, cn, Input } from '@renderer/components/kit'
 import type { ToolApprovalAnswer } from '@renderer/components/message-list'
 import type { AskUserQuestionItem } from '@renderer/components/message/tools/askUserQuestion'
 
 import { OptionRow } from './OptionRow'
 import type { PendingQuestionRequest } from './pendingRequests'
+import {
+  chooseOption,
+  forgetAnswers,
+  keepAnswers,
+  type QuestionAnswer,
+  readAnswers,
+  toAnswerText,
+  writeOther,
+} from './questionAnswers'
 import { RequestFrame } from './RequestFrame'
 
 interface AskUserQuestionComposerProps {
+  topicId: string
   request: PendingQuestionRequest
   onRespond: (answer: ToolApprovalAnswer) => Promise<unknown>
 }
 
 /** Asks what an agent wants to know, one question after the other. */
-export function AskUserQuestionComposer({ request, onRespond }: AskUserQuestionComposerProps) {
+export function AskUserQuestionComposer({ topicId, request, onRespond }: AskUserQuestionComposerProps) {
   const { t } = useTranslation()
   const { approvalId, messageId, input } = request
   const { questions } = input
-  const [place, setPlace] = useState(0)
+  const [answers, setAnswers] = useState(() => readAnswers(approvalId, questions))
+  const texts = questions.map((item, index) => toAnswerText(item, answers[index]!))
+  const [place, setPlace] = useState(() => Math.max(0, texts.indexOf('')))
   const [isSubmitting, setIsSubmitting] = useState(false)
-  /** The labels that are chosen, by the place of their question. */
-  const [chosen, setChosen] = useState<readonly (readonly string[])[]>(() => questions.map(() => []))
   const question = questions[place]!
+  const answer = answers[place]!
   const title = useRef<HTMLParagraphElement>(null)
   useLayoutEffect(() => {
     // The answer that was pressed went away with its question.
@@ -32,64 +43,64 @@ export function AskUserQuestionComposer({ request, onRespond }: AskUserQuestionC
   }, [place])
   const match = { approvalId, messageId }
 
-  const respond = async (answer: ToolApprovalAnswer) => {
+  const respond = async (response: ToolApprovalAnswer) => {
     setIsSubmitting(true)
-    await onRespond(answer)
+    if ((await onRespond(response)) !== false) forgetAnswers(approvalId)
     setIsSubmitting(false)
   }
-  const submit = (choice = chosen) => {
-    const answers = Object.fromEntries(
-      questions.map((item, index) => [item.question, choice[index]!.join(', ')]),
-    )
-    void respond({ match, approved: true, updatedInput: { ...input, answers } })
+  const submit = (given = answers) => {
+    const told = questions.map((item, index) => [item.question, toAnswerText(item, given[index]!)])
+    void respond({ match, approved: true, updatedInput: { ...input, answers: Object.fromEntries(told) } })
   }
-  const choose = (label: string) => {
-    const next = chosen.with(place, toggle(question, chosen[place]!, label))
-    setChosen(next)
-    if (question.multiSelect || hasPreviews(question)) return
-    if (questions.length === 1) submit(next)
+  const change = (next: QuestionAnswer) => {
+    const all = answers.with(place, next)
+    keepAnswers(approvalId, all)
+    setAnswers(all)
+    return all
+  }
+  const goOn = (given = answers) => {
+    if (questions.length === 1) submit(given)
     else if (place < questions.length - 1) setPlace(place + 1)
   }
-  const preview = question.options.find(({ label }) => chosen[place]!.includes(label))?.preview
-  const isComplete = chosen.every((labels) => labels.length > 0)
+  const choose = (label: string) => {
+    const given = change(chooseOption(question, answer, label))
+    if (!question.multiSelect && !hasPreviews(question)) goOn(given)
+  }
+  const preview = question.options.find(({ label }) => answer.labels.includes(label))?.preview
   return (
     <RequestFrame
       data-ui="chat.ask-user-question"
+      topicId={topicId}
       title={question.header || t('message.tools.approval.question')}
     >
       <p ref={title} tabIndex={-1} className="px-3 text-base wrap-anywhere outline-none">
         {question.question}
       </p>
-      <div className="max-h-[40vh] overflow-y-auto">
+      <div className="flex max-h-[40vh] flex-col gap-1.5 overflow-y-auto">
         {question.options.map(({ label, description }, index) => {
-          const isSelected = chosen[place]!.includes(label)
+          const isSelected = answer.labels.includes(label)
           return (
             <OptionRow
               key={`${label}-${index}`}
-              index={index + 1}
               label={label}
               description={description}
               isSelected={isSelected}
               disabled={isSubmitting}
-              mark={
-                question.multiSelect && (
-                  <span
-                    aria-hidden
-                    className={cn(
-                      'flex size-4 shrink-0 items-center justify-center rounded-sm border',
-                      isSelected && 'border-primary bg-primary text-primary-foreground',
-                    )}
-                  >
-                    {isSelected && <CheckIcon size={12} />}
-                  </span>
-                )
-              }
+              mark={question.multiSelect && <Mark isSelected={isSelected} />}
               onSelect={() => choose(label)}
             />
           )
         })}
+        <OtherRow
+          key={place}
+          question={question}
+          answer={answer}
+          disabled={isSubmitting}
+          onChange={change}
+          onEnter={() => texts[place] && goOn()}
+        />
         {preview && (
-          <pre className="mx-3 mt-2 overflow-x-auto rounded-lg bg-muted px-3 py-2 text-xs">{preview}</pre>
+          <pre className="shrink-0 overflow-x-auto rounded-lg bg-muted px-3 py-2 text-xs">{preview}</pre>
         )}
       </div>
       <div className="flex items-center gap-2 px-1 pb-1">
@@ -105,7 +116,7 @@ export function AskUserQuestionComposer({ request, onRespond }: AskUserQuestionC
         >
           {t('agent.askUserQuestion.skip')}
         </Button>
-        <Button size="sm" disabled={!isComplete || isSubmitting} onClick={() => submit()}>
+        <Button size="sm" disabled={texts.includes('') || isSubmitting} onClick={() => submit()}>
           {t('common.confirm')}
         </Button>
       </div>
@@ -115,9 +126,53 @@ export function AskUserQuestionComposer({ request, onRespond }: AskUserQuestionC
 
 const hasPreviews = ({ options }: AskUserQuestionItem) => options.some(({ preview }) => preview)
 
-function toggle({ multiSelect }: AskUserQuestionItem, labels: readonly string[], label: string): string[] {
-  if (!multiSelect) return [label]
-  return labels.includes(label) ? labels.filter((other) => other !== label) : [...labels, label]
+function Mark({ isSelected }: { isSelected: boolean }) {
+  return (
+    <span
+      aria-hidden
+      className={cn(
+        'flex size-4 shrink-0 items-center justify-center rounded-sm border',
+        isSelected && 'border-primary bg-primary text-primary-foreground',
+      )}
+    >
+      {isSelected && <CheckIcon size={12} />}
+    </span>
+  )
+}
+
+interface OtherRowProps {
+  question: AskUserQuestionItem
+  answer: QuestionAnswer
+  disabled: boolean
+  onChange: (answer: QuestionAnswer) => unknown
+  onEnter: () => void
+}
+
+/** Models count on it: they are told that people can always answer in their own words. */
+function OtherRow({ question, answer, disabled, onChange, onEnter }: OtherRowProps) {
+  const { t } = useTranslation()
+  const isGiven = answer.other.trim() !== '' && (question.multiSelect || answer.labels.length === 0)
+  return (
+    <label
+      className={cn(
+        'flex min-h-11 items-center gap-3 rounded-xl border py-1.5 pr-1.5 pl-3 text-sm',
+        isGiven && 'bg-accent',
+      )}
+    >
+      <span className="shrink-0 font-medium">{t('agent.askUserQuestion.other')}</span>
+      <Input
+        value={answer.other}
+        disabled={disabled}
+        placeholder={t('agent.askUserQuestion.other_placeholder')}
+        className="h-8 flex-1"
+        onChange={({ target }) => onChange(writeOther(question, answer, target.value))}
+        onKeyDown={({ key, nativeEvent }) => {
+          if (key === 'Enter' && !nativeEvent.isComposing) onEnter()
+        }}
+      />
+      {question.multiSelect && <Mark isSelected={isGiven} />}
+    </label>
+  )
 }
 
 interface NavigationProps {

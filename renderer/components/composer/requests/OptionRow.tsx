@@ -4,8 +4,6 @@ import type { ReactNode } from 'react'
 import { cn } from '@renderer/components/kit'
 
 interface OptionRowProps {
-  /** Counts from 1. */
-  index: number
   label: string
   description?: string
   /** For a choice that can be taken back. */
@@ -19,7 +17,6 @@ interface OptionRowProps {
 
 /** One of the answers to a question. */
 export function OptionRow({
-  index,
   label,
   description,
   isSelected,
@@ -35,7 +32,7 @@ export function OptionRow({
       aria-pressed={isSelected}
       disabled={disabled}
       className={cn(
-        'group flex min-h-11 w-full items-center gap-3 rounded-xl px-3 py-1.5 text-left text-sm -outline-offset-2 hover:bg-accent disabled:opacity-50',
+        'group flex min-h-11 w-full items-center gap-3 rounded-xl border px-3 py-1.5 text-left text-sm -outline-offset-2 hover:bg-accent disabled:opacity-50',
         isSelected && 'bg-accent',
       )}
       onClick={({ detail }) => {
@@ -43,16 +40,6 @@ export function OptionRow({
         if (detail < 2) onSelect()
       }}
     >
-      <span
-        aria-hidden
-        className={cn(
-          'flex size-6 shrink-0 items-center justify-center rounded-full bg-secondary text-xs text-secondary-foreground tabular-nums',
-          'group-hover:bg-solid group-hover:text-solid-foreground',
-          isSelected && 'bg-solid text-solid-foreground',
-        )}
-      >
-        {index}
-      </span>
       <span className="flex min-w-0 flex-1 flex-col">
         <span className={cn('truncate font-medium', isDestructive && 'text-destructive')}>{label}</span>
         {description && (

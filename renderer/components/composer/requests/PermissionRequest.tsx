@@ -9,12 +9,13 @@ import type { PendingPermissionRequest } from './pendingRequests'
 import { RequestFrame } from './RequestFrame'
 
 interface PermissionRequestProps {
+  topicId: string
   request: PendingPermissionRequest
   onRespond: (answer: ToolApprovalAnswer) => void
 }
 
 /** A tool waits until the user has seen what it is about to do. */
-export function PermissionRequest({ request, onRespond }: PermissionRequestProps) {
+export function PermissionRequest({ topicId, request, onRespond }: PermissionRequestProps) {
   const { t } = useTranslation()
   const { approvalId, messageId, toolResponse } = request
   const stopAsking = useMcpAutoApproval(toolResponse.tool)
@@ -33,11 +34,15 @@ export function PermissionRequest({ request, onRespond }: PermissionRequestProps
     { label: t('message.tools.approval.deny'), isDestructive: true, onSelect: deny },
   ].filter((option) => option !== undefined)
   return (
-    <RequestFrame data-ui="chat.permission-request" title={t('message.tools.approval.title')}>
+    <RequestFrame
+      data-ui="chat.permission-request"
+      topicId={topicId}
+      title={t('message.tools.approval.title')}
+    >
       <ToolCallPreview toolResponse={toolResponse} />
-      <div>
-        {options.map((option, index) => (
-          <OptionRow key={option.label} index={index + 1} {...option} />
+      <div className="flex flex-col gap-1.5">
+        {options.map((option) => (
+          <OptionRow key={option.label} {...option} />
         ))}
       </div>
     </RequestFrame>

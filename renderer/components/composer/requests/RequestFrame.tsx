@@ -1,13 +1,22 @@
 import { type ReactNode, useId } from 'react'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { useTopicStreamSlice } from '@renderer/hooks/topics'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { classifyTurn } from '@renderer/services/turnState'
+
+import { stopFollowups } from '../followups/useFollowupQueue'
+import { PauseButton } from '../surface/SendMessageButton'
+
 interface RequestFrameProps {
+  topicId: string
   title: string
   children: ReactNode
   'data-ui': string
 }
 
 /** What stands in the composer's place, as wide as the messages above it. */
-export function RequestFrame({ title, children, ...rest }: RequestFrameProps) {
+export function RequestFrame({ topicId, title, children, ...rest }: RequestFrameProps) {
   const titleId = useId()
   return (
     <div className="overflow-hidden [scrollbar-gutter:stable_both-edges]">
@@ -17,13 +26,28 @@ export function RequestFrame({ title, children, ...rest }: RequestFrameProps) {
           aria-labelledby={titleId}
           className="flex flex-col gap-2 rounded-2xl border border-input bg-field p-2 shadow-md"
         >
-          {/* Whoever doesn't see it come hears of it. */}
-          <div role="alert" className="px-3 pt-1.5 text-xs text-muted-foreground">
-            <h4 id={titleId}>{title}</h4>
+          <div className="flex h-7 items-center justify-between pl-3 text-xs text-muted-foreground">
+            {/* Whoever doesn't see it come hears of it. */}
+            <div role="alert">
+              <h4 id={titleId}>{title}</h4>
+            </div>
+            <StopButton topicId={topicId} />
           </div>
           {children}
         </section>
       </div>
     </div>
   )
+}
+
+/** The composer's own lies behind the request. Nobody works any more on what was asked before a restart. */
+function StopButton({ topicId }: { topicId: string }) {
+  const isTurnActive = useTopicStreamSlice(topicId, (turn) => classifyTurn(turn?.status).isTurnActive)
+  const stop = () => {
+    stopFollowups(topicId)
+    ipcApi
+      .request('ai.stream.abort', { topicId })
+      .catch((error: unknown) => tellFailure(error, 'chat.message.actions.failed'))
+  }
+  return isTurnActive && <PauseButton isMinor onPause={stop} />
 }

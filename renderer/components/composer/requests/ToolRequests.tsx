@@ -6,6 +6,7 @@ import {
   type ToolApprovalAnswer,
   useMessageListActions,
   useMessageListState,
+  useOptionalMessageListTopicId,
 } from '@renderer/components/message-list'
 import { useLatest } from '@renderer/hooks/useLatest'
 
@@ -23,6 +24,7 @@ export function ToolRequests() {
 function useToolApprovalComposerOverrides(): readonly ComposerOverride[] {
   const { t } = useTranslation()
   const actions = useLatest(useMessageListActions())
+  const topicId = useOptionalMessageListTopicId() ?? ''
   const question = useMessageListState(
     ({ partsByMessageId, streamingLayers }) =>
       findConversationRequests(partsByMessageId, streamingLayers).question,
@@ -63,8 +65,10 @@ function useToolApprovalComposerOverrides(): readonly ComposerOverride[] {
     if (question && !dismissed.has(question.approvalId)) {
       overrides.push({
         id: `question:${question.approvalId}`,
+        title: t('message.tools.approval.question_title'),
         render: () => (
           <AskUserQuestionComposer
+            topicId={topicId}
             request={question}
             onRespond={(answer) => (answer.approved ? respond(answer) : respondAtOnce(answer))}
           />
@@ -74,11 +78,16 @@ function useToolApprovalComposerOverrides(): readonly ComposerOverride[] {
     if (permission && !dismissed.has(permission.approvalId)) {
       overrides.push({
         id: `permission:${permission.approvalId}`,
+        title: t('message.tools.approval.title'),
         render: () => (
-          <PermissionRequest request={permission} onRespond={(answer) => void respondAtOnce(answer)} />
+          <PermissionRequest
+            topicId={topicId}
+            request={permission}
+            onRespond={(answer) => void respondAtOnce(answer)}
+          />
         ),
       })
     }
     return overrides
-  }, [question, permission, dismissed, respond, respondAtOnce])
+  }, [question, permission, dismissed, topicId, respond, respondAtOnce, t])
 }

@@ -14,6 +14,8 @@ import {
 } from '@renderer/components/message-list'
 import { CodeStyleProvider } from '@renderer/components/message/code/CodeStyleProvider'
 
+import { useKeysAnywhere } from '@renderer/conversation/useKeysAnywhere'
+
 import { ComposerCore } from '../ComposerCore'
 import { ComposerEditor } from '../editor/ComposerEditor'
 import { ComposerOverridesProvider } from '../overrides'
@@ -58,6 +60,7 @@ const conversation = ({ live = [], history = [], respond }: Scene) => {
 
 function Writing() {
   const [editor] = useState(() => new ComposerEditor())
+  useKeysAnywhere(editor, () => {})
   return <ComposerSurface editor={editor} placeholder="Composer" supportedExts={[]} onSendDraft={() => {}} />
 }
 
@@ -122,22 +125,32 @@ it('hands over the answers to several questions, and the caret back to who was w
   await composer.click()
   await userEvent.keyboard('A draft{ArrowLeft}')
   await screen.rerender(conversation({ respond, live: [asking('q1', 'AskUserQuestion', input)] }))
+  // Nobody is interrupted in the middle of a word, and whoever begins another one gets the composer back.
+  const call = page.getByRole('button', { name: 'Answer', exact: true })
+  await expect.element(call).toBeVisible()
+  await userEvent.keyboard('f')
+  await call.click()
   await expect.element(page.getByRole('button', { name: 'A5' })).toBeVisible()
-  // The first Enter was meant for the draft.
+  await userEvent.keyboard(' b')
+  await expect.element(composer).toHaveTextContent('A draff bt')
+  await call.click()
   await userEvent.keyboard('{Enter}{Tab}{Tab}{Enter}')
   await expect.element(page.getByRole('button', { name: 'Mon' })).toBeVisible()
   await userEvent.keyboard('{Tab}{Enter}{Tab}{Tab}{Enter}')
+  await page.getByRole('textbox', { name: 'Other' }).fill('not at noon')
   await page.getByRole('button', { name: 'OK' }).click()
   expect(respond).toHaveBeenCalledWith({
     match: { approvalId: 'q1', messageId: 'new' },
     approved: true,
-    updatedInput: expect.objectContaining({ answers: { 'Which size?': 'A5', 'Which days?': 'Mon, Wed' } }),
+    updatedInput: expect.objectContaining({
+      answers: { 'Which size?': 'A5', 'Which days?': 'Mon, Wed, not at noon' },
+    }),
   })
   ;(document.activeElement as HTMLElement).blur()
   await screen.rerender(conversation({ respond }))
   await expect.element(composer).toHaveFocus()
   await userEvent.keyboard('!')
-  await expect.element(composer).toHaveTextContent('A draf!t')
+  await expect.element(composer).toHaveTextContent('A draff b!t')
 })
 
 it('gives the composer back to whoever refuses, though nobody waits for the answer', async () => {
