@@ -4,13 +4,15 @@ import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 
-import { app, dialogs } from '@runtime'
+import { app, dialogs, messages } from '@runtime'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from './core/application'
 import { parseCommandLine } from './core/commandLine'
 import { DIAGNOSTICS_ENABLED } from './core/diagnostics'
+import { STARTER } from './core/installation/installation'
+import { isOnTrial, passTrial, postponeTrial } from './core/installation/trial'
 import { devServerUrl } from './core/ipc/sender'
 import { loggerService } from './core/logger'
 import { LOGS_DIR } from './core/paths'
@@ -44,11 +46,15 @@ async function main(): Promise<void> {
     `${PROGRAM_NAME} ${PROGRAM_VERSION} starts (process ${process.pid}, ${process.platform} ${process.arch}, Node.js ${process.version})`,
   )
 
+  if (STARTER) app.setPath('exe', STARTER)
   const options = parseCommandLine(process.argv.slice(2))
   resolveUserDataLocation(options.userDataDir)
   const userData = app.getPath('userData')
   mkdirSync(userData, { recursive: true, mode: 0o700 })
-  if (!(await app.requestSingleInstanceLock(userData))) app.exit(0)
+  if (!(await app.requestSingleInstanceLock(userData))) {
+    postponeTrial()
+    app.exit(0)
+  }
   noteEarlierFiles(userData)
   application.initPathRegistry()
   runDataReset()
@@ -56,6 +62,7 @@ async function main(): Promise<void> {
 
   configureRuntimeSwitches()
   watchForHangingPages()
+  void messages.whenAsked().then(passTrial)
   const runtime = app.start({
     name: PROGRAM_NAME,
     version: PROGRAM_VERSION,
@@ -81,7 +88,7 @@ async function main(): Promise<void> {
 
 async function endFailedStart(error: unknown): Promise<never> {
   logger.error('The start failed', error)
-  if (app.isReady) {
+  if (app.isReady && !isOnTrial()) {
     await dialogs.showMessageBox({
       type: 'error',
       title: 'Unable to Start',

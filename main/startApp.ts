@@ -1,5 +1,6 @@
 import { runBackupRestoreGate } from './backup/restore/promotion'
 import { application } from './core/application'
+import { keepForTrial } from './core/installation/trial'
 import { answerRoutes } from './core/ipc/IpcApiService'
 import { ipcHandlers } from './ipcHandlers'
 import { linkActions } from './linkActions'
@@ -10,6 +11,7 @@ import { runUserDataRelocation } from './services/userData/relocation/runUserDat
 
 /** From the prepared process to the running program. `runtime` settles when windows can open, or can't. */
 export async function startApp(runtime: Promise<void>): Promise<void> {
+  keepDatabaseForTrial()
   // Gates stand here, before any service: each may take over this start.
   if ((await runUserDataRelocation()) === 'handled') return
   try {
@@ -24,4 +26,11 @@ export async function startApp(runtime: Promise<void>): Promise<void> {
   application.registerApplicationIpc()
   await Promise.all([runtime, application.bootstrap()])
   versionService.recordCurrentVersion()
+}
+
+/** What an old version can no longer read once a new one had it. */
+function keepDatabaseForTrial(): void {
+  const database = application.getPath('app.database.file')
+  const log = ['-wal', '-shm'].map((ending) => database + ending)
+  keepForTrial([database, ...log, application.getPath('app.database.answers')])
 }

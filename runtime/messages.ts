@@ -4,6 +4,7 @@ import type { MessageListener, Messages, RequestHandler } from './types'
 /** Keeps who answers and who listens on which channel; knows neither server nor windows. */
 export function createMessages(): Messages {
   const handlers = new Map<string, RequestHandler>()
+  const asked = Promise.withResolvers<void>()
   const unanswered = new Set<Promise<unknown>>()
   const listeners = new Map<string, Set<{ listener: MessageListener }>>()
 
@@ -24,12 +25,15 @@ export function createMessages(): Messages {
     },
 
     async request(event, channel, args) {
+      asked.resolve()
       const handler = handlers.get(channel)
       if (!handler) throw new Error(`Nobody answers on the channel "${channel}"`)
       const answer = Promise.resolve(handler(event, ...(args as never[])))
       unanswered.add(answer)
       return await answer.finally(() => unanswered.delete(answer))
     },
+
+    whenAsked: () => asked.promise,
 
     async whenAnswered() {
       while (unanswered.size > 0) await Promise.allSettled(unanswered)

@@ -379,6 +379,8 @@ export interface Messages {
   on(channel: string, listener: MessageListener): Unsubscribe
   /** What the server calls for each arriving request; tests call it with an event of their own. */
   request(event: MessageEvent, channel: string, args: unknown[]): Promise<unknown>
+  /** Resolves with the first request: a page works. */
+  whenAsked(): Promise<void>
   /** Resolves when no request is left without its reply. */
   whenAnswered(): Promise<void>
   deliver(event: MessageEvent, channel: string, args: unknown[]): void
@@ -435,6 +437,8 @@ export interface ProgramEntry {
   name: string
   /** Path of a picture. */
   icon?: string
+  /** Whether people find it in the menu of programs. Only Linux asks; elsewhere installers put it there. */
+  isInMenu?: boolean
   /** Links that begin with it and a colon are for this program. */
   scheme: string
   /** How Wayland calls its windows, to which the desktop then gives name and icon of this entry. */

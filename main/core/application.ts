@@ -9,6 +9,8 @@ import { endsWithin } from '@shared/utils/endsWithin'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { bootConfigService } from './bootConfig'
+import { STARTER } from './installation/installation'
+import { isOnTrial } from './installation/trial'
 import { validateSender } from './ipc/sender'
 import {
   type Disposable,
@@ -160,6 +162,7 @@ class Application {
 
   private async handleFatalServiceError({ serviceName, cause }: ServiceInitError): Promise<void> {
     logger.error(`Fatal service initialization error: ${serviceName}`, cause)
+    if (isOnTrial()) this.forceExit(1) // The version before comes back, and nobody has to choose anything.
     await app.whenReady()
     const remedy = cause instanceof MendableStartError ? cause.remedy : undefined
     const answer = await askAboutFailedService(serviceName, getErrorMessage(cause), remedy?.button)
@@ -369,5 +372,5 @@ function describeNewInstance({ execPath, args }: RelaunchOptions): RelaunchOptio
   if (isPortable && process.env.PORTABLE_EXECUTABLE_FILE) {
     return { execPath: process.env.PORTABLE_EXECUTABLE_FILE, args }
   }
-  return { execPath, args }
+  return STARTER ? { execPath: STARTER, args: args ?? process.argv.slice(2) } : { execPath, args }
 }

@@ -4,6 +4,7 @@ import path from 'node:path'
 
 import { app } from '@runtime'
 
+import { INSTALL_FOLDER, UPDATES_FOLDER } from './installation/installation'
 import { isLinux, isMac, isWin } from './platform'
 import { BUILD_ROOT, PROGRAM_ROOT } from './program'
 
@@ -63,7 +64,8 @@ export function buildPathMap() {
     'app.root.resources.binaries': path.join(resources, 'binaries'),
     'app.root.resources.scripts': path.join(resources, 'scripts'),
     'app.extra_resources': path.join(resources, 'extra'),
-    'app.install': PROGRAM_ROOT,
+    'app.install': INSTALL_FOLDER,
+    'app.updates': UPDATES_FOLDER,
     'app.exe_file': app.getPath('exe'),
     'app.userdata': userData,
     'app.userdata.data': data,

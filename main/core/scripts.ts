@@ -23,6 +23,7 @@ export const SCRIPTS = [
   'services/network/proxy/preload',
   'services/network/proxy/scriptWorker',
   'services/userData/relocation/databaseProbe',
+  'startInstalled',
   'web/readable/readableWorker',
 ] as const
 

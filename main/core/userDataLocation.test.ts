@@ -50,6 +50,11 @@ describe('the folder of the user data', () => {
       'zentri-studio',
     ],
     ['is the usual one for another installation', () => app.setPath('exe', '/opt/third'), 'zentri-studio'],
+    [
+      'is that of the installed program for a checkout',
+      () => app.setPath('exe', '/src/node_modules/.bin/node'),
+      'moved',
+    ],
     ['is one of its own in development', () => setRunMode('development'), 'zentri-studio-dev'],
   ])('%s', (_title, prepare, expected) => {
     prepare()

@@ -1,4 +1,4 @@
-import { accessSync, constants, statSync } from 'node:fs'
+import { accessSync, constants, existsSync, statSync } from 'node:fs'
 import { lstat, realpath } from 'node:fs/promises'
 import path from 'node:path'
 
@@ -49,7 +49,8 @@ export function resolveUserDataLocation(given?: string): void {
 
 /**
  * The key of this installation in the boot configuration. Programs that come as one file keep theirs when a
- * newer file under another name takes their place in the folder.
+ * newer file under another name takes their place in the folder. An installed program and the checkouts of the same
+ * person share one, so that they have the same data wherever these are moved.
  */
 export function getNormalizedExecutablePath(): string {
   const { APPIMAGE, PORTABLE_EXECUTABLE_DIR } = process.env
@@ -60,7 +61,15 @@ export function getNormalizedExecutablePath(): string {
   const exe = app.getPath('exe')
   // Windows names the program as the way to it was typed: "c:" in one terminal, "C:" in another.
   const isSame = (known: string) => normalizeForComparison(known) === normalizeForComparison(exe)
-  return Object.keys(bootConfigService.get('app.user_data_path')).find(isSame) ?? exe
+  const known = Object.keys(bootConfigService.get('app.user_data_path'))
+  return known.find(isSame) ?? known.findLast((other) => sharesData(exe, other)) ?? exe
+}
+
+/** The starter of an installed program and the Node.js of a checkout, or a starter that has been moved. */
+function sharesData(exe: string, other: string): boolean {
+  const names = [exe, other].map((program) => path.basename(program).toLowerCase().replace('.exe', ''))
+  const both = names.toSorted().join()
+  return both === 'node,vorelith' || (both === 'vorelith,vorelith' && !existsSync(other))
 }
 
 function isUsableDataDir(folder: string): boolean {

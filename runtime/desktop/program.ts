@@ -26,7 +26,7 @@ const shareFolder = () => process.env.XDG_DATA_HOME || path.join(os.homedir(), '
 const configFolder = () => process.env.XDG_CONFIG_HOME || path.join(os.homedir(), '.config')
 
 async function registerOnLinux(entry: ProgramEntry): Promise<void> {
-  const { id, name, icon, scheme, windowClass, launcher, command } = entry
+  const { id, name, icon, isInMenu, scheme, windowClass, launcher, command } = entry
   const folder = path.join(shareFolder(), 'applications')
   const type = `x-scheme-handler/${scheme}`
   const desktopFile = [
@@ -38,7 +38,7 @@ async function registerOnLinux(entry: ProgramEntry): Promise<void> {
     'Type=Application',
     `MimeType=${type};`,
     `StartupWMClass=${windowClass}`,
-    'NoDisplay=true',
+    ...(isInMenu ? ['Categories=Utility;'] : ['NoDisplay=true']),
     '',
   ].join('\n')
   // Some openers split the command at blanks, whatever the quotes: a script takes all that may hold any.

@@ -7,9 +7,10 @@ import { windowsProgram } from '@runtime/desktop/windowsProgram'
 
 import { application } from '../../core/application'
 import { atomicWriteFile } from '../../core/atomicFiles/atomicWrite'
+import { startCommand } from '../../core/installation/startCommand'
 import { loggerService } from '../../core/logger'
-import { isDev, isLinux, isMac, isPortable, isWin } from '../../core/platform'
-import { PROGRAM_NAME, PROGRAM_ROOT } from '../../core/program'
+import { isDev, isLinux, isMac, isWin } from '../../core/platform'
+import { PROGRAM_NAME } from '../../core/program'
 
 const logger = loggerService.withContext('AppService')
 
@@ -20,16 +21,6 @@ export const appService = {
     if (isMac) await setMacLaunchAgent(isEnabled)
     if (isWin) await setWindowsRunKey(isEnabled)
   },
-}
-
-/** What starts this program: one file where it comes as one, else Node.js with the script. */
-function startCommand(): string[] {
-  const { APPIMAGE, PORTABLE_EXECUTABLE_FILE } = process.env
-  if (isLinux && APPIMAGE) return [APPIMAGE]
-  if (isPortable && PORTABLE_EXECUTABLE_FILE) return [PORTABLE_EXECUTABLE_FILE]
-  const program = application.getPath('app.exe_file')
-  if (isWin) return [program, path.join(PROGRAM_ROOT, 'main/services/app/startHidden.ts')]
-  return [program, ...process.execArgv, ...process.argv.slice(1, 2)]
 }
 
 // ---- Linux ----------------------------------------------------------------------------------------------------

@@ -6,8 +6,9 @@ import { VORELITH_PROTOCOL } from '@shared/ipc/protocol'
 
 import { application } from '../../core/application'
 import { parseCommandLine } from '../../core/commandLine'
-import { isDev, isLinux, isWin } from '../../core/platform'
-import { PROGRAM_NAME, PROGRAM_ROOT } from '../../core/program'
+import { INSTALL_FOLDER, STARTER } from '../../core/installation/installation'
+import { startCommand } from '../../core/installation/startCommand'
+import { PROGRAM_NAME } from '../../core/program'
 
 /** The desktop knows the program by this name: links, notifications and global shortcuts hang on it. */
 const DESKTOP_ID = 'io.vorelith.Vorelith'
@@ -22,19 +23,11 @@ export async function registerWithDesktop(): Promise<void> {
   await desktop.registerProgram({
     id: DESKTOP_ID,
     name: PROGRAM_NAME,
-    icon: path.join(application.getPath('app.root.resources'), 'icon.png'),
+    icon: path.join(STARTER ? INSTALL_FOLDER : application.getPath('app.root.resources'), 'icon.png'),
+    isInMenu: STARTER !== undefined,
     scheme: VORELITH_PROTOCOL,
     windowClass: WINDOW_CLASS,
     command: startCommand(),
     launcher: path.join(application.getPath('zentri.bin'), 'vorelith-open-link'),
   })
-}
-
-function startCommand(): string[] {
-  const { APPIMAGE } = process.env
-  if (APPIMAGE) return [APPIMAGE]
-  if (isWin) return [process.execPath, path.join(PROGRAM_ROOT, 'main/services/app/startHidden.ts')]
-  const command = [process.execPath, ...process.execArgv, path.resolve(process.argv[1]!)]
-  // Its user data lie elsewhere, and so does the way to the running program.
-  return isDev && isLinux ? ['env', 'NODE_ENV=development', ...command] : command
 }

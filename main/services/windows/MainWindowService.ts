@@ -8,6 +8,7 @@ import { IpcChannel } from '@shared/ipc/channels'
 
 import { application } from '../../core/application'
 import { isPathInside } from '../../core/fs'
+import { isOnTrial } from '../../core/installation/trial'
 import { isAppRendererUrl } from '../../core/ipc/sender'
 import {
   BaseService,
@@ -67,7 +68,9 @@ export class MainWindowService extends BaseService {
 
   protected override onReady(): void {
     // Here and not when all services are up: the browser opens the window while they start.
-    const isHidden = this.preferences.get('app.tray.enabled') && this.preferences.get('app.tray.on_launch')
+    // After an update its first page shows that it works.
+    const isHidden =
+      this.preferences.get('app.tray.enabled') && this.preferences.get('app.tray.on_launch') && !isOnTrial()
     // Where a hidden window could not come back, the first one opens when it is wanted.
     if (!isHidden || !isWaylandSession()) this.openMainWindow(undefined, !isHidden)
   }

@@ -39,7 +39,7 @@ export async function assertTargetIsNotProtected(target: string, realTarget: str
   }
 }
 
-const TREES = ['app.install', 'app.root', 'app.extra_resources', 'zentri.home'] as const
+const TREES = ['app.install', 'app.updates', 'app.root', 'app.extra_resources', 'zentri.home'] as const
 const FOLDERS = [
   'sys.home',
   'sys.appdata',

@@ -1,0 +1,92 @@
+import '@runtime/instance/earlyEnd.js'
+
+import { spawn } from 'node:child_process'
+import { once } from 'node:events'
+import { existsSync, renameSync, rmSync } from 'node:fs'
+import module from 'node:module'
+import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
+import { pathToFileURL } from 'node:url'
+
+import { STARTER, UPDATES_FOLDER } from './core/installation/installation'
+import { findFailedTrial, goBack, readTrial, trialFile } from './core/installation/trial'
+import { BUILD_ROOT, PROGRAM_VERSION } from './core/program'
+
+/**
+ * What the starter of an installed program runs, with the version's own Node.js. Other versions give these orders, too, so
+ * they stay as they are.
+ */
+const [order, ...rest] = process.argv.slice(2)
+if (order === '--self-test') await testSelf()
+else if (order === '--watch-trial') await watchTrial(Number(rest[0]), rest.slice(1))
+else await start()
+
+async function start(): Promise<void> {
+  process.env.NODE_ENV = 'production'
+  const failed = findFailedTrial(UPDATES_FOLDER)
+  if (failed) {
+    goBack(UPDATES_FOLDER, failed)
+    return startAgain(process.argv.slice(2))
+  }
+  beginTrial()
+  module.enableCompileCache(path.join(UPDATES_FOLDER, 'cache', PROGRAM_VERSION))
+  process.env.VORELITH_STARTER = STARTER
+  await import(pathToFileURL(path.join(BUILD_ROOT, 'main/index.js')).href)
+}
+
+function startAgain(args: string[]): void {
+  spawn(STARTER!, args, { detached: true, stdio: 'ignore' }).unref()
+}
+
+/** Before an update is installed: whether its Node.js runs on this computer, and loads what was built for it. */
+async function testSelf(): Promise<void> {
+  const { default: Database } = await import('better-sqlite3')
+  const version = new Database(':memory:').prepare('SELECT sqlite_version()').pluck().get()
+  process.stdout.write(`${PROGRAM_VERSION} works with SQLite ${String(version)}\n`)
+}
+
+// ---- the trial of an update -------------------------------------------------------------------------------
+
+function beginTrial(): void {
+  const waiting = trialFile(UPDATES_FOLDER)
+  if (!existsSync(waiting)) return
+  // The updater was interrupted before this version's successor was in use.
+  if (readTrial(waiting).version !== PROGRAM_VERSION) return rmSync(waiting)
+  try {
+    renameSync(waiting, trialFile(UPDATES_FOLDER, process.pid))
+  } catch {
+    return // Another start was quicker.
+  }
+  const args = [process.argv[1]!, '--watch-trial', String(process.pid), ...process.argv.slice(2)]
+  const env = { ...process.env, VORELITH_STARTER: STARTER }
+  // Its input ends when this process does, however that ends.
+  spawn(process.execPath, args, {
+    detached: true,
+    stdio: ['pipe', 'ignore', 'ignore'],
+    env,
+    windowsHide: true,
+  }).unref()
+}
+
+const LOOK_MS = 250
+const PATIENCE_MS = 90_000
+/** Once its data are safe: a large database takes long to become that of the new version. */
+const LONG_PATIENCE_MS = 30 * 60_000
+
+async function watchTrial(pid: number, args: string[]): Promise<void> {
+  const trial = trialFile(UPDATES_FOLDER, pid)
+  const ended = once(process.stdin.resume(), 'close')
+  let hasEnded = false
+  void ended.then(() => (hasEnded = true))
+  // Counted in small steps: a computer that sleeps meanwhile takes no patience away.
+  for (let waited = 0; !hasEnded && existsSync(trial); waited += LOOK_MS) {
+    if (waited > (readTrial(trial).kept ? LONG_PATIENCE_MS : PATIENCE_MS)) {
+      process.kill(pid, 'SIGKILL')
+      await ended
+    }
+    await delay(LOOK_MS)
+  }
+  if (!existsSync(trial)) return
+  goBack(UPDATES_FOLDER, trial)
+  startAgain(args)
+}

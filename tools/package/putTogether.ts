@@ -1,0 +1,78 @@
+import { chmodSync, cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+
+import { findModule } from './findModule.ts'
+import type { System } from './systems.ts'
+
+const root = path.resolve(import.meta.dirname, '../..')
+
+/** Where an installed program finds its next versions, and by whose signature it knows them. */
+export interface UpdateSource {
+  feed: string
+  publicKey: string
+}
+
+export interface VersionOptions {
+  version: string
+  updates?: UpdateSource
+}
+
+/** Everything else is bundled. Of these, what the program loads; without a list, all of it. */
+const MODULES: Record<string, string[] | undefined> = {
+  '@anthropic-ai/claude-agent-sdk': ['sdk.mjs'], // By this the agents' program is found.
+  '@napi-rs/canvas': undefined,
+  '@tesseract.js-data/chi_sim': ['4.0.0_best_int'],
+  '@tesseract.js-data/eng': ['4.0.0_best_int'],
+  'bmp-js': undefined,
+  'is-url': undefined,
+  'pdfjs-dist': ['cmaps'],
+  'regenerator-runtime': undefined,
+  'tesseract.js': ['src'],
+  'tesseract.js-core': ['', '-simd', '-relaxedsimd'].flatMap((kind) =>
+    ['js', 'wasm'].map((ending) => `tesseract-core${kind}.${ending}`),
+  ),
+  'wasm-feature-detect': undefined,
+  zlibjs: undefined,
+}
+
+/** One version with all that it needs, its own Node.js included. */
+export function putTogether(system: System, folder: string, options: VersionOptions): void {
+  const sqlite = `prebuilds/${system.platform}-${system.arch}.node`
+  putProgram(folder, options)
+  putNode(system, folder)
+  putModule(folder, 'better-sqlite3', ['lib', sqlite])
+  for (const [name, files] of Object.entries(MODULES)) putModule(folder, name, files)
+  for (const name of system.packages) putModule(folder, name)
+}
+
+/** What is the same for all systems. */
+export function putProgram(folder: string, { version, updates }: VersionOptions): void {
+  const { name, productName } = readManifest(root)
+  mkdirSync(folder, { recursive: true })
+  const manifest = { name, productName, version, type: 'module', ...(updates && { updates }) }
+  writeFileSync(path.join(folder, 'package.json'), JSON.stringify(manifest, null, 2))
+  writeFileSync(path.join(folder, 'start.js'), "import './dist/scripts/startInstalled.js'\n")
+  for (const part of ['bridge', 'main', 'renderer', 'scripts']) {
+    const filter = (file: string) => !file.endsWith('.map')
+    cpSync(path.join(root, 'dist', part), path.join(folder, 'dist', part), { recursive: true, filter })
+  }
+  for (const part of ['migrations', 'resources'])
+    cpSync(path.join(root, part), path.join(folder, part), { recursive: true })
+}
+
+function putNode({ node, platform }: System, folder: string): void {
+  const file = platform === 'win32' ? 'node.exe' : 'node'
+  cpSync(path.join(findModule(node), 'bin', file), path.join(folder, file))
+  chmodSync(path.join(folder, file), 0o755)
+}
+
+export function putModule(folder: string, name: string, files?: string[]): void {
+  const source = findModule(name)
+  const target = path.join(folder, 'node_modules', name)
+  if (!files) return cpSync(source, target, { recursive: true, dereference: true })
+  for (const file of ['package.json', ...files])
+    cpSync(path.join(source, file), path.join(target, file), { recursive: true })
+}
+
+export const readManifest = (folder: string): { name: string; productName: string; version: string } =>
+  JSON.parse(readFileSync(path.join(folder, 'package.json'), 'utf8')) as ReturnType<typeof readManifest>
