@@ -15,13 +15,13 @@ export function deriveConceptId({ id, type, data, status }: KnowledgeItem): stri
   return data.relativePath
 }
 
-/** Those that may be found: of this base, and neither being indexed nor deleted. */
+/** Those that may be found: what the index holds of a document counts until something newer takes its place. */
 export function loadVisibleItems(baseId: string, materialIds: Iterable<string>): Map<string, KnowledgeItem> {
   const visible = new Map<string, KnowledgeItem>()
   for (const id of new Set(materialIds)) {
     try {
       const item = knowledgeItemService.getById(id)
-      if (item.baseId === baseId && item.status === 'completed') visible.set(id, item)
+      if (item.baseId === baseId && item.status !== 'deleting') visible.set(id, item)
     } catch (error) {
       if (!isNotFound(error)) throw error
     }

@@ -297,6 +297,18 @@ describe('with an embedding model', () => {
     expect(await find('umbrella')).toHaveLength(1)
   })
 
+  it('goes on answering when the service of its new model refuses', async () => {
+    await using knowledge = await testKnowledge()
+    const { service, base, embedding, settle, server, find } = knowledge
+    await service.addItems(base.id, [noteOf('The purple umbrella')])
+    await settle()
+    server.serve('/v1/embeddings', { error: { message: 'No credit' } }, 401)
+    await service.enableEmbeddingModel(base.id, embedding)
+    expect(await find('umbrella')).toHaveLength(1)
+    expect(await outcomes(knowledge)).toEqual([expect.stringContaining('No credit')])
+    expect(await find('umbrella')).toHaveLength(1)
+  })
+
   it('is given to a base that has none, or to a new base made of it', async () => {
     await using knowledge = await testKnowledge()
     const { service, base, embedding, write, settle, find, embedded } = knowledge

@@ -198,7 +198,7 @@ function describeBase({ id, name, groupId, status }: KnowledgeBase) {
   if (status !== 'completed') return { ...common, itemsUnavailable: true, sampleSources: [] }
   const items = service().listRootItems(id)
   const sampleSources = items
-    .filter((item) => item.status === 'completed')
+    .filter(({ status }) => status !== 'deleting')
     .map(describeSource)
     .filter(Boolean)
     .slice(0, SAMPLE_SOURCES)
