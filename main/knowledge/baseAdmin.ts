@@ -16,6 +16,8 @@ import { isNodeError, lstat } from '../core/fs'
 import { loggerService } from '../core/logger'
 import { knowledgeBaseService } from '../data/knowledge/KnowledgeBaseService'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
+import { exists } from '../files/fileOperations'
+import { copyFolder } from './copyFolder'
 import { getKnowledgeBaseFilePath, getKnowledgeRoot, KnowledgeBaseIdSchema } from './files/layout'
 import { classifyKnowledgeItemSource } from './itemSource'
 import { cancelActiveKnowledgeJobs, knowledgeLockManager } from './jobs/knowledgeJobs'
@@ -93,7 +95,7 @@ export class KnowledgeBaseAdminService {
   /** The same sources in a new base, with another embedding model or none; the old one stays as it is. */
   async restoreBase({ sourceBaseId, name, embeddingModelId, dimensions }: RestoreRequest) {
     const source = knowledgeBaseService.getById(sourceBaseId)
-    const { restorable, skipped } = await this.findRestorableItems(sourceBaseId)
+    const { restorable, copied, skipped } = await this.findRestorableItems(sourceBaseId)
     const requests = restorable.map(toRestoreRequest)
     const { rerankModelId, fileProcessorId, chunkSize, chunkOverlap, threshold, documentCount, groupId } =
       source
@@ -112,6 +114,13 @@ export class KnowledgeBaseAdminService {
     try {
       // Two items of one name are two items in the new base as well.
       await this.ingestion.addItems(base.id, requests, 'rename')
+      for (const folder of copied) {
+        await this.ingestion.scheduleAll(await copyFolder(base.id, folder), undefined, {
+          log: logger,
+          message: 'Failed to mark unscheduled knowledge item after a folder was copied',
+          what: 'knowledge item',
+        })
+      }
     } catch (error) {
       const failure = `Failed to restore knowledge items: ${getErrorMessage(error)}`
       const cleanupFailure = await this.deleteBase(base.id).then(
@@ -131,19 +140,24 @@ export class KnowledgeBaseAdminService {
     const roots = knowledgeItemService.getRootItemsByBaseId(sourceBaseId)
     const states = await Promise.all(roots.map(classifyKnowledgeItemSource))
     const restorable = roots.filter((_item, index) => states[index] !== 'missing')
-    for (const { id: itemId, type } of roots.filter((_item, index) => states[index] === 'missing')) {
+    const missing = roots.filter((_item, index) => states[index] === 'missing')
+    // After a move to another computer, most folders are only here.
+    const isCopied = await Promise.all(missing.map(hasCopyOfFolder))
+    const copied = missing.filter((_item, index) => isCopied[index])
+    const lost = missing.filter((_item, index) => !isCopied[index])
+    for (const { id: itemId, type } of lost) {
       logger.warn('Skipping knowledge item with a missing source during restore', {
         sourceBaseId,
         itemId,
         type,
       })
     }
-    const skipped = roots.length - restorable.length
+    const skipped = lost.length
     if (skipped > 0) {
-      const counts = { skipped, restorable: restorable.length }
+      const counts = { skipped, restorable: restorable.length + copied.length }
       logger.warn('Restore skipped knowledge items whose source no longer exists', counts)
     }
-    return { restorable, skipped }
+    return { restorable, copied, skipped }
   }
 
   // ---- what belongs to nobody -------------------------------------------------------------------------
@@ -207,6 +221,9 @@ async function judgeArtifact(
     found.complete = false
   }
 }
+
+const hasCopyOfFolder = async ({ baseId, type, data: { relativePath } }: KnowledgeItem) =>
+  type === 'directory' && Boolean(relativePath) && exists(getKnowledgeBaseFilePath(baseId, relativePath!))
 
 function toRestoreRequest(item: KnowledgeItem): KnowledgeAddItemInput {
   const { data, error } = KnowledgeAddItemInputSchema.safeParse(toRestoreRuntimeInput(item))

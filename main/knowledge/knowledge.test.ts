@@ -259,6 +259,27 @@ describe('a folder', () => {
   })
 })
 
+describe('a new base made of another', () => {
+  it('has its folders too, also those that are not on this computer', async () => {
+    await using knowledge = await testKnowledge()
+    const { service, base, embedding, write, settle, find } = knowledge
+    write('docs/a.txt', 'First fox')
+    const folder = path.dirname(path.dirname(write('docs/deep/b.txt', 'Second fox')))
+    await service.addItems(base.id, [folderOf(folder)])
+    await settle()
+    rmSync(folder, { recursive: true })
+    const restored = await service.restoreBase({ sourceBaseId: base.id, ...embedding })
+    expect(restored.skippedMissingSourceCount).toBe(0)
+    const items = await settle(restored.base.id)
+    expect(items.map(({ status }) => status)).toEqual(Array(4).fill('completed'))
+    const found = await find('fox', restored.base.id)
+    expect(found.sort()).toEqual(['docs/a.txt', 'docs/deep/b.txt'])
+    await service.deleteBase(base.id)
+    const [hit] = await service.search(restored.base.id, 'second')
+    expect(readFileSync(await service.getFilePath(hit!.metadata.itemId), 'utf8')).toBe('Second fox')
+  })
+})
+
 describe('with an embedding model', () => {
   it('says what was interrupted, and completes it without paying twice', async () => {
     await using knowledge = await testKnowledge({ embeds: true, chunkSize: 20, chunkOverlap: 0 })
