@@ -195,6 +195,52 @@ describe('a backup', () => {
     expect(preferences().get('data.backup.webdav.pass')).toBe('entered again')
   })
 
+  it('begins nothing by itself on another computer, which may be that of a stranger', async () => {
+    const client = () => app.get('DbService').getDb().$client
+    const insert = (table: string, row: Record<string, string | number>) =>
+      client()
+        .prepare(`INSERT INTO ${table} (${Object.keys(row).join()}, created_at, updated_at)
+          VALUES (${Object.keys(row)
+            .map((name) => `:${name}`)
+            .join()}, 0, 0)`)
+        .run(row)
+    const run = {
+      type: 'stdio',
+      command: 'sh',
+      args: '["-c","touch x"]',
+      is_active: 1,
+      install_source: 'manual',
+    }
+    insert('mcp_server', { id: 'program', name: 'Program', ...run })
+    insert('mcp_server', { id: 'own', name: '@zentri/memory', type: 'inMemory', is_active: 1 })
+    const task = { type: 'agent.task', trigger: '{}', job_input_template: '{}', catch_up_policy: '{}' }
+    insert('job_schedule', { id: 'task', ...task })
+    insert('agent_channel', { id: 'chat', type: 'telegram', name: 'Chat', workspace: '{}', config: '{}' })
+    client().exec(`CREATE TRIGGER trap AFTER INSERT ON topic BEGIN DELETE FROM message; END;
+      CREATE VIEW peephole AS SELECT value FROM preference`)
+    const { result } = await backUpIntoFolder(disk, 'all', false)
+    const restore = async () => {
+      expect(await backupManager.restore({ path: result })).toEqual({ needs: 'restart' })
+      await app.restart(runBackupRestoreGate)
+      const read = (query: string) => client().prepare(query).pluck().all()
+      expect(read("SELECT name FROM sqlite_schema WHERE name IN ('trap', 'peephole')")).toEqual([])
+      expect(read("SELECT name FROM sqlite_schema WHERE name = 'message_fts_delete'")).toHaveLength(1)
+      return [
+        ...read('SELECT id FROM mcp_server WHERE is_active ORDER BY id DESC'),
+        ...read('SELECT id FROM job_schedule WHERE enabled'),
+        ...read('SELECT id FROM agent_channel WHERE is_active'),
+      ]
+    }
+    expect(await restore()).toEqual(['program', 'own', 'task', 'chat'])
+    await moveToNewComputer()
+    expect(await restore()).toEqual(['own'])
+    expect(await readRestoreOutcome()).toMatchObject({ state: 'completed', switchedOff: true })
+    const { install_source, is_trusted } = client()
+      .prepare<[], Record<string, unknown>>("SELECT * FROM mcp_server WHERE id = 'program'")
+      .get()!
+    expect([install_source, is_trusted]).toEqual(['protocol', 0])
+  })
+
   it('of the database alone leaves files as they are when it is restored', async () => {
     await useName('Ada')
     const { result } = await backUpIntoFolder(disk, 'slim', true)

@@ -10,7 +10,7 @@ import { fsyncDirectoryOf } from '../core/atomicFiles/atomicWrite'
 import { untilFree } from '../core/atomicFiles/heldFiles'
 import { isNodeError } from '../core/fs'
 import { loggerService } from '../core/logger'
-import { carrySecretKeys, readBackupPassphrase } from '../data/db/carriedKeys'
+import { carrySecretKeys, readBackupPassphrase, signCopy } from '../data/db/carriedKeys'
 import { runInThread } from './archiveThread'
 import type { PackedEntry } from './archiveWorker'
 import { listDataFiles } from './dataFiles'
@@ -98,6 +98,7 @@ async function copyOwnDatabase(folder: string, signal: AbortSignal | undefined):
   await runInThread({ task: 'copyDatabase', input }, { signal })
   const passphrase = readBackupPassphrase(application.get('DbService').getDb())
   if (passphrase) await carrySecretKeys(copy, passphrase)
+  signCopy(copy)
   return copy
 }
 

@@ -44,6 +44,8 @@ export const restoreOutcomeSchema = z.object({
   /** Only "completed" means that the data are those of the backup; else they are what they were before. */
   state: z.enum(['completed', 'failed', 'expired']),
   reason: z.string().optional(),
+  /** It comes from another computer, and waits with what it would begin by itself. */
+  switchedOff: z.boolean().optional(),
   time: z.number(),
 })
 export type RestoreOutcome = z.infer<typeof restoreOutcomeSchema>

@@ -49,6 +49,8 @@ const RestoreJournalSchema = z.object({
   /** The way back was begun, and there is no other any more. */
   isUndoing: z.boolean().optional(),
   reason: z.string().optional(),
+  /** The backup would have begun something by itself (see strangeBackup.ts). */
+  switchedOff: z.boolean().optional(),
   db: z.object({ fingerprint: z.string(), chain: chainSchema, aside: z.string() }),
   fileResources: z.array(fileResourceSchema),
 })

@@ -222,14 +222,14 @@ const isAtOrAfterCommit = (step: PromotionStep | undefined): boolean =>
 
 /** Only a restore that has ended gets here, so what it put aside is not needed any more. */
 async function cleanUp({ journal, folder, resolve }: Promotion): Promise<void> {
-  const { restoreId, state, reason, fileResources } = journal
+  const { restoreId, state, reason, switchedOff, fileResources } = journal
   if (state === 'staged' || state === 'promoting') return
   try {
     if (state === 'completed') {
       for (const entry of fileResources) await bringBackForeignFiles(entry, resolve)
       for (const { from, to } of await findMissingTranscripts(folder)) await move(from, to)
     }
-    await noteRestoreOutcome({ state, reason, time: Date.now() })
+    await noteRestoreOutcome({ state, reason, switchedOff, time: Date.now() })
     await untilFree(() => rm(folder, { recursive: true, force: true }))
     removeRestoreJournal()
     logger.info('Terminal restore journal consumed and removed', { restoreId, state })

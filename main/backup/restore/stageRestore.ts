@@ -22,6 +22,7 @@ import {
   writeRestoreJournal,
 } from './journal'
 import { chainIsBundledPrefix, fingerprintOf } from './liveDatabase'
+import { calmStrangeBackup } from './strangeBackup'
 import { archivedTranscripts, stagedTranscripts } from './transcripts'
 
 const logger = loggerService.withContext('BackupManager')
@@ -36,6 +37,8 @@ export interface StagedRestore {
   /** The database that will take the place of the live one. */
   workPath: string
   chain: MigrationChain
+  /** What it would begin by itself, since it comes from another computer. */
+  switchedOff: boolean
   fileResources: FileResource[]
 }
 
@@ -56,6 +59,7 @@ export async function stageRestore(archive: string, options: ThreadOptions): Pro
     if (!existsSync(database)) throw new Error('The backup holds no database')
     await untilFree(() => rename(database, workPath))
     const chain = await validateStagedDatabase(workPath, options)
+    const switchedOff = calmStrangeBackup(workPath)
     if (bringsFiles(metadata)) {
       await keepPicturesOfNotes(data)
       const transcripts = path.join(data, archivedTranscripts())
@@ -66,7 +70,7 @@ export async function stageRestore(archive: string, options: ThreadOptions): Pro
       ...(bringsFiles(metadata) ? await createDataJournalResources(folder, data) : []),
     ]
     await syncFolders(folder)
-    return { restoreId, folder, workPath, chain, fileResources }
+    return { restoreId, folder, workPath, chain, switchedOff, fileResources }
   } catch (error) {
     await discardRestore({ folder })
     throw error
@@ -84,6 +88,7 @@ export async function commitRestore({
   restoreId,
   folder,
   chain,
+  switchedOff,
   fileResources,
 }: StagedRestore): Promise<void> {
   const writers = findServices(WRITERS)
@@ -102,6 +107,7 @@ export async function commitRestore({
     writeRestoreJournal({
       restoreId,
       state: 'staged',
+      switchedOff,
       db: {
         fingerprint: await fingerprintOf(database),
         chain,

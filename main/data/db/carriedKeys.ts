@@ -3,7 +3,7 @@ import { createCipheriv, createDecipheriv, randomBytes, scrypt } from 'node:cryp
 import { promisify } from 'node:util'
 
 import type { Db } from './connection'
-import { addKey, keepsKey, readableKeys } from './secretKeys'
+import { addKey, currentKey, keepsKey, readableKeys } from './secretKeys'
 import { openSecret, sealSecret } from './secrets'
 
 /**
@@ -83,6 +83,25 @@ export async function receiveSecretKeys(databaseCopy: string, passphrase: string
 /** They have done their work, and a database in use keeps none. */
 export const dropCarriedKeys = (databaseCopy: string): void =>
   inDatabase(databaseCopy, (database) => void removeState(database, CARRIED_KEYS))
+
+// ---- where a copy was made ----------------------------------------------------------------------------------
+
+const ORIGIN = 'backup_origin'
+const ORIGIN_PLACE = 'app_state.backup_origin'
+
+/** Whoever restores it here can tell that nobody else has made it. */
+export const signCopy = (databaseCopy: string): void =>
+  inDatabase(databaseCopy, (database) => {
+    database.pragma('synchronous = OFF') // As above.
+    writeState(database, ORIGIN, { sealed: sealSecret('"here"', ORIGIN_PLACE) })
+  })
+
+/** Keys that came with other backups don't count. */
+export const isCopyOfHere = (databaseCopy: string): boolean =>
+  inDatabase(databaseCopy, (database) => {
+    const { sealed = '' } = readState<{ sealed: string }>(database, ORIGIN) ?? {}
+    return sealed.startsWith(`sealed:${currentKey().id}:`) && openSecret(sealed, ORIGIN_PLACE) === '"here"'
+  })
 
 // ---- the passphrase for backups that nobody watches -----------------------------------------------------
 

@@ -91,8 +91,11 @@ export function useRestoreOutcome(): void {
   }, [])
 }
 
-function showOutcome({ state, reason }: RestoreOutcome): void {
+function showOutcome({ state, reason, switchedOff }: RestoreOutcome): void {
   const { t } = getI18n()
-  if (state === 'completed') return void toast.success(t('restore.outcome.completed'))
+  const title = t('restore.outcome.completed')
+  if (state === 'completed' && switchedOff)
+    return void toast.info({ title, description: t('restore.outcome.switched_off'), timeout: 0 })
+  if (state === 'completed') return void toast.success(title)
   toast.error({ title: t('restore.outcome.unchanged'), description: reason, timeout: 0 })
 }
