@@ -1,5 +1,6 @@
 import type { Tool } from 'ai'
 
+import { serializeError } from '@shared/ai/serializedError'
 import {
   buildParamsSchema,
   type ImageGenerationSupport,
@@ -27,7 +28,8 @@ interface ConfiguredPaintingModel {
   support?: ImageGenerationSupport
 }
 
-type GenerateImageOutput = { id: string; name: string }[] | { error: string }
+/** The error speaks to the model; the reason is what the service has said, for the reader as well. */
+type GenerateImageOutput = { id: string; name: string }[] | { error: string; reason?: string }
 
 const PAINTING_MODEL_NOT_CONFIGURED_NOTE =
   'No painting model is configured. Tell the user to pick one in Settings > Default Model; do not retry — it cannot succeed until then.'
@@ -37,7 +39,8 @@ export const PAINTING_GENERATE_NOT_SUPPORTED_NOTE =
   "The configured painting model can't generate a new image without input images. Ask for image references or tell the user to choose a generation-capable painting model."
 export const PAINTING_INPUT_IMAGE_ERROR_NOTE =
   'One or more image references could not be read as images. Ask the user for valid generated-image FileEntry ids.'
-const PAINTING_ERROR_NOTE = 'Image generation failed (provider error); retry or inform the user.'
+const describeRefusal = (reason: string) =>
+  `Image generation failed: ${reason}\nTell the user why. Do not retry unless another prompt would help.`
 
 export const GENERATE_IMAGE_DESCRIPTION = `Generate or edit an image using the user's configured painting model.
 
@@ -100,7 +103,8 @@ export async function generateImageFromPrompt(
   } catch (error) {
     if (isCancellation(error, signal)) throw error
     logger.error('AiService.generateImage failed', { uniqueModelId }, error as Error)
-    return { error: PAINTING_ERROR_NOTE }
+    const reason = serializeError(error).message || 'The service gave no reason.'
+    return { error: describeRefusal(reason), reason }
   }
 }
 

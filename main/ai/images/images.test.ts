@@ -295,6 +295,16 @@ describe('a chat model', () => {
     expect(server.requests[1]!.body).toMatchObject({ prompt: 'Draw a fox', quality: 'high' })
   })
 
+  it('learns why the service has drawn nothing, as the reader does', async () => {
+    const { addModel, server } = await testImages()
+    server.serve('/v1/images/generations', { error: { message: 'No credit left' } }, 402)
+    const model = { uniqueModelId: addModel('gpt-image-1') }
+    expect(await generateImageFromPrompt({ prompt: 'Draw a fox' }, undefined, model)).toEqual({
+      error: expect.stringContaining('No credit left') as string,
+      reason: 'No credit left',
+    })
+  })
+
   it.each<[Record<string, unknown>, ImageGenerationSupport | undefined, string]>([
     [{ image_ids: ['x'] }, { modes: { generate: { supports: {} } } }, PAINTING_EDIT_NOT_SUPPORTED_NOTE],
     [{}, { modes: { edit: { supports: {} } } }, PAINTING_GENERATE_NOT_SUPPORTED_NOTE],

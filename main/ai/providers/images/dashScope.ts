@@ -137,12 +137,17 @@ const buildWanxImageEditBody: Family['build'] = (input) => {
 const TEXT_TO_IMAGE = '/services/aigc/text2image/image-synthesis'
 const IMAGE_TO_IMAGE = '/services/aigc/image2image/image-synthesis'
 
-const FAMILIES: readonly Family[] = [
+export const FAMILIES: readonly Family[] = [
   {
     models: [
       'z-image-turbo',
       'qwen-image-edit',
       'qwen-image-edit-plus',
+      'qwen-image-edit-max',
+      'qwen-image-max',
+      'qwen-image-2.0',
+      'qwen-image-2.0-pro',
+      'wan2.6-t2i',
       'wan2.6-image',
       'wan2.7-image',
       'wan2.7-image-pro',
@@ -153,7 +158,16 @@ const FAMILIES: readonly Family[] = [
     isSync: true,
   },
   {
-    models: ['qwen-image', 'qwen-image-plus', 'wanx2.1-t2i-turbo', 'wanx2.1-t2i-plus', 'wanx2.0-t2i-turbo'],
+    models: [
+      'qwen-image',
+      'qwen-image-plus',
+      'wan2.5-t2i-preview',
+      'wan2.2-t2i-plus',
+      'wan2.2-t2i-flash',
+      'wanx2.1-t2i-turbo',
+      'wanx2.1-t2i-plus',
+      'wanx2.0-t2i-turbo',
+    ],
     build: buildText2ImageBody,
     results: 'results',
     endpoint: TEXT_TO_IMAGE,
@@ -175,7 +189,9 @@ const FAMILIES: readonly Family[] = [
 ]
 
 function familyOf(id: string): Family {
-  const family = FAMILIES.find(({ models }) => models.includes(id))
+  // Some have the day of their edition at the end.
+  const name = id.replace(/-\d{4}-\d{2}-\d{2}$/, '')
+  const family = FAMILIES.find(({ models }) => models.includes(name))
   if (!family) throw new Error(`Unsupported DashScope image model: ${id}`)
   return family
 }

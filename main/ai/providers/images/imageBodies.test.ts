@@ -22,6 +22,12 @@ it.each<[string, Partial<ImageSubmitInput>, object]>([
     { prompt: 'a fox', n: 2, size: '1024x768', providerParams: { promptExtend: false, negativePrompt: '' } },
     { input: { prompt: 'a fox' }, parameters: { size: '1024*768', n: 2, prompt_extend: false } },
   ],
+  ['wan2.5-t2i-preview', { prompt: 'a fox' }, { input: { prompt: 'a fox' } }],
+  [
+    'qwen-image-max-2025-12-30',
+    { prompt: 'a fox' },
+    { input: { messages: [{ role: 'user', content: [{ text: 'a fox' }] }] } },
+  ],
   [
     'qwen-image-edit',
     { prompt: '', files: [file('AA'), file('data:image/jpeg;base64,BB')] },

@@ -15,6 +15,7 @@ import {
   ZENTRIAI_PROVIDER_ID,
 } from '@shared/data/provider'
 import english from '@renderer/i18n/locales/en-US.json'
+import { FAMILIES } from '@main/ai/providers/images/dashScope'
 import { testApi } from '@tests/support/testApi'
 
 import { ProviderRegistryService, providerRegistryService } from '../ProviderRegistryService'
@@ -195,6 +196,15 @@ it('knows what eighty models can do by the names that services give them', () =>
     ),
   )
   expect(Object.values(LISTED).flat()).toHaveLength(80)
+  expect(unknown).toEqual([])
+})
+
+it('knows the models of Alibaba that draw, however they are asked', () => {
+  const loader = loaderOf(SHIPPED)
+  const unknown = FAMILIES.flatMap(({ models }) => models).filter((id) => {
+    const { modelId, endpointTypes } = loader.findOverride('dashscope', id) ?? {}
+    return modelId !== id || endpointTypes?.[0] !== 'openai-image-generation'
+  })
   expect(unknown).toEqual([])
 })
 

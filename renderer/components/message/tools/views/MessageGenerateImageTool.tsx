@@ -10,6 +10,7 @@ import { ToolHeaderLine } from '../pieces/ToolHeader'
 import { isActiveStatus, type ToolResponse } from '../toolResponse'
 import { useGeneratedImageUrls } from './useGeneratedImageUrls'
 
+const refusalSchema = z.object({ reason: z.string() })
 const filesSchema = z.array(z.object({ id: z.string(), name: z.string() }))
 
 /** Pictures that a model had made. */
@@ -36,7 +37,14 @@ export function MessageGenerateImageTool({
     </div>
   )
   if (status === 'cancelled' || status === 'stopped') return line(t(`message.tools.${status}`))
-  if (shown.length === 0 && !isLoading) return line(t('chat.input.tools.generate_image.failed'))
+  if (shown.length === 0 && !isLoading) {
+    const { reason } = refusalSchema.safeParse(response).data ?? {}
+    return line(
+      reason
+        ? t('chat.input.tools.generate_image.failed_because', { reason })
+        : t('chat.input.tools.generate_image.failed'),
+    )
+  }
   return (
     <div data-ui="chat.message-generate-image-tool" className="flex flex-col gap-1.5">
       {line(t('chat.input.tools.generate_image.title'))}
