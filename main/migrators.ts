@@ -4,6 +4,7 @@ import { PromptMigrator } from './data/migration/prompts/PromptMigrator'
 import { AssistantMigrator } from './data/migration/providers/AssistantMigrator'
 import { McpServerMigrator } from './data/migration/providers/McpServerMigrator'
 import { ProviderModelMigrator } from './data/migration/providers/ProviderModelMigrator'
+import { TranslateMigrator } from './data/migration/translate/TranslateMigrator'
 import type { Migrator } from './data/migration/types'
 
 /** In this order, since each needs some of those before it. A subject's migrator comes here once it is built. */
@@ -13,5 +14,6 @@ export const migrators: readonly (new () => Migrator)[] = [
   AssistantMigrator,
   ChatMigrator,
   AiUsageRecordMigrator,
+  TranslateMigrator,
   PromptMigrator,
 ]

@@ -1,4 +1,7 @@
+import { isRecord } from '@shared/utils/isRecord'
 import { validate } from 'uuid'
+
+import type { MigrationContext } from './types'
 
 /** Old records hold times as milliseconds, as texts of either kind, or not at all. */
 export function readTime(value: unknown): number | undefined {
@@ -15,6 +18,13 @@ export const readText = (value: unknown): string | undefined =>
   typeof value === 'string' && value !== '' ? value : undefined
 
 export const readList = (value: unknown): unknown[] => (Array.isArray(value) ? (value as unknown[]) : [])
+
+/** The records of a list; whatever else stands in it is left out and reported. */
+export function readRecords(context: MigrationContext, list: readonly unknown[]): Record<string, unknown>[] {
+  const records = list.filter(isRecord)
+  for (let i = records.length; i < list.length; i += 1) context.skip('damaged', '')
+  return records
+}
 
 /** Today's pins, tags and searches know records by UUIDs alone. */
 export const isUsableId = (id: unknown): id is string => typeof id === 'string' && validate(id)

@@ -2,11 +2,18 @@ import Database from 'better-sqlite3'
 
 import { loggerService } from '../../core/logger'
 import type { Tx } from '../db/connection'
-import type { MigrationContext } from './types'
+import type { MigrationContext, MigrationReason } from './types'
 
 const logger = loggerService.withContext('Migration')
 
 const BATCH_SIZE = 200
+
+/** Thrown while a record is converted or written: it is left out, with this reason in the report. */
+export class LeftOut extends Error {
+  constructor(readonly reason: MigrationReason) {
+    super(reason)
+  }
+}
 
 interface Writing<T> {
   /** For the report. */
@@ -42,8 +49,9 @@ export function tryToWrite(
     return true
   } catch (error) {
     if (isBeyondTheRecord(error)) throw error
-    logger.warn('A record was left out', { name }, error)
-    context.skip('refused', name)
+    const reason = error instanceof LeftOut ? error.reason : 'refused'
+    if (reason === 'refused') logger.warn('A record was left out', { name }, error)
+    context.skip(reason, name)
     return false
   }
 }
