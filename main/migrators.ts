@@ -1,3 +1,4 @@
+import { exportBundle } from './backup/diagnostics/exportBundle'
 import { AiUsageRecordMigrator } from './data/migration/messages/AiUsageRecordMigrator'
 import { ChatMigrator } from './data/migration/messages/ChatMigrator'
 import { PromptMigrator } from './data/migration/prompts/PromptMigrator'
@@ -17,3 +18,6 @@ export const migrators: readonly (new () => Migrator)[] = [
   TranslateMigrator,
   PromptMigrator,
 ]
+
+/** What the window that takes over old data can do besides. */
+export const saveDiagnostics = () => exportBundle({ includeLogs: true, includeTraces: false, range: 'day' })

@@ -4,16 +4,19 @@ import path from 'node:path'
 const find = (pattern: string): string[] =>
   globSync(pattern).map((file) => file.replaceAll(path.sep, path.posix.sep))
 
+/** Windows that open before the settings are known have texts of their own. */
+const EARLY = /^renderer\/windows\/(?:relocation|migration)\//
+
 /** Every translation key that the code uses must have an English text. */
 const packs: { files: string[]; pack: string }[] = [
   {
-    files: find('renderer/**/*.{ts,tsx}').filter((file) => !file.startsWith('renderer/windows/relocation/')),
+    files: find('renderer/**/*.{ts,tsx}').filter((file) => !EARLY.test(file)),
     pack: 'renderer/i18n/locales/en-US.json',
   },
-  {
-    files: find('renderer/windows/relocation/**/*.{ts,tsx}'),
-    pack: 'renderer/windows/relocation/locales/en-US.json',
-  },
+  ...['relocation', 'migration'].map((name) => ({
+    files: find(`renderer/windows/${name}/**/*.{ts,tsx}`),
+    pack: `renderer/windows/${name}/locales/en-US.json`,
+  })),
   { files: find('main/**/*.ts'), pack: 'main/core/locales/en-US.json' },
 ]
 

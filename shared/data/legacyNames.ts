@@ -56,3 +56,6 @@ export const LEGACY_TABLES = [
   'translate_history',
   'translate_languages',
 ] as const
+
+/** Where its last version is to be had. Empty: nowhere that we know. */
+export const LEGACY_DOWNLOAD_PAGE = ''

@@ -1,14 +1,37 @@
-/** What the window knows that takes over the data of the previous generation; it opens before the services. */
+/** What the window and the main process say to each other while old data are taken over; both stand before the services. */
+export const MigrationIpcChannels = {
+  /** Request: the latest `MigrationProgress`. */
+  GetProgress: 'migration:GetProgress',
+  /** Message to the window: each new `MigrationProgress`. */
+  Progress: 'migration:Progress',
+  /** Message to the window: somebody closes it while data are being taken over. */
+  CloseRequested: 'migration:CloseRequested',
+  /** Request: takes everything over; also once more after a failure. */
+  StartMigration: 'migration:StartMigration',
+  /** Request: goes on without the old data. They stay where they are. */
+  SkipMigration: 'migration:SkipMigration',
+  /** Request: starts the program anew. */
+  Restart: 'migration:Restart',
+  /** Request: asks where the report for support goes. Answers whether it was written. */
+  SaveDiagnosticBundle: 'migration:SaveDiagnosticBundle',
+  /** Request: shows where the previous version is to be had. */
+  OpenDownloadPage: 'migration:OpenDownloadPage',
+  /** Request: ends the program, whatever it is doing. */
+  CloseWindow: 'migration:CloseWindow',
+} as const
+
 export interface MigrationProgress {
   stage: 'introduction' | 'version_incompatible' | 'export' | 'migration' | 'completed' | 'error'
+  /** Where the old data lie. */
+  folder: string
   /** From 0 to 100, over everything. */
   overallProgress: number
   /** In the order in which they run; empty before. */
   migrators: MigratorProgress[]
-  /** What could not be taken over, or not as it was. Only at the end. */
+  /** Set at the end: what could not be taken over, or not as it was. */
   report?: ReportEntry[]
   summary?: MigrationSummary
-  /** Why it failed, or why these data can't be taken over. */
+  /** Why it failed, why it can't begin, or why these data can't be taken over. */
   error?: string
 }
 

@@ -31,6 +31,8 @@ interface Migration {
   schema: string
   migrators: readonly Migrator[]
   sources: MigrationSources
+  /** Old records that the browser itself couldn't read any more: "table: key". */
+  unreadable?: readonly string[]
   onProgress(progress: Pick<MigrationProgress, 'overallProgress' | 'migrators'>): void
 }
 
@@ -44,13 +46,14 @@ export interface MigrationResult {
  * the end of the process, costs nothing but a file that the next run deletes.
  */
 export async function migrate(migration: Migration): Promise<MigrationResult> {
-  const { databaseFile, schema, migrators, sources, onProgress } = migration
+  const { databaseFile, schema, migrators, sources, unreadable = [], onProgress } = migration
   const start = performance.now()
   const file = removeUnfinished(databaseFile)
   const db = openDatabase(file)
   try {
     applyMigrations(db, schema)
     const report = new MigrationReport()
+    for (const name of unreadable) report.add('old_records', 'damaged', name, true)
     const bar = new ProgressBar(migrators, onProgress)
     const ids = new MigratedIds()
     let itemsProcessed = 0

@@ -3,6 +3,9 @@ import type { ReportEntry } from '@shared/ipc/migration'
 import { t } from '../../core/i18n'
 import type { MigrationReason, MigratorId } from './types'
 
+/** The records themselves, when nobody got to see them. */
+type Subject = MigratorId | 'old_records'
+
 /** A person looks through some names; a thousand of them only say "many". */
 const MAX_NAMES = 20
 
@@ -15,11 +18,11 @@ export class MigrationReport {
     return [...this.known.values()]
   }
 
-  add(migrator: MigratorId, reason: MigrationReason, name: string, isLeftOut: boolean): void {
-    const key = `${migrator} ${reason} ${isLeftOut}`
+  add(about: Subject, reason: MigrationReason, name: string, isLeftOut: boolean): void {
+    const key = `${about} ${reason} ${isLeftOut}`
     let entry = this.known.get(key)
     if (!entry) {
-      const subject = t(`migration.migrators.${migrator}`)
+      const subject = about === 'old_records' ? t('migration.old_records') : t(`migration.migrators.${about}`)
       entry = { subject, reason: t(`migration.reasons.${reason}`), isLeftOut, count: 0, names: [] }
       this.known.set(key, entry)
     }

@@ -4,13 +4,14 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 
+import { initEarlyTexts } from '@renderer/shell/window/earlyWindow'
 import type { ChannelListener } from '@shared/ipc/bridge'
 import type { RelocationProgress } from '@shared/ipc/userData'
 
 import { RelocationApp } from './RelocationApp'
-import { initTexts } from './texts'
+import { packs } from './texts'
 
-await initTexts()
+await initEarlyTexts(packs)
 
 const paths = { from: '/home/me/.config/vorelith', to: '/media/disk/vorelith' }
 const at = (

@@ -2,7 +2,7 @@ import Database from 'better-sqlite3'
 import { copyFileSync, existsSync, mkdirSync, mkdtempSync, rmSync } from 'node:fs'
 import path from 'node:path'
 
-export interface DatabaseCopy {
+export interface DatabaseCopy extends Disposable {
   db: Database.Database
   /** Closes the copy and removes it. */
   close(): void
@@ -23,7 +23,7 @@ export function openCopy(file: string, copies: string): DatabaseCopy {
       db.close()
       remove()
     }
-    return { db, close }
+    return { db, close, [Symbol.dispose]: close }
   } catch (error) {
     remove()
     throw error

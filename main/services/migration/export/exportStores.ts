@@ -25,13 +25,16 @@ export interface ExportedStores {
   unreadable: string[]
 }
 
+/** For copies of old databases, which go with the rest. */
+export const copiesFolder = (): string => path.join(workFolder(), 'Copies')
+
 const workFolder = (): string => path.join(application.getPath('app.browser'), 'Partitions', PARTITION)
 
 /**
  * Only a browser reads what a browser has kept. The stores themselves stay as they are: it gets copies, in a profile
  * whose only page has the origin of the previous generation's window.
  */
-export async function exportStores(onProgress: (table: string) => void): Promise<ExportedStores> {
+export async function exportStores(onProgress: (share: number) => void): Promise<ExportedStores> {
   await removeExport()
   const folder = workFolder()
   await mkdir(path.join(folder, 'Default'), { recursive: true, mode: 0o700 })
@@ -90,18 +93,21 @@ interface Portion {
 async function exportTables(
   tab: Tab,
   folder: string,
-  onProgress: (table: string) => void,
+  onProgress: (share: number) => void,
 ): Promise<Pick<ExportedStores, 'tables' | 'unreadable'>> {
   await mkdir(folder, { mode: 0o700 })
   const tables = new ExportedTables(folder)
   const unreadable: string[] = []
-  await tab.evaluate(`openTables(${JSON.stringify(LEGACY_TABLES)})`, PAGE_PATIENCE_MS)
+  const open = `openTables(${JSON.stringify(LEGACY_TABLES)})`
+  const total = await tab.evaluate<number>(open, PAGE_PATIENCE_MS)
+  let done = 0
   for (;;) {
     const portion = await tab.evaluate<Portion | null>('nextPortion()', PAGE_PATIENCE_MS)
     if (!portion) break
     await tables.write(portion.table, portion.records)
     unreadable.push(...portion.unreadable.map((key) => `${portion.table}: ${key}`))
-    onProgress(portion.table)
+    done += portion.records.length + portion.unreadable.length
+    onProgress(done / total)
   }
   await tables.finish()
   return { tables, unreadable }

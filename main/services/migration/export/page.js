@@ -6,12 +6,13 @@ const PORTION_CHARACTERS = 4 * 1024 * 1024
 
 let portions
 
-/** Prepares `nextPortion` and answers which of the tables are there. */
+/** Prepares `nextPortion` and answers how many records the tables hold. */
 globalThis.openTables = async (wanted) => {
   const database = await findDatabase()
   const tables = wanted.filter((table) => database?.objectStoreNames.contains(table))
   portions = readTables(database, tables)
-  return tables
+  const counts = tables.map((table) => ask(database.transaction(table).objectStore(table).count()))
+  return (await Promise.all(counts)).reduce((sum, count) => sum + count, 0)
 }
 
 /** `{ table, records, unreadable }`: JSON texts, and the keys of those that can't be had any more. Null: that was all. */

@@ -53,7 +53,7 @@ export async function letLastBrowserEnd(userData: string): Promise<void> {
  * In doubt yes, unlike the runtime, which looks whether the process is that browser: it may know the profile by
  * another path, and a wait in vain is better than a copy of half-written files.
  */
-async function isInUse(profile: string): Promise<boolean> {
+export async function isInUse(profile: string): Promise<boolean> {
   if (isWin) return isHeldOnWindows(profile)
   // "host-process"
   const lock = await readlink(path.join(profile, 'SingletonLock')).catch(() => '')

@@ -36,7 +36,7 @@ export async function assertEnoughFreeSpace(target: string, bytes: number): Prom
   const required = Math.ceil(bytes * SPACE_FACTOR)
   if (available >= required) return
   throw new Error(
-    `not enough free space for relocation: required ${required} including safety margin, available ${available}`,
+    `not enough free space: required ${required} including safety margin, available ${available}`,
   )
 }
 

@@ -1,0 +1,94 @@
+import { app } from '@runtime'
+
+import { LEGACY_DOWNLOAD_PAGE } from '@shared/data/legacyNames'
+import type { MigrationProgress } from '@shared/ipc/migration'
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
+import { application } from '../../core/application'
+import { t } from '../../core/i18n'
+import { loggerService } from '../../core/logger'
+import type { Migrator } from '../../data/migration/types'
+import { openWebsite } from '../desktop/openOutside'
+import { isInUse } from '../userData/relocation/browserAside'
+import { skipMigration } from './skipMigration'
+import { takeOver } from './takeOver'
+import { MigrationWindow } from './window/MigrationWindow'
+
+const logger = loggerService.withContext('Migration')
+
+/** What stands above this floor. */
+export interface MigrationParts {
+  migrators: readonly (new () => Migrator)[]
+  /** Asks the person where the report for support goes. */
+  saveDiagnostics(): Promise<unknown>
+}
+
+/** A start that is only there to take over old data, in a window of its own. */
+export class MigrationSession {
+  private progress: MigrationProgress
+  private isRunning = false
+  private readonly window: MigrationWindow
+
+  constructor(
+    private readonly parts: MigrationParts,
+    /** Why these data can't be taken over. */
+    block: string | undefined,
+  ) {
+    const start = { folder: application.getPath('app.userdata'), overallProgress: 0, migrators: [] }
+    this.progress = { ...start, stage: block ? 'version_incompatible' : 'introduction', error: block }
+    this.window = new MigrationWindow({
+      getProgress: () => this.progress,
+      isRunning: () => this.isRunning,
+      // Only the new database would be lost, and the next start makes it again.
+      end: () => application.forceExit(0),
+      start: () => this.start(),
+      skip: () => this.skip(),
+      restart: () => this.unlessRunning(() => application.relaunch()),
+      saveDiagnostics: () => this.unlessRunning(() => this.parts.saveDiagnostics()),
+      openDownloadPage: () => openWebsite(LEGACY_DOWNLOAD_PAGE),
+    })
+  }
+
+  async open(): Promise<void> {
+    await app.whenReady()
+    await this.window.open()
+  }
+
+  private publish(news: Partial<MigrationProgress>): void {
+    this.progress = { ...this.progress, error: undefined, ...news }
+    this.window.send(this.progress)
+  }
+
+  private async start(): Promise<void> {
+    if (this.progress.stage === 'version_incompatible') throw new Error(this.progress.error)
+    await this.unlessRunning(async () => {
+      if (await isInUse(this.progress.folder)) {
+        return this.publish({ stage: 'introduction', error: t('migration.errors.still_running') })
+      }
+      this.isRunning = true
+      try {
+        const migrators = this.parts.migrators.map((Migrator) => new Migrator())
+        const result = await takeOver(migrators, (news) => this.publish(news))
+        this.publish({ stage: 'completed', overallProgress: 100, ...result })
+      } catch (error) {
+        logger.error('The old data could not be taken over', error)
+        this.publish({ stage: 'error', error: getErrorMessage(error) })
+      } finally {
+        this.isRunning = false
+      }
+    })
+  }
+
+  private skip(): Promise<void> {
+    return this.unlessRunning(async () => {
+      skipMigration(application.getPath('app.database.file'), application.getPath('app.database.migrations'))
+      await application.relaunch()
+    })
+  }
+
+  /** A page that was loaded anew knows nothing of the run that it has begun. */
+  private async unlessRunning<T>(work: () => Promise<T>): Promise<T> {
+    if (this.isRunning) throw new Error('The data are being taken over')
+    return work()
+  }
+}

@@ -1,0 +1,84 @@
+import path from 'node:path'
+
+import { app, type AppWindow, createWindow, type MessageEvent, messages } from '@runtime'
+
+import { MigrationIpcChannels, type MigrationProgress } from '@shared/ipc/migration'
+
+import { application } from '../../../core/application'
+import { loggerService } from '../../../core/logger'
+import { bridgePath } from '../../windows/pages'
+import { windowColors } from '../../windows/windowOptions'
+
+const logger = loggerService.withContext('Migration')
+
+const PAGE = 'renderer/windows/migration/index.html'
+
+interface Callbacks {
+  getProgress(): MigrationProgress
+  isRunning(): boolean
+  start(): Promise<void>
+  skip(): Promise<void>
+  restart(): Promise<unknown>
+  saveDiagnostics(): Promise<unknown>
+  openDownloadPage(): Promise<void>
+  end(): void
+}
+
+/** The only window of its start: services and their windows wait for the next one. */
+export class MigrationWindow {
+  private window: AppWindow | undefined
+
+  constructor(private readonly callbacks: Callbacks) {}
+
+  async open(): Promise<void> {
+    const window = createWindow({
+      title: 'Vorelith',
+      width: 640,
+      height: 520,
+      useContentSize: true,
+      resizable: false,
+      maximizable: false,
+      ...windowColors(),
+      webPreferences: { bridge: bridgePath() },
+    })
+    this.window = window
+    this.serve(window)
+    await window.page.loadFile(path.join(application.getPath('app.root'), PAGE))
+  }
+
+  send(progress: MigrationProgress): void {
+    this.tell(MigrationIpcChannels.Progress, progress)
+  }
+
+  private tell(channel: string, ...values: unknown[]): void {
+    if (this.window && !this.window.isDestroyed()) this.window.page.send(channel, ...values)
+  }
+
+  private serve(window: AppWindow): void {
+    const { getProgress, isRunning, start, skip, restart, saveDiagnostics, openDownloadPage, end } =
+      this.callbacks
+    const handle = (channel: string, answer: () => unknown) =>
+      messages.handle(channel, ({ sender }: MessageEvent) => {
+        if (sender !== window.page) throw new Error(`Rejected request from untrusted sender: ${channel}`)
+        return answer()
+      })
+    handle(MigrationIpcChannels.GetProgress, getProgress)
+    handle(MigrationIpcChannels.StartMigration, start)
+    handle(MigrationIpcChannels.SkipMigration, skip)
+    handle(MigrationIpcChannels.Restart, restart)
+    handle(MigrationIpcChannels.SaveDiagnosticBundle, saveDiagnostics)
+    handle(MigrationIpcChannels.OpenDownloadPage, openDownloadPage)
+    handle(MigrationIpcChannels.CloseWindow, end)
+    window.on('close', (request) => {
+      if (!isRunning()) return
+      request.prevent()
+      this.tell(MigrationIpcChannels.CloseRequested)
+    })
+    window.on('closed', end)
+    window.page.on('crashed', ({ reason }) => {
+      logger.error('The window crashed that takes over old data', { reason })
+      end()
+    })
+    app.on('second-instance', () => !window.isDestroyed() && window.focus())
+  }
+}

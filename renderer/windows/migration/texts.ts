@@ -1,0 +1,1 @@
+export const packs = import.meta.glob<object>('./locales/*.json', { eager: true, import: 'default' })
