@@ -7,6 +7,7 @@ import { linkActions } from './linkActions'
 import { serviceList } from './serviceList'
 import { versionService } from './services/app/versionService'
 import { actOnLinks } from './services/protocol/ProtocolService'
+import { runV2MigrationGate } from './services/migration/gate/runV2MigrationGate'
 import { runUserDataRelocation } from './services/userData/relocation/runUserDataRelocation'
 
 /** From the prepared process to the running program. `runtime` settles when windows can open, or can't. */
@@ -16,6 +17,7 @@ export async function startApp(runtime: Promise<void>): Promise<void> {
   if ((await runUserDataRelocation()) === 'handled') return
   try {
     await runBackupRestoreGate()
+    if ((await runV2MigrationGate(() => import('./migrators'))) === 'handled') return
   } catch (error) {
     await runtime // Else nobody could be told.
     throw error
