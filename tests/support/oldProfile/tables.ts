@@ -164,8 +164,6 @@ function* splitTopics(topics: { id: string; messages: OldMessage[] }[]): Generat
   let count = 0
   const keep = (owner: OldMessage) => (block: Record<string, unknown>) => {
     const id = `${owner.topicId}-block-${(count += 1)}`
-  const keep = (owner: OldMessage) => (block: Record<string, unknown>, i: number) => {
-    const id = `${owner.id}-${owner.role}-${i}`
     if (block !== LOST)
       blocks.push({ id, messageId: owner.id, status: 'success', type: 'main_text', ...block })
     return id
