@@ -18,6 +18,7 @@ export async function prepareWindow({ preference }: PrepareOptions): Promise<voi
   dataApiDevtools.exposeControlSurface()
   reportUncaughtErrors()
   for (const event of ['dragover', 'drop'] as const) window.addEventListener(event, refuseDrop)
+  window.addEventListener('dragenter', tellWhereDragIs)
   followDataChanges()
   const settings =
     preference === 'all' ? preferenceService.preloadAll() : preferenceService.preload(preference)
@@ -36,4 +37,16 @@ function refuseDrop(event: DragEvent): void {
   if (event.defaultPrevented || (isField && !dataTransfer?.types.includes('Files'))) return
   event.preventDefault()
   if (dataTransfer) dataTransfer.dropEffect = 'none'
+}
+
+/**
+ * A drag that ends with the movement into an element says no more than that, and the browser would open the file. So
+ * every place that takes drops hears at once what it would hear with the next movement.
+ */
+function tellWhereDragIs(event: DragEvent): void {
+  if (event.defaultPrevented) return
+  const { dataTransfer, clientX, clientY, screenX, screenY } = event
+  const place = { dataTransfer, clientX, clientY, screenX, screenY }
+  const over = new DragEvent('dragover', { ...place, bubbles: true, cancelable: true, composed: true })
+  if (!event.target?.dispatchEvent(over)) event.preventDefault()
 }

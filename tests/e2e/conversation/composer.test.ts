@@ -38,7 +38,8 @@ async function drop(page: Page, files: string[]): Promise<void> {
   const cdp = await page.context().newCDPSession(page)
   const { x, y } = (await composer(page).boundingBox())!
   const data = { items: [], files, dragOperationsMask: 1 }
-  for (const type of ['dragEnter', 'dragOver', 'drop'] as const) {
+  // As after a quick movement: the last one led into another element.
+  for (const type of ['dragEnter', 'drop'] as const) {
     await cdp.send('Input.dispatchDragEvent', { type, x: x + 9, y: y + 9, data })
   }
 }
