@@ -1,3 +1,5 @@
+import { setTimeout as delay } from 'node:timers/promises'
+
 import { isToolDisabled, type McpCatalogTool, type McpServerRecord } from '@shared/data/mcp'
 
 import { endsWithin } from '@shared/utils/endsWithin'
@@ -26,6 +28,9 @@ const PREWARM_CONCURRENCY = 4
 /** After this the next one starts all the same. */
 const PREWARM_PATIENCE_MS = 5000
 const LIST_TTL_MS = 300_000
+/** Between two questions to a server that tells of new tools. */
+const MIN_PAUSE_MS = 1000
+const MAX_PAUSE_MS = 60_000
 
 type ListOptions = UseOptions & { includeDisabled?: boolean }
 
@@ -38,6 +43,8 @@ export class McpCatalogService extends BaseService {
   private readonly cache = application.get('CacheService')
   private readonly emptyCacheRetryAt = new Map<string, number>()
   private readonly warmRefreshInFlight = new Map<string, Promise<void>>()
+  /** Of servers that have told of one, whether they did so once more since. */
+  private readonly changes = new Map<string, 'followed' | 'again'>()
   private prewarmCancelled = false
   private readonly toolsCacheUpdated = new Emitter<{ serverId: string }>()
   readonly onToolsCacheUpdated = this.toolsCacheUpdated.event
@@ -47,10 +54,8 @@ export class McpCatalogService extends BaseService {
     this.emptyCacheRetryAt.clear()
     this.registerDisposable(
       this.runtime.onToolListChanged(({ serverId }) => {
-        this.refreshTools(serverId).catch((error: unknown) => {
-          logger.error('Failed to refresh tools after tool list changed notification', { serverId, error })
-          this.clearSharedToolsCache(serverId)
-        })
+        if (this.changes.has(serverId)) this.changes.set(serverId, 'again')
+        else void this.followChanges(serverId)
       }),
     )
     const tools = createMcpTools({
@@ -108,6 +113,26 @@ export class McpCatalogService extends BaseService {
   }
 
   // ---- asking the servers -----------------------------------------------------------------------------
+
+  /** Some servers tell of a change whenever they are asked, or all the time: the less there is to it, the later. */
+  private async followChanges(serverId: string): Promise<void> {
+    const read = () => JSON.stringify(this.cache.getShared(`mcp.tools.${serverId}`))
+    for (let pause = MIN_PAUSE_MS, isLast = false; !isLast && !this.prewarmCancelled;) {
+      this.changes.set(serverId, 'followed')
+      const before = read()
+      try {
+        await this.refreshTools(serverId)
+      } catch (error) {
+        if (error instanceof ServerStoppedError) break
+        logger.error('Failed to refresh tools after tool list changed notification', { serverId, error })
+        this.clearSharedToolsCache(serverId)
+      }
+      pause = read() === before ? Math.min(pause * 2, MAX_PAUSE_MS) : MIN_PAUSE_MS
+      await delay(pause, undefined, { ref: false })
+      isLast = this.changes.get(serverId) !== 'again'
+    }
+    this.changes.delete(serverId)
+  }
 
   async refreshTools(serverId: string, options: UseOptions = {}): Promise<McpCatalogTool[]> {
     const server = mcpServerService.getById(serverId)

@@ -37,6 +37,7 @@ export class McpRuntimeService extends BaseService {
   private readonly toolListChanged = new Emitter<{ serverId: string }>()
   readonly onToolListChanged = this.toolListChanged.event
   private readonly pool = new ClientPool({
+    isWanted: (serverId) => mcpServerService.list({ isActive: true }).items.some(({ id }) => id === serverId),
     noticesOf: (server) => this.noticesOf(server),
     creating: (server) => {
       this.setServerStatus(server.id, 'connecting')
@@ -104,10 +105,7 @@ export class McpRuntimeService extends BaseService {
     const logger = getServerLogger(server)
     const key = getServerKey(server)
     return {
-      toolsChanged: () => {
-        logger.debug(`Tools list changed for server: ${server.name}`)
-        this.toolListChanged.fire({ serverId: server.id })
-      },
+      toolsChanged: () => this.toolListChanged.fire({ serverId: server.id }),
       promptsChanged: () => this.cache.delete(`mcp:list_prompts:${key}`),
       resourcesChanged: () => this.cache.delete(`mcp:list_resources:${key}`),
       resourceUpdated: (uri) => {
@@ -140,6 +138,8 @@ export class McpRuntimeService extends BaseService {
   /** While the record is still there. */
   async removeServer(serverId: string): Promise<void> {
     const server = this.getServerById(serverId)
+    // Whoever still asks for it must not start it again.
+    if (server.isActive) mcpServerService.update(serverId, { isActive: false })
     await this.endServer(serverId)
     const { removeLeftovers } = await import('./removeLeftovers')
     await removeLeftovers(server)

@@ -163,6 +163,21 @@ it('knows of new tools, of switched-off ones, and of a server that has ended', a
   await expect(call('environment')).rejects.toThrow('switched off')
 })
 
+it('is kept busy by no server that tells of new tools whenever it is asked, and starts none that was removed', async () => {
+  const file = path.join(app.folder, 'asked')
+  const id = add('chatterbox', { env: { ASKED: file } })
+  await catalogue().refreshTools(id)
+  await vi.waitFor(() => expect(starts(file).length).toBeGreaterThan(1))
+  await new Promise((resolve) => setTimeout(resolve, 500))
+  expect(starts(file).length).toBeLessThan(4)
+  const [pid] = starts(file)
+  await runtime().removeServer(id)
+  expect(await runtime().listPrompts(id)).toEqual([])
+  expect(new Set(starts(file))).toEqual(new Set([pid]))
+  expect(isRunning(pid!)).toBe(false)
+  expect(status(id)).toMatchObject({ state: 'disabled' })
+})
+
 it('never gives two tools one name', async () => {
   const ids = ['my server', 'my-server', '搜索', '天气'].map((name) => add(name))
   const lists = await Promise.all(ids.map((id) => catalogue().refreshTools(id)))

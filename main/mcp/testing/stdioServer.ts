@@ -5,9 +5,12 @@ import { McpServer } from '@modelcontextprotocol/sdk/server/mcp.js'
 import { StdioServerTransport } from '@modelcontextprotocol/sdk/server/stdio.js'
 import { z } from 'zod'
 
-/** A server as other people write them, for tests. `STARTS` names a file that gets a line at each start. */
+/**
+ * A server as other people write them, for tests. `STARTS` names a file that gets a line at each start, `ASKED` one that
+ * gets a line for each question about its tools, upon which it says that they have changed.
+ */
 
-const { STARTS, HANG, DELAY_MS = '0' } = process.env
+const { STARTS, ASKED, HANG, DELAY_MS = '0' } = process.env
 if (STARTS) appendFileSync(STARTS, `${process.pid}\n`)
 
 const server = new McpServer({ name: 'test-server', version: '1.2.3' }, { capabilities: { logging: {} } })
@@ -44,5 +47,14 @@ process.stdout.write('A greeting that is no message\n')
 if (HANG) setInterval(() => {}, 1000)
 else {
   await sleep(Number(DELAY_MS))
-  await server.connect(new StdioServerTransport())
+  const transport = new StdioServerTransport()
+  await server.connect(transport)
+  const { onmessage } = transport
+  transport.onmessage = (message) => {
+    if (ASKED && 'method' in message && message.method === 'tools/list') {
+      appendFileSync(ASKED, `${process.pid}\n`)
+      server.sendToolListChanged()
+    }
+    onmessage?.(message)
+  }
 }
