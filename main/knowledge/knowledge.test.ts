@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, utimesSync } from 'node:fs'
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  utimesSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 
 import { describe, expect, it, vi } from 'vitest'
@@ -130,6 +139,19 @@ it('reads a note that was changed when it is indexed anew, and keeps the text of
   await service.reindexItems(base.id, [item!.id])
   expect(await outcomes(knowledge)).toEqual(['completed'])
   expect(await find('mended')).toEqual(['House.md'])
+})
+
+it('reads a note in the folder of the application from where that is now', async () => {
+  await using knowledge = await testKnowledge()
+  const { service, base, settle, find } = knowledge
+  const notes = application.getPath('feature.notes.data')
+  mkdirSync(notes, { recursive: true })
+  writeFileSync(path.join(notes, 'House.md'), 'It is mended.')
+  const data = { source: 'C:\\Users\\ada\\Data\\Notes\\House.md', content: 'It leaks.' }
+  await service.addItems(base.id, [{ type: 'note', data }])
+  const [item] = await settle()
+  await service.reindexItems(base.id, [item!.id])
+  await vi.waitFor(async () => expect(await find('mended')).toHaveLength(1))
 })
 
 it('reads a note from where it lies after it was renamed and its folder moved', async () => {

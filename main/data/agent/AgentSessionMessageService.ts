@@ -30,6 +30,7 @@ import { textToSearch } from '../db/fullText'
 import { cutPage, encodeCursor, parseCursor, parseNumberKey } from '../db/keysetCursor'
 import { timesOf } from '../db/rows'
 import { agentSessionMessageFileRefTable, agentSessionMessageTable } from '../db/schema'
+import { withKeptFiles } from '../file/keptFileAddresses'
 import { findFileRefsTx } from '../message/messageFileRefs'
 import { registerDataService } from '../registry'
 import { type MessageSearch, searchWithCursor } from '../search/searchWithCursor'
@@ -368,7 +369,7 @@ function replaceFileRefsTx(tx: Tx, messageId: string, data: MessageData): void {
 
 function rowToEntity(row: MessageRow): AgentSessionMessage {
   const { ftsRowid: _, ...fields } = row
-  return { ...fields, ...timesOf(row) }
+  return { ...fields, data: withKeptFiles(row.data), ...timesOf(row) }
 }
 
 function announce(kind: Change, entityIds: string[], sessionId?: string): void {

@@ -7,8 +7,11 @@ import type {
   MessageStats,
   MessageTree,
 } from '@shared/data/message'
+import { toFileUrl } from '@shared/data/file'
 import type { Topic } from '@shared/data/topic'
+import { application } from '@main/core/application'
 import { type TestApi, testApi } from '@tests/support/testApi'
+import path from 'node:path'
 import { beforeEach, describe, expect, it } from 'vitest'
 
 import type { TurnMessages } from './messagePlaces'
@@ -202,6 +205,18 @@ describe('writing', () => {
     const before = changes.get()
     await api.patch(`/messages/${message.id}`, { body: { data: text('same'), status: 'success' } })
     expect(changes.get()).toBe(before)
+  })
+
+  it('names the files of a message where they are now, after the data folder has moved', async () => {
+    const fileOf = (url: string, fileEntryId = 'photo') =>
+      ({ type: 'file', mediaType: 'image/png', url, providerMetadata: { zentri: { fileEntryId } } }) as const
+    const urls = ['file:///old%20place/Data/Files/photo.png', 'file:///home/ada/photo%20album.png']
+    const message = await say('user', '', { data: { parts: urls.map((url) => fileOf(url)) } })
+    const read = await api.get<Message>(`/messages/${message.id}`)
+    expect(read.data.parts).toMatchObject([
+      { url: toFileUrl(path.join(application.getPath('feature.files.data'), 'photo.png')) },
+      { url: urls[1] },
+    ])
   })
 
   it('keeps the references to existing files in step with the parts', async () => {

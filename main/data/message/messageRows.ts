@@ -6,6 +6,7 @@ import { idList, isOneOf, prepareOnce } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { timesOf } from '../db/rows'
 import { messageTable } from '../db/schema'
+import { withKeptFiles } from '../file/keptFileAddresses'
 
 /** How messages are read, by whoever has a database or a transaction in hand. */
 
@@ -115,7 +116,7 @@ export function rowToMessage(row: MessageRow): Message {
     topicId: row.topicId,
     parentId: row.parentId,
     role: row.role,
-    data: row.data,
+    data: withKeptFiles(row.data),
     searchableText: row.searchableText,
     status: row.status,
     siblingsGroupId: row.siblingsGroupId,

@@ -3,9 +3,11 @@ import path from 'node:path'
 
 import { getKnowledgeNoteText, type KnowledgeItem } from '@shared/data/knowledge'
 
+import { application } from '../../core/application'
 import { copy } from '../../core/atomicFiles/atomicStreams'
 import { loggerService } from '../../core/logger'
 import { knowledgeItemService } from '../../data/knowledge/KnowledgeItemService'
+import { exists } from '../../files/fileOperations'
 import { refusePrivateFiles } from '../../files/pageAccess'
 import { readTextFileWithAutoEncoding } from '../../files/textDecoding'
 import { knowledgeLockManager } from '../jobs/knowledgeJobs'
@@ -49,9 +51,10 @@ async function hasChanged(source: string, copied: string): Promise<boolean> {
 }
 
 async function readChangedNote({ id, baseId, data }: ItemOf<'note'>): Promise<void> {
-  const { source, relativePath, content } = data
-  // Saved answers have a title there.
-  if (!path.isAbsolute(source) || !/\.md$/i.test(source)) return
+  const { relativePath, content } = data
+  // Saved answers have a title there. Absolute on another system will do: it may come from another computer.
+  if (!/^([a-z]:)?[\\/].*\.md$/i.test(data.source)) return
+  const source = await findNote(data.source)
   await refusePrivateFiles(source)
   const text = await readTextFileWithAutoEncoding(source).catch((error: unknown) => {
     logger.info('A note can not be read again; its earlier text stays', { itemId: id, source, error })
@@ -65,4 +68,14 @@ async function readChangedNote({ id, baseId, data }: ItemOf<'note'>): Promise<vo
     if (relativePath) await captureNoteSnapshotFile(baseId, source, changed, relativePath)
     knowledgeItemService.updateNoteContent(id, changed)
   })
+}
+
+/** A note in the application's own folder lies where that is now. */
+async function findNote(source: string): Promise<string> {
+  const [, name] = /[\\/]Data[\\/]Notes[\\/](.+)$/.exec(source) ?? []
+  if (!name || (await exists(source))) return source
+  const found = path.join(application.getPath('feature.notes.data'), ...name.split(/[\\/]/))
+  if (!(await exists(found))) return source
+  knowledgeItemService.followMovedSources(source, found)
+  return found
 }
