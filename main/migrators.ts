@@ -1,4 +1,7 @@
 import { exportBundle } from './backup/diagnostics/exportBundle'
+import { FileMigrator } from './data/migration/files/FileMigrator'
+import { MiniAppMigrator } from './data/migration/files/MiniAppMigrator'
+import { PaintingMigrator } from './data/migration/files/PaintingMigrator'
 import { AiUsageRecordMigrator } from './data/migration/messages/AiUsageRecordMigrator'
 import { ChatMigrator } from './data/migration/messages/ChatMigrator'
 import { PromptMigrator } from './data/migration/prompts/PromptMigrator'
@@ -10,12 +13,15 @@ import type { Migrator } from './data/migration/types'
 
 /** In this order, since each needs some of those before it. A subject's migrator comes here once it is built. */
 export const migrators: readonly (new () => Migrator)[] = [
+  MiniAppMigrator,
   McpServerMigrator,
   ProviderModelMigrator,
   AssistantMigrator,
+  FileMigrator,
   ChatMigrator,
   AiUsageRecordMigrator,
   TranslateMigrator,
+  PaintingMigrator,
   PromptMigrator,
 ]
 

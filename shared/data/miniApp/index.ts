@@ -35,7 +35,7 @@ export interface MiniApp {
 export const MiniAppUrlSchema = z.url({ protocol: /^https?$/ })
 
 /** The id stands in paths. */
-const MiniAppIdSchema = z.string().regex(/^[^/?#\s]+$/)
+export const MiniAppIdSchema = z.string().regex(/^[^/?#\s]+$/)
 
 const fields = { name: z.string().trim().min(1), url: MiniAppUrlSchema, logo: LogoInputSchema }
 

@@ -65,7 +65,7 @@ export class MiniAppSeeder implements Seeder {
     })
 }
 
-const shippedOf = ({ name, url, bordered = true, ...preset }: MiniAppPreset) => ({
+export const shippedOf = ({ name, url, bordered = true, ...preset }: MiniAppPreset) => ({
   name,
   url,
   bordered,

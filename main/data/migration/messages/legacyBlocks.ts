@@ -11,7 +11,8 @@ import { isRecord } from '@shared/utils/isRecord'
 import { parseJSON } from '@shared/utils/parseJson'
 
 import { extractCitationReferences, extractSourceUrlParts } from './legacyCitations'
-import { collectImageFileParts, type FileStore, toFilePart } from './legacyFiles'
+import type { FileStore } from '../storeFile'
+import { collectImageFileParts, toFilePart } from './legacyFiles'
 import { isWrittenByModel } from './legacyStats'
 
 /** A piece of a message of the earlier generation: its `type` says which other members it has. */

@@ -9,7 +9,7 @@ import {
 
 import type { NewMessageRow } from '../../message/messageWrites'
 import { type LegacyBlock, transformBlocksToParts } from './legacyBlocks'
-import type { FileStore } from './legacyFiles'
+import type { FileStore } from '../storeFile'
 import { buildMessageSnapshot, legacyModelToUniqueId } from './legacyModel'
 import { estimateLegacyRequestCount, mergeStats } from './legacyStats'
 import type { LegacyPlace } from './legacyTree'
