@@ -38,6 +38,29 @@ export async function writeEach<T>(
   }
 }
 
+/**
+ * The same for thousands of records, in much less time: all at once, and by themselves only when one of them can't be written.
+ * `write` may run twice, so it changes nothing but the database.
+ */
+export function writeTogether<T>(
+  context: MigrationContext,
+  records: readonly T[],
+  { nameOf, write, onLeftOut }: Writing<T> & { onLeftOut?: (record: T) => void },
+): void {
+  const { database } = context
+  try {
+    database.withWriteTx((tx) => records.forEach((record) => write(tx, record)))
+  } catch {
+    // Which of them it was, and why, shows now.
+    database.withWriteTx((tx) => {
+      for (const record of records) {
+        const writeOne = (inner: Tx) => write(inner, record)
+        if (!tryToWrite(context, tx, { name: nameOf(record), write: writeOne })) onLeftOut?.(record)
+      }
+    })
+  }
+}
+
 /** False when it can't be written: then it is left out and reported. */
 export function tryToWrite(
   context: MigrationContext,

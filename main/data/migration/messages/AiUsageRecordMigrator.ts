@@ -6,7 +6,7 @@ import { and, count, eq, gt, isNotNull } from 'drizzle-orm'
 import { agentSessionMessageTable, aiUsageRecordTable, messageTable } from '../../db/schema'
 import { AiUsageRecordService } from '../../usage/AiUsageRecordService'
 import type { MigrationContext, Migrator } from '../types'
-import { tryToWrite } from '../writeEach'
+import { writeTogether } from '../writeEach'
 
 const TABLES = { chat: messageTable, 'agent-session': agentSessionMessageTable }
 type MessageKind = keyof typeof TABLES
@@ -21,8 +21,11 @@ export class AiUsageRecordMigrator implements Migrator {
   readonly id = 'ai_usage_record'
   private found = 0
 
-  prepare(context: MigrationContext): number {
-    for (const batch of readUsage(context)) this.found += batch.length
+  async prepare(context: MigrationContext): Promise<number> {
+    for (const batch of readUsage(context)) {
+      this.found += batch.length
+      await context.progress(0)
+    }
     return this.found
   }
 
@@ -30,11 +33,9 @@ export class AiUsageRecordMigrator implements Migrator {
     const records = new AiUsageRecordService(context.database)
     let done = 0
     for (const batch of readUsage(context)) {
-      context.database.withWriteTx((tx) => {
-        for (const usage of batch) {
-          const write = (inner: typeof tx) => void records.recordLegacyAggregatesTx(inner, [usage])
-          tryToWrite(context, tx, { name: usage.source?.name ?? '', write })
-        }
+      writeTogether(context, batch, {
+        nameOf: ({ source }) => source?.name ?? '',
+        write: (tx, usage) => void records.recordLegacyAggregatesTx(tx, [usage]),
       })
       done += batch.length
       await context.progress(done / this.found)

@@ -15,7 +15,7 @@ export class ChatMigrator implements Migrator {
   private readonly topics: ListedTopic[] = []
   private found = 0
 
-  async prepare({ old }: MigrationContext): Promise<number> {
+  async prepare({ old, progress }: MigrationContext): Promise<number> {
     const owners = findTopicOwners(old)
     for await (const topic of old.dexieExport.streamTable('topics')) {
       const { id, messages } = isRecord(topic) ? topic : {}
@@ -27,6 +27,7 @@ export class ChatMigrator implements Migrator {
         time: latestOf([owner?.topic['createdAt'], owner?.topic['updatedAt'], ...times]),
       })
       this.found += 1 + listed.length
+      await progress(0)
     }
     return this.found
   }

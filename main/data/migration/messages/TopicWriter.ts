@@ -4,13 +4,12 @@ import { eq } from 'drizzle-orm'
 import { v4 } from 'uuid'
 
 import { application } from '../../../core/application'
-import type { Tx } from '../../db/connection'
 import { topicTable } from '../../db/schema'
 import { getRootMessageIdTx } from '../../message/messageRows'
 import { createRootMessageTx, insertMessageTx, type NewMessageRow } from '../../message/messageWrites'
 import { isUsableId, readList, readText, readTime } from '../legacyValues'
 import type { MigrationContext } from '../types'
-import { tryToWrite } from '../writeEach'
+import { writeTogether } from '../writeEach'
 import type { BlockIndex } from './BlockIndex'
 import type { LegacyBlock } from './legacyBlocks'
 import type { FileStore } from '../storeFile'
@@ -114,12 +113,11 @@ export class TopicWriter {
         rows.push(row)
       }
       name ||= extractPreview(rows.flatMap(({ role, data }) => (role === 'user' ? data.parts : [])))
-      context.database.withWriteTx((tx) => {
-        for (const row of rows) {
-          const parentId = present(row.parentId ?? null)
-          const write = (inner: Tx) => void insertMessageTx(inner, { ...row, parentId })
-          if (!tryToWrite(context, tx, { name, write })) standIns.set(row.id!, parentId)
-        }
+      const topicName = name
+      writeTogether(context, rows, {
+        nameOf: () => topicName,
+        write: (tx, row) => void insertMessageTx(tx, { ...row, parentId: present(row.parentId ?? null) }),
+        onLeftOut: (row) => standIns.set(row.id!, present(row.parentId ?? null)),
       })
       this.done += rows.length
       await context.progress(this.done / this.total)
