@@ -10,6 +10,8 @@ import { McpServerMigrator } from './data/migration/providers/McpServerMigrator'
 import { ProviderModelMigrator } from './data/migration/providers/ProviderModelMigrator'
 import { TranslateMigrator } from './data/migration/translate/TranslateMigrator'
 import type { Migrator } from './data/migration/types'
+import { KnowledgeMigrator } from './knowledge/migration/KnowledgeMigrator'
+import { KnowledgeVectorMigrator } from './knowledge/migration/KnowledgeVectorMigrator'
 
 /** In this order, since each needs some of those before it. A subject's migrator comes here once it is built. */
 export const migrators: readonly (new () => Migrator)[] = [
@@ -18,6 +20,8 @@ export const migrators: readonly (new () => Migrator)[] = [
   ProviderModelMigrator,
   AssistantMigrator,
   FileMigrator,
+  KnowledgeMigrator,
+  KnowledgeVectorMigrator,
   ChatMigrator,
   AiUsageRecordMigrator,
   TranslateMigrator,

@@ -1,0 +1,127 @@
+import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+
+import { type TestApp, testApp } from '@tests/support/testApp'
+import Database from 'better-sqlite3'
+import { afterEach, beforeEach, expect, it } from 'vitest'
+
+import { application } from '../../core/application'
+import { userProviderTable } from '../../data/db/schema'
+import { insertWithOrderKey } from '../../data/db/orderKeys'
+import { KnowledgeBaseService } from '../../data/knowledge/KnowledgeBaseService'
+import { KnowledgeItemService } from '../../data/knowledge/KnowledgeItemService'
+import { FileMigrator } from '../../data/migration/files/FileMigrator'
+import { KnowledgeVectorSourceReader } from '../../data/migration/sources/KnowledgeVectorSourceReader'
+import { testMigration } from '../../data/migration/testMigration'
+import { getKnowledgeBaseFilePath, getKnowledgeVectorStoreFilePathSync } from '../files/layout'
+import { createKnowledgeIndexStoreAtPath } from '../store/KnowledgeIndexStore'
+import { KnowledgeMigrator } from './KnowledgeMigrator'
+import { KnowledgeVectorMigrator } from './KnowledgeVectorMigrator'
+
+let app: TestApp<{}>
+beforeEach(async () => void (app = await testApp({ services: {} })))
+afterEach(() => app.stop())
+
+const at = (...names: string[]) => path.join(app.folder, ...names)
+
+/** As the old program kept the pieces of a base. */
+function writePieces(
+  baseId: string,
+  pieces: [text: string, loader: string, source: string, vector: number[]][],
+) {
+  mkdirSync(at('old'), { recursive: true })
+  const db = new Database(at('old', baseId))
+  db.exec('CREATE TABLE vectors (id TEXT, pageContent TEXT, uniqueLoaderId TEXT, source TEXT, vector BLOB)')
+  const insert = db.prepare('INSERT INTO vectors VALUES (NULL, ?, ?, ?, ?)')
+  for (const [text, loader, source, vector] of pieces) {
+    insert.run(text, loader, source, Buffer.from(new Float32Array(vector).buffer))
+  }
+  db.close()
+}
+
+it('finds old documents at once, with no vector paid for again', async () => {
+  const files = application.getPath('feature.files.data')
+  mkdirSync(files, { recursive: true })
+  writeFileSync(path.join(files, 'f.txt'), 'whole text')
+  mkdirSync(at('trains/sub'), { recursive: true })
+  writeFileSync(at('trains/sub/a.txt'), 'in a folder')
+  const file = { id: 'f', name: 'f.txt', ext: '.txt', origin_name: 'Report.txt', size: 10 }
+  writePieces('base', [
+    ['The sleeper leaves at eight.', 'l-file', '', [1, 0]],
+    ['Take a blanket.', 'l-file', '', [0, 1]],
+    ['Take a blanket.', 'l-a', at('trains/sub/a.txt'), [0, 1]],
+    ['Cut off', 'l-b', at('trains/gone.txt'), [1, 1, 1]],
+    ['Trains of the world', 'l-page', 'https://example.com/trains', [1, 1]],
+    ['Of nobody', 'l-x', '', [1, 1]],
+  ])
+  const item = (id: string, type: string, content: unknown, ...uniqueIds: string[]) => ({
+    id,
+    type,
+    content,
+    uniqueIds,
+  })
+  const base = {
+    id: 'base',
+    name: ' Journeys ',
+    model: { id: 'embed', provider: 'mine' },
+    threshold: 1.5,
+    items: [
+      item('1', 'file', file, 'l-file'),
+      item('2', 'directory', at('trains'), 'l-a', 'l-b', 'l-lost'),
+      item('3', 'url', 'https://example.com/trains', 'l-page'),
+      item('4', 'note', 'old text'),
+      item('4', 'note', 'twin'),
+      item('5', 'video', 'x'),
+    ],
+  }
+  const old = {
+    reduxState: {
+      knowledge: { bases: [base, 7] },
+      assistants: { assistants: [] },
+    },
+    dexieExport: { files: [file], knowledge_notes: [{ id: '4', content: 'A note\nwith more' }] },
+    knowledgeVectorSource: new KnowledgeVectorSourceReader(at('old'), at('copies')),
+  }
+
+  const migration = testMigration()
+  const { database, db } = migration
+  insertWithOrderKey(db, userProviderTable, { providerId: 'mine', name: 'Mine' })
+  await migration.run(new FileMigrator(), old)
+  const first = await migration.run(new KnowledgeMigrator(), old)
+  expect(first.skipped.toSorted()).toEqual(['damaged: ', 'damaged: x', 'duplicate: A note'])
+  expect(first.warned).toEqual(['missing_file: gone.txt'])
+  const second = await migration.run(new KnowledgeVectorMigrator(), old)
+  expect(second.skipped.toSorted()).toEqual(['not_indexed: A note.md', 'not_indexed: trains/gone.txt'])
+
+  const [found] = new KnowledgeBaseService(database).list({ page: 1, limit: 9 }).items
+  expect(found).toMatchObject({
+    name: 'Journeys',
+    embeddingModelId: 'mine::embed',
+    dimensions: 2,
+    status: 'completed',
+  })
+  const items = new KnowledgeItemService(database).getItemsByBaseId(found!.id)
+  const places = items.map(({ type, status, data }) => `${type} ${status} ${data.relativePath}`)
+  expect(places.toSorted()).toEqual([
+    'directory failed trains',
+    'file completed Report.txt',
+    'file completed trains/sub/a.txt',
+    'file failed trains/gone.txt',
+    'note failed A note.md',
+    'url completed trains.md',
+  ])
+  expect(existsSync(getKnowledgeBaseFilePath(found!.id, 'trains/sub/a.txt'))).toBe(true)
+
+  const index = createKnowledgeIndexStoreAtPath(getKnowledgeVectorStoreFilePathSync(found!.id), {
+    baseId: found!.id,
+  })
+  const texts = index.vectorSearch([0, 1], 2).map(({ text }) => text)
+  expect(texts).toEqual(['Take a blanket.', 'Take a blanket.'])
+  expect(index.describeIndexCounts()).toEqual({
+    materials: 3,
+    units: 4,
+    embeddings: 3,
+    unitsMissingEmbedding: 0,
+  })
+  index.close()
+})
