@@ -34,21 +34,26 @@ export function useDraftSending(options: DraftSendingOptions) {
 
   /** Before what was written meanwhile. */
   const giveBack = (draft: ComposerDraft) => editor.setDraft(joinDrafts(draft, editor.draft))
-  const composeAndSend = async (draft: ComposerDraft) => {
+  const begin = async <Result,>(work: () => Promise<Result>) => {
     queue.serve()
     setIsSending(true)
     try {
-      const { text, userMessageParts } = await composeMessage(draft, { accessiblePaths })
-      return await onSend({ text, options: { userMessageParts, mentionedModels: modelIds } })
+      return await work()
     } finally {
       setIsSending(false)
     }
   }
-  const sendNow = (draft: ComposerDraft) => {
-    const sent = composeAndSend(draft)
+  /** Sends a draft in a way of its own; what is written meanwhile waits for its turn. */
+  const sendBy = <Result,>(draft: ComposerDraft, work: () => Promise<Result>): Promise<Result> => {
+    const sent = begin(work)
     keepUntilSent(topicId, draft, sent)
     return sent
   }
+  const sendNow = (draft: ComposerDraft) =>
+    sendBy(draft, async () => {
+      const { text, userMessageParts } = await composeMessage(draft, { accessiblePaths })
+      return onSend({ text, options: { userMessageParts, mentionedModels: modelIds } })
+    })
   const send = async (draft: ComposerDraft) => {
     editor.clear()
     try {
@@ -81,5 +86,5 @@ export function useDraftSending(options: DraftSendingOptions) {
       onReorder={queue.reorder}
     />
   )
-  return { send, stop, queueContent }
+  return { send, sendBy, stop, queueContent }
 }

@@ -1,8 +1,10 @@
 import '@renderer/services/testing'
 
+import { Activity } from 'react'
 import { expect, it, vi } from 'vitest'
-import { renderHook } from 'vitest-browser-react'
+import { render, renderHook } from 'vitest-browser-react'
 
+import type { ComposerEditor } from './editor/ComposerEditor'
 import { keepDraft, keepUntilSent, useDraftEditor } from './drafts'
 
 it('follows what is written and sent in another window, but not while the person writes here', async () => {
@@ -19,6 +21,31 @@ it('follows what is written and sent in another window, but not while the person
   hasFocus.mockReturnValue(false)
   expect(writeElsewhere('')).toBe('')
   hasFocus.mockRestore()
+})
+
+it('has one draft of a conversation that is open in two tabs', async () => {
+  const Tabs = ({ shown }: { shown: number }) =>
+    [0, 1].map((tab) => (
+      <Activity key={tab} mode={tab === shown ? 'visible' : 'hidden'}>
+        <Tab tab={tab} />
+      </Activity>
+    ))
+  const editors: ComposerEditor[] = []
+  const Tab = ({ tab }: { tab: number }) => {
+    editors[tab] = useDraftEditor('two tabs')
+    return null
+  }
+  const texts = () => editors.map((editor) => editor.getText())
+  const { rerender } = await render(<Tabs shown={0} />)
+  editors[0]!.insertText('First half')
+  await rerender(<Tabs shown={1} />)
+  expect(texts()).toEqual(['First half', 'First half'])
+  editors[1]!.insertText(', second half')
+  await rerender(<Tabs shown={0} />)
+  expect(texts()[0]).toBe('First half, second half')
+  editors[0]!.clear()
+  await rerender(<Tabs shown={1} />)
+  expect(texts()).toEqual(['', ''])
 })
 
 it('gives back what was being sent when the program ended, and leaves alone what is on its way', async () => {

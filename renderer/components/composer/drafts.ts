@@ -86,25 +86,37 @@ const write = (key: string, value: unknown): void => keepText(key, JSON.stringif
 
 /** The field of a conversation with what was written in it, and kept with every letter. */
 export function useDraftEditor(conversationId: string): ComposerEditor {
-  const [editor] = useState(() => {
-    cleanUpOnce()
-    const made = new ComposerEditor(readDraft(conversationId))
-    made.subscribeInput(() => keepDraft(conversationId, made.keptDraft))
-    return made
-  })
+  const [{ editor, takeNews }] = useState(() => openDraft(conversationId))
   useEffect(() => {
+    // The tab was hidden, and the same conversation may have gone on in another one.
+    takeNews()
     void takeUnsent(conversationId).then(
       (unsent) => unsent && editor.setDraft(joinDrafts(unsent, editor.draft)),
     )
     // What was sent in one window must not stand in another as if it were still to be sent.
     const follow = ({ key }: StorageEvent) => {
-      const isElsewhere = key === keyOf(conversationId) && !document.hasFocus()
-      if (isElsewhere && !editor.borrower) editor.setDraft(readDraft(conversationId))
+      if (key === keyOf(conversationId) && !document.hasFocus()) takeNews()
     }
     window.addEventListener('storage', follow)
     return () => window.removeEventListener('storage', follow)
-  }, [editor, conversationId])
+  }, [editor, takeNews, conversationId])
   return editor
+}
+
+function openDraft(conversationId: string) {
+  cleanUpOnce()
+  const read = () => localStorage.getItem(keyOf(conversationId))
+  const editor = new ComposerEditor(readDraft(conversationId))
+  let known = read()
+  editor.subscribeInput(() => {
+    keepDraft(conversationId, editor.keptDraft)
+    known = read()
+  })
+  /** What was written or sent in another place. */
+  const takeNews = () => {
+    if (read() !== known && !editor.borrower) editor.setDraft(readDraft(conversationId))
+  }
+  return { editor, takeNews }
 }
 
 // ---- files of drafts ------------------------------------------------------------------------------------------

@@ -217,8 +217,8 @@ export class ComposerEditor {
    * Shows something else for a while, such as a sent message that is edited. What was written waits, whoever borrows the
    * field next.
    */
-  lend = (borrower: object, draft: ComposerDraft): void => {
-    this.#lent = { borrower, own: this.#lent?.own ?? this.draft, isChanged: false }
+  lend = (borrower: object, draft: ComposerDraft, { isChanged = false } = {}): void => {
+    this.#lent = { borrower, own: this.#lent?.own ?? this.draft, isChanged }
     this.setDraft(draft)
   }
 
@@ -227,6 +227,13 @@ export class ComposerEditor {
     const own = this.#lent?.own
     this.#lent = undefined
     if (own) this.setDraft(own)
+  }
+
+  /** What the user has made of a borrowed text is their own from now on, behind what they had written before. */
+  keepLent = (): void => {
+    const draft = this.keptDraft
+    this.#lent = undefined
+    this.setDraft(draft)
   }
 
   get borrower(): object | undefined {

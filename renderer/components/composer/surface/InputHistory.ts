@@ -40,13 +40,18 @@ export class InputHistory {
     const end = state.doc.content.size - 1
     if (!empty) return from <= 1 && to >= end
     if (from < end) return false
-    if (key === 'ArrowUp' && this.#isBrowsing) return true
+    if (key === 'ArrowUp' && this.#isBrowsing && !this.editor.isLentChanged) return true
     const isUp = key === 'ArrowUp'
     const isBorderLine = $head.index(0) === (isUp ? 0 : state.doc.childCount - 1)
     return isBorderLine && view.endOfTextblock(isUp ? 'up' : 'down')
   }
 
   #step(step: 1 | -1): boolean {
+    if (this.#isBrowsing && this.editor.isLentChanged) {
+      // Who rewrites what was recalled writes a draft: nothing lies below it, and the walk begins anew above it.
+      if (step < 0) return false
+      this.editor.keepLent()
+    }
     const isBrowsing = this.#isBrowsing
     if (!isBrowsing) {
       this.#index = -1

@@ -99,6 +99,13 @@ it('walks through what was sent, and comes back to the draft', async () => {
     expect(editor.keptDraft.text).toBe('draft')
   }
   expect(seen).toEqual(['two', 'one', 'one', 'two', 'draft', 'draft'])
+
+  // What was recalled and rewritten is a draft like any other.
+  await userEvent.keyboard('{ArrowUp}!{Shift>}{Enter}{/Shift}more{ArrowUp}')
+  expect(editor.getText()).toBe('two!\nmore')
+  await userEvent.keyboard('{ArrowDown}{Control>}{End}{/Control}{ArrowDown}')
+  expect(editor.getText()).toBe('two!\nmore')
+  expect(editor.keptDraft.text).toBe('draft\ntwo!\nmore')
 })
 
 it('waits with the message until its files are ready, and keeps it when one is not to be had', async () => {

@@ -1,5 +1,5 @@
 import type { MessagePart } from '@shared/data/message'
-import { useEffect } from 'react'
+import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
@@ -12,7 +12,6 @@ import { EditingHeader } from '@renderer/components/composer/surface/EditingHead
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
 import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedTools'
 import { tellFailure } from '@renderer/components/error/tellFailure'
-import { askToDrop } from '@renderer/components/kit'
 import type { SendInput } from '@renderer/conversation/useConversationRuntime'
 import { useDraftSending } from '@renderer/conversation/useDraftSending'
 import { useKeysAnywhere } from '@renderer/conversation/useKeysAnywhere'
@@ -44,9 +43,11 @@ interface ComposerProps {
   onStop: () => Promise<unknown>
 }
 
+const HASTE_MS = 700
+
 export function Composer(props: ComposerProps) {
   const { topic, history, editor, editing, isTurnActive, onLocate, onFollow, onSend, onStop } = props
-  const { edited, stopEditing } = editing
+  const { edited, stopEditing, leaveEditing, resumeEditing } = editing
   const { t } = useTranslation()
   const commands = useCommandRuntime()
   const { model, isModelMissing } = useAssistant(topic.assistantId)
@@ -64,7 +65,7 @@ export function Composer(props: ComposerProps) {
   )
 
   const { editAndResend, editMessage } = useChatWriteActions({ topic, history, isTurnActive })
-  const { send, stop, queueContent } = useDraftSending({
+  const { send, sendBy, stop, queueContent } = useDraftSending({
     topicId: topic.id,
     editor,
     isTurnActive,
@@ -72,27 +73,35 @@ export function Composer(props: ComposerProps) {
     onSend,
     onStop,
   })
+  /** The draft that waited behind an edited message, as it came back. */
+  const returned = useRef<{ draft: ComposerDraft; at: number }>(undefined)
   const sendOrResend = (draft: ComposerDraft) => {
+    const { current: back } = returned
+    // The second press of a hasty Enter was meant for the edited message.
+    if (back?.draft === draft && Date.now() - back.at < HASTE_MS) return undefined
     if (isModelMissing && !modelIds) return commands.execute('chat.model.select')
     return edited ? resend(edited, draft) : send(draft)
   }
-  const resend = async ({ message, parts, fileParts }: EditedMessage, draft: ComposerDraft) => {
+  const resend = async (edit: EditedMessage, draft: ComposerDraft) => {
+    // The field is free at once: the next words are for the next message.
+    stopEditing()
+    returned.current = { draft: editor.draft, at: Date.now() }
     try {
-      const { userMessageParts } = await composeMessage(draft, { sentFiles: fileParts })
-      const replace = (old: readonly MessagePart[]) =>
-        replaceComposerEditableMessageParts(old, userMessageParts)
-      if (message.role === 'user') {
-        await editAndResend(message.id, replace(parts))
-        onFollow()
-      } else await editMessage(message.id, replace)
-      stopEditing()
+      const replace = () => replaceMessage(edit, draft)
+      await (edit.message.role === 'user' ? sendBy(draft, replace) : replace())
       dropSentFiles(draft)
     } catch (error) {
+      resumeEditing(edit, draft)
       tellFailure(error, 'chat.input.send_failed')
     }
   }
-  const leaveEditing = async () => {
-    if (!editor.isLentChanged || (await askToDrop())) stopEditing()
+  const replaceMessage = async ({ message, parts, fileParts }: EditedMessage, draft: ComposerDraft) => {
+    const { userMessageParts } = await composeMessage(draft, { sentFiles: fileParts })
+    const replace = (old: readonly MessagePart[]) =>
+      replaceComposerEditableMessageParts(old, userMessageParts)
+    if (message.role !== 'user') return editMessage(message.id, replace)
+    await editAndResend(message.id, replace(parts))
+    onFollow()
   }
   useKeysAnywhere(editor, stop)
   const last = history.uiMessages.at(-1)
