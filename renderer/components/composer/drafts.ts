@@ -1,6 +1,6 @@
 import type { UniqueModelId } from '@shared/data/model'
 import { parseJSON } from '@shared/utils/parseJson'
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 
 import { dropCodeDrafts } from '@renderer/components/message/code/codeDrafts'
 import { keepText } from '@renderer/services/keepText'
@@ -72,12 +72,26 @@ async function takeUnsent(conversationId: string): Promise<ComposerDraft | undef
 
 const modelsKeyOf = (conversationId: string): string => `${DRAFTS}models.${conversationId}`
 
-/** Who shall answer there, where the person has chosen others than the conversation's own model. */
-export const readAskedModels = (conversationId: string): UniqueModelId[] =>
-  (parseJSON(localStorage.getItem(modelsKeyOf(conversationId)) ?? '') ?? []) as UniqueModelId[]
+const modelListeners = new Set<() => void>()
+function subscribeModels(listener: () => void): () => void {
+  modelListeners.add(listener)
+  return () => void modelListeners.delete(listener)
+}
 
-export const keepAskedModels = (conversationId: string, modelIds: readonly UniqueModelId[]): void =>
-  write(modelsKeyOf(conversationId), modelIds.length > 0 ? modelIds : undefined)
+/**
+ * Who shall answer there, where the person has chosen others than the conversation's own model. The same in every tab
+ * that shows it.
+ */
+export function useAskedModels(conversationId: string) {
+  const key = modelsKeyOf(conversationId)
+  const stored = useSyncExternalStore(subscribeModels, () => localStorage.getItem(key))
+  const modelIds = useMemo(() => (parseJSON(stored ?? '') ?? []) as UniqueModelId[], [stored])
+  const setModelIds = (chosen: readonly UniqueModelId[]): void => {
+    write(key, chosen.length > 0 ? chosen : undefined)
+    for (const listener of modelListeners) listener()
+  }
+  return [modelIds, setModelIds] as const
+}
 
 /** Where the messages are kept that wait for an answer. */
 export const followupsKeyOf = (conversationId: string): string => `${DRAFTS}followups.${conversationId}`

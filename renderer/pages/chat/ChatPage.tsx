@@ -8,7 +8,7 @@ import { hasDraft } from '@renderer/components/composer/drafts'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import { RenamePopup } from '@renderer/components/resource-actions'
-import { useAssistants } from '@renderer/hooks/assistants'
+import { useAssistantsApi } from '@renderer/hooks/assistants'
 import { mapApiTopicToRendererTopic, useTopicById, useTopicMutations } from '@renderer/hooks/topics'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { openRoute } from '@renderer/services/openRoute'
@@ -126,14 +126,16 @@ function useCreateTopic(
   shownAssistantId: string | null | undefined,
   open: (topicId: string) => void,
 ): (assistantId?: string) => Promise<void> {
-  const { assistants } = useAssistants()
+  const { assistants, hasLoaded } = useAssistantsApi()
   const { createTopic, refreshTopics } = useTopicMutations()
   const isCreating = useRef(false)
   return async (chosenAssistantId) => {
     if (isCreating.current) return
     isCreating.current = true
     try {
-      const assistantId = chosenAssistantId ?? shownAssistantId ?? assistants[0]?.id
+      // Chats keep the id of an assistant that was deleted.
+      const shown = hasLoaded ? assistants.find(({ id }) => id === shownAssistantId)?.id : shownAssistantId
+      const assistantId = chosenAssistantId ?? shown ?? assistants[0]?.id
       const unused = topics.find(
         (other) =>
           other.activeNodeId === null &&

@@ -1,17 +1,11 @@
-import type { Model, UniqueModelId } from '@shared/data/model'
-import { useEffect, useState } from 'react'
+import type { Model } from '@shared/data/model'
 
-import { keepAskedModels, readAskedModels } from '@renderer/components/composer/drafts'
+import { useAskedModels } from '@renderer/components/composer/drafts'
 import { useModels } from '@renderer/hooks/models'
 
 /** The models that answer in a topic in place of its own, until the person chooses otherwise. */
 export function useSelectedModels(topicId: string) {
-  const [ids, setIds] = useState(() => readAskedModels(topicId))
-  useEffect(() => {
-    // The tab was hidden, and the person may have chosen others in another one.
-    const kept = readAskedModels(topicId)
-    setIds((known) => (known.join() === kept.join() ? known : kept))
-  }, [topicId])
+  const [ids, setIds] = useAskedModels(topicId)
   const { models: all, isLoading, error } = useModels(undefined, { fetchEnabled: ids.length > 0 })
   const models = ids.flatMap((id) => all.find((model) => model.id === id) ?? [])
   // What was removed meanwhile can't answer.
@@ -19,10 +13,6 @@ export function useSelectedModels(topicId: string) {
   return {
     models,
     modelIds: asked.length > 0 ? asked : undefined,
-    setModels(chosen: readonly Model[]) {
-      const next: UniqueModelId[] = chosen.map(({ id }) => id)
-      setIds(next)
-      keepAskedModels(topicId, next)
-    },
+    setModels: (chosen: readonly Model[]) => setIds(chosen.map(({ id }) => id)),
   }
 }
