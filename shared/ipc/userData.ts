@@ -23,11 +23,11 @@ export type RelocationReason = z.infer<typeof relocationReasonSchema>
 export const userDataRoutes = {
   /** Asks once more and then starts the program anew without its data; answers only when the user declines. */
   'app.data_reset.request': defineRoute({ input: nothing, output: nothing }),
-  /** Whether the user's data could live in the folder. */
+  /** Whether the user's data could live in the folder; `target` is their place in it, empty unless it holds such data. */
   'app.user_data_relocation.inspect': defineRoute({
     input: z.object({ path: z.string() }),
     output: z.discriminatedUnion('valid', [
-      z.object({ valid: z.literal(true), targetEmpty: z.boolean() }),
+      z.object({ valid: z.literal(true), target: z.string(), targetEmpty: z.boolean() }),
       z.object({ valid: z.literal(false), reason: relocationReasonSchema }),
     ]),
   }),

@@ -87,14 +87,15 @@ export const isAlwaysShared = (entry: string): boolean => entry === 'Data/Files'
 const EARLIER_FILES = 'earlier-files.json'
 /** Either of them stands in every folder that has been user data before. */
 const PROFILE_MARKS = ['Data/zentri-studio.sqlite', 'version.log']
+export const holdsProfile = (folder: string): boolean =>
+  PROFILE_MARKS.some((entry) => existsSync(path.join(folder, entry)))
 
 /**
  * Before anything of ours comes into a folder: notes those of its files that only happen to be called like ours, so
  * that no reset takes them for ours. Gives back what undoes it.
  */
 export function noteEarlierFiles(userData: string): () => void {
-  if ([...PROFILE_MARKS, EARLIER_FILES].some((entry) => existsSync(path.join(userData, entry))))
-    return () => {}
+  if (holdsProfile(userData) || existsSync(path.join(userData, EARLIER_FILES))) return () => {}
   const earlier: string[] = []
   for (const folder of Object.keys(OWN_ENTRIES)) {
     for (const name of namesIn(path.join(userData, folder))) {

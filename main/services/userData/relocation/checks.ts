@@ -9,6 +9,7 @@ import { normalizeForComparison } from '../../../core/fs'
 import { loggerService } from '../../../core/logger'
 import { scriptFile } from '../../../core/scripts'
 import { isPathWithin } from '../../../core/userDataLocation'
+import { holdsProfile } from '../ownEntries'
 import { removeTree } from '../stubbornFiles'
 import { artifactsExist } from './artifacts'
 import { canonicalPath, nearestExisting, relationOf } from './places'
@@ -121,6 +122,8 @@ export async function assertTargetTakesData(target: string): Promise<void> {
 export async function assertModeFits(copy: boolean, target: string, facts: TargetFacts): Promise<void> {
   if (!copy) {
     if (!facts.exists) throw new Refusal('target_missing', 'switch target does not exist:', target)
+    // The program would start empty, and everything would seem lost.
+    if (!holdsProfile(target)) throw new Refusal('target_not_empty', 'switch target holds no data:', target)
     return
   }
   if (!facts.isEmpty) throw new Refusal('target_not_empty', 'copy target must be empty:', target)

@@ -49,7 +49,7 @@ function put(name: string, text = ''): void {
 }
 
 describe('a folder for the data', () => {
-  it.each<[place: string, answer: string | { valid: true; targetEmpty: boolean }]>([
+  it.each<[place: string, answer: string | { valid: true; target: string; targetEmpty: boolean }]>([
     ['userData', 'same_path'],
     ['userData/inside', 'target_inside_source'],
     ['.', 'target_contains_source'],
@@ -60,22 +60,28 @@ describe('a folder for the data', () => {
     ['home', 'target_protected'],
     ['home/.zentristudio/data', 'target_protected'],
     ['documents', 'target_protected'],
-    ['documents/data', { valid: true, targetEmpty: true }],
+    ['documents/data', { valid: true, target: 'documents/data', targetEmpty: true }],
     ['file', 'target_not_directory'],
     ['file/data', 'target_parent_unwritable'],
     ['dangling', 'target_parent_unwritable'],
     ['running', 'target_in_use'],
-    ['full', { valid: true, targetEmpty: false }],
-    ['not/yet/there', { valid: true, targetEmpty: true }],
+    ['earlier', { valid: true, target: 'earlier', targetEmpty: false }],
+    // A person's files are no data of ours, and keep to themselves.
+    ['full', { valid: true, target: 'full/Vorelith 2', targetEmpty: true }],
+    ['not/yet/there', { valid: true, target: 'not/yet/there', targetEmpty: true }],
   ])('%s: %o', async (place, answer) => {
     put('file')
     put('running/SingletonLock')
     put('full/photo.jpg')
+    put('full/Vorelith/letter.txt')
+    put('earlier/version.log')
     symlinkSync(userData, inFolder('link'))
     symlinkSync(app.folder, inFolder('linkAbove'))
     symlinkSync('/nowhere', inFolder('dangling'))
     expect(await inspectUserDataRelocationTarget(inFolder(place))).toEqual(
-      typeof answer === 'string' ? { valid: false, reason: answer } : answer,
+      typeof answer === 'string'
+        ? { valid: false, reason: answer }
+        : { ...answer, target: inFolder(answer.target) },
     )
   })
 
@@ -99,6 +105,7 @@ describe('a folder for the data', () => {
 describe('a request', () => {
   it.each([
     ['full', true, 'target_not_empty'],
+    ['full', false, 'target_not_empty'],
     ['missing', false, 'target_missing'],
     ['userData/inside', true, 'target_inside_source'],
   ])('for "%s" (copy: %s) is refused as %s, and nothing is stored', async (place, copy, reason) => {

@@ -1,10 +1,13 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import path from 'node:path'
 
 import type { RelocationReason } from '@shared/ipc/userData'
 
 import { application } from '../../../core/application'
 import { loggerService } from '../../../core/logger'
 import { canonicalUserData, usesInstalledData } from '../installation'
+import { holdsProfile } from '../ownEntries'
 import { assertModeFits, assertRelocationPaths, assertTargetTakesData } from './checks'
 import { canonicalPath } from './places'
 import { RelocationValidationError } from './RelocationValidationError'
@@ -12,17 +15,30 @@ import { persistOrUndo, type RelocationRequest } from './storedRequest'
 
 const logger = loggerService.withContext('UserDataRelocation')
 
+/** Where the data would be: in the folder itself, or in one of their own beside a person's files. */
 export async function inspectUserDataRelocationTarget(
-  target: string,
-): Promise<{ valid: true; targetEmpty: boolean } | { valid: false; reason: RelocationReason }> {
+  chosen: string,
+): Promise<
+  { valid: true; target: string; targetEmpty: boolean } | { valid: false; reason: RelocationReason }
+> {
   try {
-    const { isEmpty } = await assertRelocationPaths(application.getPath('app.userdata'), target)
+    const source = application.getPath('app.userdata')
+    const { isEmpty } = await assertRelocationPaths(source, chosen)
+    const hasOtherFiles = !isEmpty && !holdsProfile(chosen)
+    const target = hasOtherFiles ? nextFreeFolder(chosen) : chosen
+    if (hasOtherFiles) await assertRelocationPaths(source, target)
     await assertTargetTakesData(target)
-    return { valid: true, targetEmpty: isEmpty }
+    return { valid: true, target, targetEmpty: isEmpty || hasOtherFiles }
   } catch (error) {
     if (error instanceof RelocationValidationError) return { valid: false, reason: error.reason }
     throw error
   }
+}
+
+function nextFreeFolder(parent: string): string {
+  let folder = path.join(parent, 'Vorelith')
+  for (let count = 2; existsSync(folder); count += 1) folder = path.join(parent, `Vorelith ${count}`)
+  return folder
 }
 
 /** The move takes place when the program starts again; until then nothing changes. */

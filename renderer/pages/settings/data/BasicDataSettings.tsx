@@ -26,7 +26,7 @@ export function BasicDataSettings() {
     if (!path) return
     const inspection = await ipcApi.request('app.user_data_relocation.inspect', { path })
     if (!inspection.valid) return void toast.error(t(relocationError(inspection.reason)))
-    await confirmRelocation(info.appDataPath, path, !inspection.targetEmpty)
+    await confirmRelocation(info.appDataPath, inspection.target, !inspection.targetEmpty)
   }
 
   const confirmRelocation = async (from: string, to: string, holdsFiles: boolean) => {
