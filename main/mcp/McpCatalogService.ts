@@ -61,6 +61,7 @@ export class McpCatalogService extends BaseService {
     const tools = createMcpTools({
       listTools: (serverId) => this.listTools(serverId),
       warmToolsCache: (serverId) => this.warmToolsCache(serverId),
+      hasFailed: (serverId) => this.cache.getShared(`mcp.status.${serverId}`)?.state === 'error',
       callTool: (call) => this.runtime.callTool(call),
       abortTool: (callId) => this.runtime.abortTool(callId),
     })

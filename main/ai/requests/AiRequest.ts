@@ -56,6 +56,8 @@ export interface ChatRequest extends AiRequest {
     onToolExecutionEnd(event: ToolExecutionEnd): void
   }
   compactionSink?: CompactionSink
+  /** Hears of the MCP servers whose tools were not ready. */
+  missingToolsSink?: (serverName: string) => void
   /** Asked after every step: the turn ends there when the user has said something meanwhile. */
   hasPendingSteer?: () => boolean
 }

@@ -1,7 +1,7 @@
 import { isFunctionCallingModel, type Model } from '@shared/data/model'
 
 import { findMcpTools } from '../tools/mcpTools'
-import type { AiRequest } from './AiRequest'
+import type { ChatRequest } from './AiRequest'
 
 /** What tells before the tools are chosen which kinds of them a request is going to have. */
 export interface RequestToolSignals {
@@ -10,7 +10,7 @@ export interface RequestToolSignals {
 }
 
 export async function resolveRequestToolSignals(
-  request: AiRequest,
+  request: ChatRequest,
   model: Model,
 ): Promise<RequestToolSignals> {
   return {
@@ -19,7 +19,11 @@ export async function resolveRequestToolSignals(
   }
 }
 
-async function resolveMcpToolIds({ mcpToolIds, assistantId }: AiRequest): Promise<readonly string[]> {
+async function resolveMcpToolIds({
+  mcpToolIds,
+  assistantId,
+  missingToolsSink,
+}: ChatRequest): Promise<readonly string[]> {
   if (mcpToolIds || !assistantId) return mcpToolIds ?? []
-  return (await findMcpTools()?.resolveAssistantMcpToolIds(assistantId)) ?? []
+  return (await findMcpTools()?.resolveAssistantMcpToolIds(assistantId, missingToolsSink)) ?? []
 }

@@ -294,9 +294,7 @@ export class AiStreamManager extends BaseService {
     const open = async () => {
       // Whoever has asked sees the question first: a long history takes the thread for a while.
       await nextTurn()
-      const request = await execution.completeRequest((id, data) =>
-        stream.receive(execution, { type: 'data-compaction-anchor', id, data }),
-      )
+      const request = await execution.completeRequest((chunk) => stream.receive(execution, chunk))
       return application
         .get('AiService')
         .streamText({ ...request, hasPendingSteer: () => this.hasPendingSteer(topicId) })

@@ -70,8 +70,9 @@ export class StreamExecution {
     this.answer = new LiveMessage(this.begun?.parts)
   }
 
-  /** What the model is asked. */
-  async completeRequest(compactionSink: CompactionSink): Promise<ChatRequest> {
+  /** What the model is asked. What happens on the way there is part of the answer. */
+  async completeRequest(tell: (chunk: ChatChunk) => void): Promise<ChatRequest> {
+    const compactionSink: CompactionSink = (id, data) => tell({ type: 'data-compaction-anchor', id, data })
     const { request, resolveHistory } = this.model
     const { signal } = this.abortController
     return {
@@ -80,6 +81,8 @@ export class StreamExecution {
       requestOptions: { ...request.requestOptions, signal },
       runtimeTimingSink: this.runtimeTiming.sink,
       compactionSink,
+      missingToolsSink: (serverName) =>
+        tell({ type: 'data-missing-tools', id: `missing-tools-${serverName}`, data: { serverName } }),
     }
   }
 

@@ -2,8 +2,11 @@ import type { ToolRegistry } from './ToolRegistry'
 
 /** Whoever runs the MCP servers. Their tools come and go, so requests ask for them as they are. */
 export interface McpTools {
-  /** The tools that the assistant may use. */
-  resolveAssistantMcpToolIds(assistantId: string): Promise<readonly string[]>
+  /** The tools that the assistant may use. A server that isn't ready is named: the answer has to do without its tools. */
+  resolveAssistantMcpToolIds(
+    assistantId: string,
+    onMissing?: (serverName: string) => void,
+  ): Promise<readonly string[]>
   /** Brings the registry up to date for the servers that have these tools. */
   syncMcpToolsToRegistry(
     registry: ToolRegistry,

@@ -1,8 +1,9 @@
 import { mkdtempSync, symlinkSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 
 import { assistantDataService } from '@main/data/assistant/AssistantDataService'
 import { mcpServerService } from '@main/data/mcp/McpServerService'
@@ -42,6 +43,7 @@ async function withMcpServer(count: number) {
   const runtime: McpRuntime = {
     listTools: () => tools,
     warmToolsCache: async () => {},
+    hasFailed: () => false,
     callTool: async (call) => {
       calls.push(call)
       if (call.name === 'tool_0') await new Promise(() => {})
@@ -51,8 +53,32 @@ async function withMcpServer(count: number) {
   }
   onTestFinished(serveMcpTools(createMcpTools(runtime)))
   const assistantId = assistantDataService.create({ name: 'Clerk', mcpServerIds: [server.id] }).id
-  return { ...test, tools, calls, aborted, assistantId }
+  return { ...test, runtime, tools, calls, aborted, assistantId }
 }
+
+it('says whose tools were missing, whether the server is slow or can not be reached', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  onTestFinished(() => void vi.useRealTimers())
+  const { addModel, answer, assistantId, runtime } = await withMcpServer(1)
+  const missingToolsSink = vi.fn()
+  const ask = async (modelId: string) =>
+    answer(addModel(modelId, { provider: { providerId: modelId } }), { assistantId, missingToolsSink })
+  runtime.listTools = () => []
+  await ask('gpt-4o')
+  expect(missingToolsSink).not.toHaveBeenCalled()
+  runtime.hasFailed = () => true
+  await ask('gpt-4.1')
+  expect(missingToolsSink.mock.calls).toEqual([['Ledger']])
+
+  runtime.hasFailed = () => false
+  runtime.warmToolsCache = () => new Promise(() => {})
+  const slow = ask('gpt-4')
+  while (missingToolsSink.mock.calls.length < 2) {
+    await vi.advanceTimersByTimeAsync(1_000)
+    await nextTurn()
+  }
+  await slow
+})
 
 it('lets a model with a small window find one of 200 tools', async () => {
   const { addModel, answer, server, calls, assistantId } = await withMcpServer(200)
@@ -111,6 +137,14 @@ it('reads only what was put aside, also through links, and no more than fits', a
     code: 'output-too-large',
     message: expect.stringContaining('limit=1') as string,
   })
+  // JSON comes in one line.
+  writeFileSync(output!, '0123456789'.repeat(3))
+  const pages = [1, 2, 3].map((offset) => executeFsRead({ path: output!, offset, limit: 1 }, allowed, 20))
+  expect(await Promise.all(pages)).toMatchObject([
+    { text: '     1\t012345678901', totalLines: 3 },
+    { text: '     2\t234567890123', totalLines: 3 },
+    { text: '     3\t456789', totalLines: 3 },
+  ])
   for (const file of [secret!, link!, `${output!}/../secret.txt`]) {
     expect(await executeFsRead({ path: file }, allowed)).toMatchObject({ code: 'access-denied' })
   }

@@ -209,6 +209,11 @@ describe('shows every kind of part', () => {
       },
       'Older messages could not be summarized, and the model may no longer see them: No credit',
     ],
+    [
+      'missing tools',
+      { parts: [{ type: 'data-missing-tools', data: { serverName: 'Files' } }, text('Hi')] },
+      "Files wasn't ready, so its tools were missing Hi",
+    ],
     ['a reset', { parts: [{ type: 'data-conversation-reset', data: {} }] }, 'Conversation reset'],
     [
       'a translation',

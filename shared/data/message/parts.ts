@@ -57,6 +57,8 @@ export type DataParts = {
     foldedCount?: number
     trigger?: string
   }
+  /** An MCP server wasn't ready when the answer began. */
+  'missing-tools': { serverName: string }
   'conversation-reset': Record<string, never>
   /**
    * The service has ended the answer before it was complete, an agent has made as many steps as it may, or its program was
@@ -124,6 +126,7 @@ const SHOWN_DATA_PARTS: ReadonlySet<string> = new Set<DataPart['type']>([
   'data-translation',
   'data-compact',
   'data-compaction-anchor',
+  'data-missing-tools',
   'data-conversation-reset',
   'data-cut',
   'data-error',

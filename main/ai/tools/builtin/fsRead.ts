@@ -8,6 +8,7 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { getToolCallContext } from '../requestContext'
 import type { ToolEntry } from '../ToolRegistry'
+import { paginate } from './readFile'
 
 /** Reads what was put aside of large tool outputs, and nothing else. */
 export const FS_READ_TOOL_NAME = 'fs_read'
@@ -54,14 +55,11 @@ export async function executeFsRead(
   } catch (error) {
     return fail('read-failed', getErrorMessage(error))
   }
-  const page = formatLines(content, offset, limit)
+  const page = formatLines(divideLongLines(content.split('\n'), charCap), offset, limit)
   if (page.text.length <= charCap) return page
   const lines = page.endLine - page.startLine + 1
   const fitting = Math.floor((lines * charCap * 0.9) / page.text.length)
-  const advice =
-    lines > 1
-      ? `Call again with limit=${Math.max(1, fitting)}.`
-      : 'This single line is larger than the limit and can not be divided; reason from the excerpt in the marker.'
+  const advice = `Call again with limit=${Math.max(1, fitting)}.`
   return fail('output-too-large', `${page.text.length} characters exceed the limit of ${charCap}. ${advice}`)
 }
 
@@ -79,8 +77,25 @@ async function resolveAgainstAllowedPaths(
 
 const realPathOf = (file: string): Promise<string | undefined> => fs.realpath(file).catch(() => undefined)
 
-function formatLines(content: string, offset = 1, limit = DEFAULT_READ_LIMIT): LinePage {
-  const lines = content.split('\n')
+/** The number before a line and its tab. */
+const LINE_NUMBER_CHARS = 8
+
+/** JSON often comes in one line. What is longer than an answer may be counts as several lines. */
+function divideLongLines(lines: readonly string[], charCap: number): string[] {
+  const longest = Math.max(1, charCap - LINE_NUMBER_CHARS)
+  return lines.flatMap((line) => {
+    if (line.length <= longest) return line
+    const pieces: string[] = []
+    for (let offset: number | undefined = 0; offset !== undefined;) {
+      const piece = paginate(line, offset, longest)
+      pieces.push(piece.text)
+      offset = piece.nextOffset
+    }
+    return pieces
+  })
+}
+
+function formatLines(lines: string[], offset = 1, limit = DEFAULT_READ_LIMIT): LinePage {
   if (lines.length > 1 && lines.at(-1) === '') lines.pop()
   const start = Math.max(0, (offset || 1) - 1)
   const end = Math.min(start + (limit || DEFAULT_READ_LIMIT), lines.length)
@@ -96,9 +111,9 @@ const fsReadTool = {
 
 Primary use: retrieving the full content behind a <persisted-output> marker — call with the path shown after "Full output saved to:". Markers from earlier turns work too (persisted outputs live as long as their message does). Only paths from this conversation's markers are readable; reads elsewhere return access-denied.
 
-Pagination is line-based: pass \`offset\` (1-indexed line) + \`limit\` for large files; results include \`totalLines\`. Lines are returned in full (never truncated mid-line); the per-call output is bounded as a whole, and oversized pages return an \`output-too-large\` error with a file-specific recommended \`limit\`. The one input it can't subdivide is a single physical line larger than that cap (e.g. heavily minified JSON) — line paging can't split one line and there is no byte-range read, so that case is reported as \`output-too-large\`; reason from the inline head/tail excerpt for such inputs.
+Pagination is line-based: pass \`offset\` (1-indexed line) + \`limit\` for large files; results include \`totalLines\`. The per-call output is bounded as a whole, and oversized pages return an \`output-too-large\` error with a file-specific recommended \`limit\`. A physical line larger than that bound (e.g. minified JSON) counts as several lines, each of which continues the one before without a break.
 
-When reading a persisted output to summarize, analyze, or act on it, read sequential pages (advance \`offset\` to the returned \`endLine\` + 1) until you have covered 100% of the content. Before summarizing or drawing conclusions, state what fraction you actually read — and if you did not read all of it (including the single-oversized-line case), say so explicitly rather than implying full coverage.
+When reading a persisted output to summarize, analyze, or act on it, read sequential pages (advance \`offset\` to the returned \`endLine\` + 1) until you have covered 100% of the content. Before summarizing or drawing conclusions, state what fraction you actually read — and if you did not read all of it, say so explicitly rather than implying full coverage.
 
 The persistence layer applies to non-read tools only; this tool never persists its own output — narrow the read (smaller \`limit\`) instead.`,
   inputSchema,

@@ -12,8 +12,8 @@ import type { McpCaller, McpToolRecord, toEntry as ToEntry } from './mcpToolEntr
 
 const logger = loggerService.withContext('McpTools')
 
-/** An answer waits for it. */
-const WARM_TOOLS_TIMEOUT_MS = 5000
+/** An answer waits for it: a server that is started for the first time may have to be downloaded before. */
+const WARM_TOOLS_TIMEOUT_MS = 15_000
 const NAMESPACE = 'mcp:'
 
 /** Whoever knows the servers' tools and calls them. */
@@ -22,12 +22,15 @@ export interface McpRuntime extends McpCaller {
   listTools(serverId: string): readonly McpToolRecord[]
   /** Resolves when the server's tools are known, or can't be. */
   warmToolsCache(serverId: string): Promise<void>
+  /** The server was asked last without success. */
+  hasFailed(serverId: string): boolean
 }
 
 /** The tools of MCP servers for chats: `serveMcpTools(createMcpTools(runtime))`. */
 export function createMcpTools(runtime: McpRuntime): McpTools {
   return {
-    resolveAssistantMcpToolIds: (assistantId) => resolveAssistantMcpToolIds(runtime, assistantId),
+    resolveAssistantMcpToolIds: (assistantId, onMissing) =>
+      resolveAssistantMcpToolIds(runtime, assistantId, onMissing),
     async syncMcpToolsToRegistry(registry, { selectedToolIds }) {
       // With the model SDK, for which the start of the application doesn't wait.
       const { toEntry } = await import('./mcpToolEntry')
@@ -74,18 +77,25 @@ const namespaceOf = ({ name }: McpServerRecord) => NAMESPACE + name
 const holdsSelected = (registry: ToolRegistry, server: McpServerRecord, selected: ReadonlySet<string>) =>
   registry.getAll({ namespace: namespaceOf(server) }).some(({ name }) => selected.has(name))
 
-async function resolveAssistantMcpToolIds(runtime: McpRuntime, assistantId: string): Promise<string[]> {
+async function resolveAssistantMcpToolIds(
+  runtime: McpRuntime,
+  assistantId: string,
+  onMissing?: (serverName: string) => void,
+): Promise<string[]> {
   const servers = serversOf(findAssistant(assistantId))
   const lists = await Promise.all(
     servers.map(async (server) => {
       try {
-        if (!(await warmToolsCacheWithTimeout(runtime, server.id))) {
+        const isInTime = await warmToolsCacheWithTimeout(runtime, server.id)
+        if (!isInTime) {
           logger.warn(
             'Timed out warming MCP tools cache; falling back to the current (possibly empty) cache',
             { id: server.id, timeoutMs: WARM_TOOLS_TIMEOUT_MS },
           )
         }
-        return runtime.listTools(server.id).filter((tool) => !isToolDisabled(server, tool))
+        const tools = runtime.listTools(server.id)
+        if (tools.length === 0 && (!isInTime || runtime.hasFailed(server.id))) onMissing?.(server.name)
+        return tools.filter((tool) => !isToolDisabled(server, tool))
       } catch (error) {
         logger.warn('Failed to list tools for an MCP server', { reason: getErrorMessage(error) })
         return []

@@ -1,8 +1,9 @@
 import type { DataPart } from '@shared/data/message'
-import { LoaderIcon, TriangleAlertIcon } from 'lucide-react'
+import { LoaderIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { LabelledRule } from './LabelledRule'
+import { NoticeRow } from './NoticeRow'
 
 /** Older messages were put into fewer words, so that the model can go on. */
 export function CompactionAnchorBlock({ data }: { data: DataPart<'compaction-anchor'>['data'] }) {
@@ -31,12 +32,9 @@ export function CompactionAnchorBlock({ data }: { data: DataPart<'compaction-anc
   }
   if (status === 'failed') {
     return (
-      <div data-ui="chat.compaction-anchor-block" className={rowClasses}>
-        <TriangleAlertIcon size={12} aria-hidden className="shrink-0 text-warning" />
-        <span className="min-w-0 break-words">
-          {reason ? t('chat.compaction.failed_because', { reason }) : t('chat.compaction.failed')}
-        </span>
-      </div>
+      <NoticeRow>
+        {reason ? t('chat.compaction.failed_because', { reason }) : t('chat.compaction.failed')}
+      </NoticeRow>
     )
   }
   return isWithinTurn ? (

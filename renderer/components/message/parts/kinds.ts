@@ -61,6 +61,7 @@ const ASSOCIATED_TYPES: ReadonlySet<string> = new Set<MessagePart['type']>([
   // Answers by themselves, but for a translation without a word yet and a compaction in the middle of a turn.
   'data-translation',
   'data-compaction-anchor',
+  'data-missing-tools',
 ])
 
 /** Belongs to the answer beside it. */

@@ -17,6 +17,7 @@ import { ConversationResetBlock } from '../notices/ConversationResetBlock'
 import { CutBlock } from '../notices/CutBlock'
 import { ErrorBlock } from '../notices/ErrorBlock'
 import { MessageTranslate } from '../notices/MessageTranslate'
+import { MissingToolsBlock } from '../notices/MissingToolsBlock'
 import { ToolPartView } from '../tools/ToolPartView'
 import { FileBlock, VideoBlock } from './files'
 import { isReasoningMessage, isShownCall, isSubstantiveAnswerPart } from './kinds'
@@ -41,6 +42,7 @@ const PART_VIEWS: PartViews = {
     <CompactBlock id={partId} content={data.content} compactedContent={data.compactedContent} />
   ),
   'data-compaction-anchor': ({ part }) => <CompactionAnchorBlock data={part.data} />,
+  'data-missing-tools': ({ part }) => <MissingToolsBlock serverName={part.data.serverName} />,
   'data-conversation-reset': ConversationResetBlock,
   'data-translation': TranslationPartView,
 }

@@ -1,6 +1,7 @@
 import { CitationsList } from '@renderer/components/message/notices/CitationsList'
 import { CompactBlock } from '@renderer/components/message/notices/CompactBlock'
 import { CompactionAnchorBlock } from '@renderer/components/message/notices/CompactionAnchorBlock'
+import { MissingToolsBlock } from '@renderer/components/message/notices/MissingToolsBlock'
 import { ConversationResetBlock } from '@renderer/components/message/notices/ConversationResetBlock'
 import { MessageTranslate } from '@renderer/components/message/notices/MessageTranslate'
 
@@ -31,6 +32,9 @@ const Examples = () => (
       <CompactionAnchorBlock
         data={{ status: 'failed', phase: 'in-loop', reason: 'Your account has no credit left.' }}
       />
+    </Example>
+    <Example title="An MCP server was missing">
+      <MissingToolsBlock serverName="Files" />
     </Example>
     <Example title="Their summary">
       <CompactBlock id="compact" content="Ana plans a **walk near Lisbon** with her son." />
