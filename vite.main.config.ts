@@ -8,7 +8,7 @@ import { aliases } from './tools/aliases.ts'
 export default defineConfig({
   resolve: { alias: aliases },
   // One file loads faster than thousands of small ones; only native modules stay outside.
-  ssr: { noExternal: true, external: ['better-sqlite3', 'tesseract.js'] },
+  ssr: { noExternal: true, external: ['@napi-rs/canvas', 'better-sqlite3', 'tesseract.js'] },
   build: {
     ssr: true,
     outDir: path.join(import.meta.dirname, 'dist/main'),
