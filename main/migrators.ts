@@ -9,6 +9,7 @@ import { AssistantMigrator } from './data/migration/providers/AssistantMigrator'
 import { McpServerMigrator } from './data/migration/providers/McpServerMigrator'
 import { ProviderModelMigrator } from './data/migration/providers/ProviderModelMigrator'
 import { TranslateMigrator } from './data/migration/translate/TranslateMigrator'
+import { BootConfigMigrator } from './services/migration/BootConfigMigrator'
 import type { Migrator } from './data/migration/types'
 import { KnowledgeMigrator } from './knowledge/migration/KnowledgeMigrator'
 import { KnowledgeVectorMigrator } from './knowledge/migration/KnowledgeVectorMigrator'
@@ -27,6 +28,7 @@ export const migrators: readonly (new () => Migrator)[] = [
   TranslateMigrator,
   PaintingMigrator,
   PromptMigrator,
+  BootConfigMigrator,
 ]
 
 /** What the window that takes over old data can do besides. */

@@ -18,11 +18,15 @@ export function findUpgradeBlock(folder: string, currentVersion: string): string
   const previousVersion = lines?.findLast((version) => version.startsWith('1.'))
   const requiredVersion = V1_REQUIRED_VERSION
   if (!lines) return t('migration.blocked.no_version_log', { requiredVersion })
-  if (!previousVersion) logger.info('version.log names no previous version: the data are taken over')
-  else if (isOlder(previousVersion, V1_REQUIRED_VERSION)) {
+  if (!previousVersion) {
+    logger.info('version.log names no previous version: the data are taken over')
+    return undefined
+  }
+  if (isOlder(previousVersion, V1_REQUIRED_VERSION)) {
     return t('migration.blocked.v1_too_old', { previousVersion, requiredVersion })
   }
-  if (isOlder(currentVersion, V2_DIRECT_MIGRATION_CEILING)) return undefined
+  // What comes before a release reads the same data as the release.
+  if (isOlder(currentVersion.split('-', 1)[0]!, V2_DIRECT_MIGRATION_CEILING)) return undefined
   const gatewayVersion = V2_GATEWAY_SERIES
   return t('migration.blocked.v2_gateway_skipped', { previousVersion, currentVersion, gatewayVersion })
 }
