@@ -4,20 +4,12 @@ import path from 'node:path'
 import { application } from '../../core/application'
 import { wasDamagedLately } from '../../data/db/damagedDatabase'
 
-/**
- * Whether what no row knows may get its rows back: from the next start, from a person who has lost the database, or from
- * the data of the previous generation. These knew files in the same folder, also ones that were not taken over.
- */
+/** Whether what no row knows may get its rows back: from the next start, or from a person who has lost the database. */
 export const mayGetRowsBack = (): boolean =>
-<<<<<<< HEAD
   hasPendingRestore() || wasDamagedLately(application.getPath('app.database.file')) || hasLegacyRows()
 
 /** Files that weren't taken over are still in the records of the previous generation, until these are cleared away. */
 const hasLegacyRows = (): boolean =>
-=======
-  hasPendingRestore() ||
-  wasDamagedLately(application.getPath('app.database.file')) ||
->>>>>>> 6a1085d0 (Carry over the start options of the earlier generation, and keep its files until its data are cleared away)
   existsSync(path.join(application.getPath('app.userdata'), 'Local Storage/leveldb'))
 
 /** Whether the next start replaces the data by a backup. Until then nothing may be cleared away. */
