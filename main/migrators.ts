@@ -8,6 +8,8 @@ import { PromptMigrator } from './data/migration/prompts/PromptMigrator'
 import { AssistantMigrator } from './data/migration/providers/AssistantMigrator'
 import { McpServerMigrator } from './data/migration/providers/McpServerMigrator'
 import { ProviderModelMigrator } from './data/migration/providers/ProviderModelMigrator'
+import { NoteMigrator } from './data/migration/settings/NoteMigrator'
+import { PreferencesMigrator } from './data/migration/settings/PreferencesMigrator'
 import { TranslateMigrator } from './data/migration/translate/TranslateMigrator'
 import { BootConfigMigrator } from './services/migration/BootConfigMigrator'
 import type { Migrator } from './data/migration/types'
@@ -19,12 +21,14 @@ export const migrators: readonly (new () => Migrator)[] = [
   MiniAppMigrator,
   McpServerMigrator,
   ProviderModelMigrator,
+  PreferencesMigrator,
   AssistantMigrator,
   FileMigrator,
   KnowledgeMigrator,
   KnowledgeVectorMigrator,
   ChatMigrator,
   AiUsageRecordMigrator,
+  NoteMigrator,
   TranslateMigrator,
   PaintingMigrator,
   PromptMigrator,

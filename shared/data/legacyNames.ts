@@ -42,6 +42,9 @@ export const LEGACY_STATE = {
   ocrServices: null,
   openClaw: null,
   avatar: null,
+  language: null,
+  theme: null,
+  zoom: null,
 } satisfies Record<string, { slice: string; path: string } | null>
 
 export type LegacyWord = keyof typeof LEGACY_STATE

@@ -86,7 +86,8 @@ export async function testApp<Classes extends ServiceClasses>({
     await end()
     SeedRunner.prototype.runAll = runSeeders
     loggerService.finish()
-    rmSync(folder, { recursive: true, force: true })
+    // A program that was just ended may still write its last file.
+    rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 
   await start()

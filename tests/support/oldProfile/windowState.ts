@@ -158,6 +158,9 @@ export const OLD_STATE: Record<LegacyWord, unknown> = {
   ocrServices: [{ id: 'tesseract', name: 'Tesseract', config: { langs: { eng: true, deu: true } } }],
   openClaw: { selectedModelUniqId: '{"id":"glm-4","provider":"zhipu"}', gatewayPort: 18790 },
   avatar: `data:image/png;base64,${TINY_PNG}`,
+  language: 'de-DE',
+  theme: 'dark',
+  zoom: 1.1,
 }
 
 /** Things that only a name tells from others. */
@@ -172,11 +175,14 @@ const NAMES: Partial<Record<LegacyWord, string>> = {
   miniAppsPinned: 'pinned',
   webSearch: 'defaultProvider',
   avatar: 'avatar',
+  language: 'language',
+  theme: 'theme',
+  zoom: 'zoomFactor',
 }
 
 /** The slices of the old window's state, before each became a JSON text. */
 export function makeWindowState(size: OldProfileSize): Record<string, unknown> {
-  const state: Record<string, unknown> = { settings: { theme: 'dark', language: 'en-US', zoom: 1.1 } }
+  const state: Record<string, unknown> = { settings: {} }
   if (size === 'empty') return state
   for (const [i, word] of (Object.keys(OLD_STATE) as LegacyWord[]).entries()) {
     const value = OLD_STATE[word]

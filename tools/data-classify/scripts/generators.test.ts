@@ -7,6 +7,7 @@ import { runInThisContext } from 'node:vm'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
 import { BootConfigGenerator } from './generate-boot-config.ts'
+import { SimpleMappingGenerator } from './generate-migration.ts'
 import { PreferencesGenerator } from './generate-preferences.ts'
 import { DATA_DIR } from './lib/classificationUtils.ts'
 import { formatDefaultValue } from './lib/sourceText.ts'
@@ -159,4 +160,23 @@ describe('the boot configuration', () => {
     expect(() => generateWith(item)).toThrow(message)
     expect(existsSync(join(folder, 'out'))).toBe(false)
   })
+})
+
+it('writes one place for each old setting, and the better one of two', () => {
+  const settings = [{ originalKey: 'display', children: [setting('a', 'ui.a'), setting('b', 'ui.b')] }]
+  const classifications = {
+    electronStore: { main: [setting('a', 'ui.a'), setting('flag', 'app.flag', { category: 'bootConfig' })] },
+    redux: { settings },
+  }
+  writeFileSync(join(folder, 'classification.json'), JSON.stringify({ classifications }))
+  const generator = new SimpleMappingGenerator()
+  generator.dataDir = generator.outputDir = folder
+  generator.generate()
+  const read = (name: string) => readFileSync(join(folder, `${name}.ts`), 'utf8')
+  const preferences = read('PreferencesMappings')
+  expect(preferences).toContain(
+    "{ 'settings': [{ originalKey: 'display.a', targetKey: 'ui.a' }, { originalKey: 'display.b', targetKey: 'ui.b' }] }",
+  )
+  expect(preferences).toContain('ELECTRON_STORE_MAPPINGS: readonly SettingMapping[] = []')
+  expect(read('BootConfigMappings')).toContain("[{ originalKey: 'flag', targetKey: 'app.flag' }]")
 })

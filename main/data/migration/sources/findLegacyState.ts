@@ -1,5 +1,6 @@
 import { LEGACY_STATE, type LegacyWord } from '@shared/data/legacyNames'
 import { FILE_PROCESSOR_IDS, WEB_SEARCH_PROVIDER_IDS } from '@shared/data/preference'
+import { appLanguageOptions } from '@shared/data/preference/languages'
 import { isRecord } from '@shared/utils/isRecord'
 
 import { loggerService } from '../../../core/logger'
@@ -100,8 +101,16 @@ const LOOKS: Partial<Record<LegacyWord, Look>> = {
   ),
   ocrServices: listOf((record) => isIn(FILE_PROCESSOR_IDS, record.id) && 'config' in record),
   openClaw: (value) => isRecord(value) && hasAny(value, 'selectedModelUniqId', 'gatewayPort'),
+  noteMarks: (value) =>
+    isRecord(value) &&
+    Object.entries(value).some(([name, list]) => /star/i.test(name) && Array.isArray(list)),
+  language: (value, name) => /^lang/i.test(name) && isIn(LANGUAGES, value),
+  theme: (value, name) => /^theme/i.test(name) && isIn(['light', 'dark', 'system', 'auto'], value),
+  zoom: (value, name) => /^zoom/i.test(name) && typeof value === 'number' && value >= 0.5 && value <= 2,
   avatar: (value, name) => /avatar/i.test(name) && typeof value === 'string' && value !== '',
 }
+
+const LANGUAGES = appLanguageOptions.map(({ value }) => value)
 
 const isIn = (known: readonly string[], value: unknown): boolean =>
   typeof value === 'string' && known.includes(value)
