@@ -78,11 +78,27 @@ it.each<[modelId: string, preset: string, ModelOptions, expected: object]>([
   ['gpt-5', 'openai', OPENAI, { tools: [{ type: 'web_search', search_context_size: 'medium' }] }],
   ['gemini-2.5-pro', 'gemini', GEMINI, { tools: [{ googleSearch: {} }, { urlContext: {} }] }],
   ['qwen3-max', 'dashscope', {}, { enable_search: true, search_options: { forced_search: true } }],
-  ['glm-4.6', 'zhipu', {}, { web_search: { enable: true } }],
+  [
+    'glm-4.6',
+    'zhipu',
+    { family: 'zhipu' },
+    { tools: [{ type: 'web_search', web_search: { enable: true, search_engine: 'search_pro' } }] },
+  ],
   ['gpt-5', 'openrouter', { family: 'openrouter' }, { plugins: [{ id: 'web', max_results: 5 }] }],
 ])('has %s at %s search the web', async (modelId, preset, options, expected) => {
   const { body } = await ask(modelId, options, preset, { enableWebSearch: true })
   expect(body).toMatchObject(expected)
+})
+
+it('has no pages read by the one Claude that can not', async () => {
+  for (const [modelId, names] of [
+    ['claude-opus-5', ['web_search']],
+    ['claude-opus-5-5', ['web_fetch', 'web_search']],
+  ] as const) {
+    const options = { ...CLAUDE, provider: { providerId: modelId } }
+    const { body } = await ask(modelId, options, 'anthropic', { enableWebSearch: true })
+    expect((body as { tools: { name: string }[] }).tools.map(({ name }) => name)).toEqual(names)
+  }
 })
 
 it('keeps Claude from searching where the user does not want it', async () => {

@@ -1,5 +1,6 @@
 export * from './accountPages'
 export * from './apiHost'
+export * from './createProviderId'
 export * from './defaults'
 export * from './labels'
 export * from './predicates'

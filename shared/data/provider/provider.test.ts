@@ -3,6 +3,7 @@ import { describe, expect, it } from 'vitest'
 
 import type { Model } from '../model/model'
 import { formatApiHost, formatOllamaApiHost } from './apiHost'
+import { createProviderId } from './createProviderId'
 import { DEFAULT_API_FEATURES } from './defaults'
 import { getProviderLabelKey } from './labels'
 import {
@@ -51,6 +52,14 @@ it.each(['http://localhost:11434', 'http://localhost:11434/v1', 'http://localhos
     expect(formatOllamaApiHost(host)).toBe('http://localhost:11434/api')
   },
 )
+
+it.each([
+  ['My relay!', /^my-relay-[0-9a-f]{4}$/],
+  ['Große Küche 2', /^gro-e-kuche-2-[0-9a-f]{4}$/],
+  ['智谱', /^service-[0-9a-f]{4}$/],
+])('calls a service by its name, in letters that go everywhere: %s', (name, id) => {
+  expect(createProviderId(name)).toMatch(id)
+})
 
 it('tells presets, their instances and other providers apart', () => {
   expect(SystemProviderIdSchema.options).toHaveLength(59)

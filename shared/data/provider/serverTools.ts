@@ -40,7 +40,8 @@ const ELIGIBLE: Record<ServerToolKind, readonly RegExp[]> = {
     /^(?:doubao|seed)-/,
   ],
   'url-context': [
-    CLAUDE,
+    // Anthropic leaves Opus 5 out, though not what came after it.
+    /^claude-(?!opus-5(?:-\d{8})?$)(?:3[.-][57]|[a-z]+-[4-9])/,
     /^gemini-(?:2\.5|[3-9]|[a-z]+-latest)(?!.*(?:image|tts|live|audio|embedding))/,
     /^qwen3-max/,
   ],

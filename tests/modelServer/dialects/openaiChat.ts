@@ -28,7 +28,7 @@ export const openaiChat: Dialect = {
       wantsUsage: request.stream_options?.include_usage === true,
       prompt: textOf(request.messages.at(-1)!.content),
       isToolAnswer: request.messages.at(-1)!.role === 'tool',
-      tools: request.tools?.map((tool) => tool.function.name) ?? [],
+      tools: request.tools?.flatMap((tool) => (tool.type === 'function' ? tool.function.name : [])) ?? [],
     }
   },
 
@@ -149,10 +149,14 @@ const RequestSchema = z.looseObject({
   max_tokens: z.number().int().min(1).nullish(),
   tools: z
     .array(
-      z.looseObject({
-        type: z.literal('function'),
-        function: z.looseObject({ name: ToolNameSchema, parameters: z.looseObject({}).optional() }),
-      }),
+      z.discriminatedUnion('type', [
+        z.looseObject({
+          type: z.literal('function'),
+          function: z.looseObject({ name: ToolNameSchema, parameters: z.looseObject({}).optional() }),
+        }),
+        // Zhipu's own search.
+        z.looseObject({ type: z.literal('web_search'), web_search: z.looseObject({ enable: z.boolean() }) }),
+      ]),
     )
     .min(1)
     .optional(),

@@ -1,3 +1,4 @@
+import type { OpenAICompatibleProviderSettings } from '@ai-sdk/openai-compatible'
 import { type ImageModelV4, NoSuchModelError, type ProviderV4 } from '@ai-sdk/provider'
 import { withoutTrailingSlashes } from '@shared/data/provider'
 
@@ -17,12 +18,13 @@ interface Service {
   /** Absent: it takes no key. */
   key?: ServiceKey
   baseURL?: string
+  transformRequestBody?: OpenAICompatibleProviderSettings['transformRequestBody']
   /** Absent: as OpenAI's. */
   loadImageModels?(settings: ProviderSettings): Promise<(modelId: string) => ImageModelV4>
 }
 
 async function createService(
-  { name, key, baseURL: usual = '', loadImageModels }: Service,
+  { name, key, baseURL: usual = '', transformRequestBody, loadImageModels }: Service,
   given: ProviderSettings,
 ): Promise<ProviderV4 & { textEmbeddingModel: ProviderV4['embeddingModel'] }> {
   const [{ createOpenAICompatible }, { readKey }] = await Promise.all([
@@ -39,6 +41,7 @@ async function createService(
   const provider = createOpenAICompatible({
     ...settings,
     name,
+    transformRequestBody,
     // Read for every request: a key of the environment may come later.
     apiKey: () => (key ? readKey(given, key) : ''),
   })
@@ -105,6 +108,12 @@ const ZhipuExtension = extension({
   name: 'zhipu',
   key: { variable: 'ZHIPU_API_KEY', service: 'Zhipu' },
   baseURL: 'https://open.bigmodel.cn/api/paas/v4',
+  // Its own search stands among the tools.
+  transformRequestBody({ web_search, tools = [], ...body }) {
+    const search = web_search ? [{ type: 'web_search', web_search }] : []
+    const all = [...(tools as object[]), ...search]
+    return all.length > 0 ? { ...body, tools: all } : body
+  },
 })
 
 const MoonshotExtension = new ProviderExtension({

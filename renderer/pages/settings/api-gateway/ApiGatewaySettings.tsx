@@ -23,6 +23,8 @@ import {
 } from '@renderer/components/settings'
 import { useApiGateway } from '@renderer/hooks/useApiGateway'
 
+import { useExampleModel } from './useExampleModel'
+
 const THIS_COMPUTER = '127.0.0.1'
 const EVERYWHERE = '0.0.0.0'
 
@@ -131,11 +133,15 @@ const isPort = (text: string): boolean => /^\d{1,5}$/.test(text) && Number(text)
 
 function ForPrograms(gateway: Gateway) {
   const { t } = useTranslation()
+  const example = useExampleModel()
   const { host, port } = gateway.apiGatewayConfig
   const address = `http://${host === EVERYWHERE ? THIS_COMPUTER : host}:${port}`
   return (
     <SettingGroup title={t('settings.api_gateway.programs')}>
-      <SettingRow label={t('settings.api_gateway.address')} help={t('settings.api_gateway.address_help')}>
+      <SettingRow
+        label={t('settings.api_gateway.address')}
+        help={t('settings.api_gateway.address_help', { example })}
+      >
         <Copyable text={`${address}/v1`} />
       </SettingRow>
       <SettingRow label={t('settings.api_gateway.address_others')}>

@@ -1,3 +1,4 @@
+import { createProviderId } from '@shared/data/provider'
 import { useCallback } from 'react'
 
 import { useInvalidateCache } from '@renderer/hooks/dataApi'
@@ -17,7 +18,7 @@ export function useProviderEditorSubmit() {
     async (editor: ProviderEditorMode, value: ProviderEditorSubmit): Promise<string> => {
       const { mode: _mode, logo, ...fields } = value
       const recordLogo = logo && logo.kind !== 'image' ? { logo } : {}
-      const id = editor.kind === 'edit' ? editor.provider.id : crypto.randomUUID()
+      const id = editor.kind === 'edit' ? editor.provider.id : createProviderId(value.name)
       if (editor.kind === 'edit') await updateProviderById(id, { name: value.name, ...recordLogo })
       else await createProvider({ providerId: id, ...fields, ...recordLogo })
       await storePicture(id, logo)
