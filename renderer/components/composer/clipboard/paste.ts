@@ -61,14 +61,17 @@ function pasteText(
   given: ComposerClipboardFragment | undefined,
   options: PasteOptions,
 ): void {
-  if (text.length > LONGEST_TEXT) return attachText(editor, text)
+  if (text.length > LONGEST_TEXT) {
+    editor.replaceSelection([])
+    return attachText(editor, text)
+  }
   const fragment = given ?? readComposerClipboardFragmentFromSessionCache(text)
   const room = editor.getRoom()
   if (text.length > room) {
     void toast.warning(i18n.t('chat.input.paste_cut', { max: COMPOSER_INPUT_MAX_LENGTH }))
-    return editor.insertText(text)
+    return editor.replaceSelection(createTextContent(text.slice(0, room)))
   }
-  editor.insertContent(
+  editor.replaceSelection(
     fragment?.segments.flatMap((segment) => restoreSegment(segment, options)) ??
       createPastedContent(text, options),
   )

@@ -277,9 +277,19 @@ export class ComposerEditor {
     })
   }
 
-  /** Inline nodes, such as a pasted text with its tokens. */
+  /** At the cursor. What is selected stays and stands before it: whoever adds something doesn't mean to lose it. */
   insertContent = (content: ComposerNode[]): void => {
-    if (content.length === 0) return
+    const { state, view } = this.tiptap
+    if (!state.selection.empty) {
+      const end = Selection.near(state.doc.resolve(state.selection.to), -1)
+      view.dispatch(state.tr.setSelection(end))
+    }
+    this.replaceSelection(content)
+  }
+
+  /** Inline nodes, such as a pasted text with its tokens, in the place of what is selected. */
+  replaceSelection = (content: ComposerNode[]): void => {
+    if (content.length === 0) return this.#change((tr) => tr.deleteSelection())
     const { schema } = this.tiptap
     const lines = schema.nodeFromJSON({ type: 'doc', content: toParagraphs(content) })
     this.#change((tr) => tr.replaceSelection(new Slice(lines.content, 1, 1)).scrollIntoView())
@@ -288,7 +298,7 @@ export class ComposerEditor {
   /** A text that is meant to be filled in: its first blank gets the cursor. */
   insertTemplate = (content: ComposerNode[]): void => {
     const { view } = this.tiptap
-    const { from } = view.state.selection
+    const { to: from } = view.state.selection
     this.insertContent(content)
     if (!content.some(({ attrs }) => (attrs as ComposerToken | undefined)?.kind === 'promptVariable')) return
     // Its field is drawn first.
@@ -422,7 +432,7 @@ export class ComposerEditor {
   #cutToRoom(text: string): boolean {
     const room = this.getRoom()
     if (text.length <= room) return false
-    if (room > 0) this.insertText(text)
+    if (room > 0) this.replaceSelection(createTextContent(text.slice(0, room)))
     return true
   }
 
@@ -502,7 +512,7 @@ export class ComposerEditor {
     if (position === undefined) return
     const { state, view } = this.tiptap
     view.dispatch(state.tr.setSelection(NodeSelection.create(state.doc, position)))
-    this.insertContent(content)
+    this.replaceSelection(content)
     this.focus()
   }
 

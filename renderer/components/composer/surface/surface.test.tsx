@@ -45,6 +45,21 @@ it('sends the text with its tokens, and what is undone is undone in steps', asyn
   expect(editor.getText()).toBe('Ask ')
 })
 
+it('keeps what is selected when something is added, and replaces it by what is pasted', async () => {
+  const { editor } = await open({ text: 'Keep me', tokens: [] })
+  await userEvent.keyboard('{Control>}a{/Control}')
+  editor.insertToken(bob)
+  expect(editor.getText()).toBe('Keep me<bob> ')
+
+  await userEvent.keyboard('{Control>}a{/Control}')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', 'Instead')
+  field()
+    .element()
+    .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  expect(editor.getText()).toBe('Instead')
+})
+
 it('takes a token out of the text by the keyboard and by its button', async () => {
   const two = [0, 6].map((textOffset, index) => ({
     ...bob,
