@@ -67,7 +67,7 @@ function Toolbar({ message, frame, isKept = false, isUnanswered = false, childre
     <div
       data-ui="chat.message-toolbar"
       className={cn(
-        '-mx-1.5 flex h-8 items-center gap-0.5 transition-opacity',
+        '-mx-1.5 flex h-8 items-center gap-0.5 transition-opacity select-none',
         !isKept &&
           '[@media(hover:hover)]:opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100 has-data-[state=open]:opacity-100',
       )}
