@@ -1,11 +1,13 @@
 import {
   closestCenter,
+  type CollisionDetection,
   DndContext,
   type DndContextProps,
   DragOverlay,
   KeyboardCode,
   type KeyboardCoordinateGetter,
   KeyboardSensor,
+  pointerWithin,
   TouchSensor,
   useSensor,
   useSensors,
@@ -199,7 +201,7 @@ export function GroupedSortableVirtualList<Group, Item, Header = ReactNode, Foot
   return (
     <DndContext
       sensors={sensors}
-      collisionDetection={closestCenter}
+      collisionDetection={underPointer}
       accessibility={accessibility}
       onDragStart={({ active }) => {
         const data = active.data.current as DragData
@@ -274,6 +276,10 @@ function findLine<Row extends { type: string }>(
   const isEnd = (row: Row) => isInTarget(row) && (active.rowType === 'group' || row.type !== 'group-footer')
   return { index: rows.findLastIndex(isEnd), position: 'after' }
 }
+
+/** The nearest group that takes the row may be far away: over one that takes none, nothing happens. */
+const underPointer: CollisionDetection = (drag) =>
+  drag.pointerCoordinates ? pointerWithin(drag) : closestCenter(drag)
 
 /** A little past the row's middle, so that it counts as gone by. */
 const pastTheNextRow: KeyboardCoordinateGetter = (event, context) => {

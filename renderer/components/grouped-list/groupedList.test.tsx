@@ -63,7 +63,7 @@ it.each([
   expect([...findBlockedGroups(active, targets, { capabilities })]).toEqual(blocked)
 })
 
-function Shelves({ capabilities }: { capabilities?: Partial<DragCapabilities> }) {
+function Shelves({ capabilities, closed }: { capabilities?: Partial<DragCapabilities>; closed?: string }) {
   const [moves, setMoves] = useState<DropPayload[]>([])
   return (
     <div style={{ width: 300 }}>
@@ -74,6 +74,7 @@ function Shelves({ capabilities }: { capabilities?: Partial<DragCapabilities> })
         getGroupId={(group) => group}
         getItemId={(item) => item}
         dragCapabilities={capabilities}
+        canDropItem={({ overGroupId }) => overGroupId !== closed}
         renderItem={(item) => <div style={{ height: 30 }}>{item}</div>}
         renderGroupHeader={(header) => <h2 style={{ height: 30 }}>{header}</h2>}
         renderGroupFooter={(footer) => <div style={{ height: 30 }}>{footer}</div>}
@@ -107,6 +108,13 @@ it.each([
   await renderUi(<Shelves />)
   await drag(row(from), row(to), y)
   await expect.poll(moves).toBe(expected)
+})
+
+it('leaves an item alone that is dropped on a group that takes none', async () => {
+  await renderUi(<Shelves closed="Roots" />)
+  await drag(row('apple'), row('beet'), 5)
+  await drag(row('apple'), row('plum'), 25)
+  await expect.poll(moves).toBe('apple after plum in Fruit')
 })
 
 it('moves groups by their headers where that is allowed', async () => {
