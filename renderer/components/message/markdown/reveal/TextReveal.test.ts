@@ -4,43 +4,29 @@ import { TextReveal } from './TextReveal'
 
 const FRAME = 1000 / 60
 
-/** Steps until nothing waits, and how much appeared at each. */
-function drain(reveal: TextReveal, from: number): number[] {
+it.each([
+  [60, 1000],
+  [18, 1000],
+  [3, 1000],
+  [60, 30],
+])('lets go of the rest within a second when it is drawn %i times in one', (rate, length) => {
+  const frame = 1000 / rate
+  const reveal = new TextReveal()
+  reveal.add('x'.repeat(length + 1), 0)
+  reveal.step(frame, false)
+  expect(reveal.waiting).toBe(length)
   const shown: number[] = []
-  for (let now = from; reveal.waiting > 0; now += FRAME) {
+  let now = frame
+  while (reveal.waiting > 0) {
     const before = reveal.displayed.length
-    reveal.step(now, true)
+    reveal.step((now += frame), true)
     shown.push(reveal.displayed.length - before)
   }
-  return shown
-}
-
-it.each([
-  [1000, 9, 177],
-  [400, 5, 80],
-  [3, 3, 1],
-])('lets %i characters go at the end, %i at first, in %i steps', (length, first, steps) => {
-  const reveal = new TextReveal()
-  reveal.add(`x${'y'.repeat(length)}`, 0)
-  reveal.step(FRAME, false)
-  expect(reveal.displayed).toBe('x')
-  const shown = drain(reveal, 2 * FRAME)
-  expect([shown[0], shown.length]).toEqual([first, steps])
-  expect(reveal.displayed).toBe(`x${'y'.repeat(length)}`)
+  expect(now - 2 * frame).toBeLessThan(1000)
+  // Evenly, and not with one leap at the end of that time.
+  expect(Math.max(...shown) - Math.min(...shown.slice(0, -1))).toBeLessThan(length / 2)
   // The last word is sent once more, and then there is peace.
   expect(reveal.step(99_999, true)).toBe(true)
-})
-
-it('takes no longer for the end when it is drawn less often', () => {
-  const reveal = new TextReveal()
-  reveal.add('x'.repeat(401), 0)
-  reveal.step(FRAME, false)
-  let steps = 0
-  for (let now = 4 * FRAME; reveal.waiting > 0; now += 3 * FRAME) {
-    reveal.step(now, true)
-    steps += 1
-  }
-  expect(steps).toBe(Math.ceil(80 / 3))
 })
 
 it('follows a steady stream closely, and never keeps more than 400 characters back', () => {

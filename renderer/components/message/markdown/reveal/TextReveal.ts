@@ -7,10 +7,10 @@ const STALL_RELEASE_SEC = 6
 const RELAX_SEC = 0.3
 const MAX_BACKLOG = 400
 const MAX_FRAME_DT_MS = 100
-const POST_STREAM_STEP = 5
-/** For which that step is meant; what is drawn less often shows more at once. */
-const STEP_MS = 1000 / 60
-const POST_STREAM_DRAIN_SEC = 2
+/** Characters a second, at the least, once the last piece is there. */
+const LEAST_PACE_AT_END = 300
+/** Then all of it is shown, however seldom the page draws: who reads waits for nothing any more. */
+const DRAIN_MS = 800
 const MIN_STEP = 1
 const STALL_ARM_ABS_MIN_SEC = 0.25
 const STALL_ARM_FACTOR = 6
@@ -41,6 +41,8 @@ export class TextReveal {
   private firstChunkAt = 0
   private lastArrivalAt = 0
   private lastFrameAt = 0
+  /** When the first step came that knew of the end. */
+  private endedAt = 0
   private stall = 0
   private credit = 0
   private gaps: number[] = []
@@ -57,7 +59,8 @@ export class TextReveal {
     this.displayed = displayed
     this.pieces = []
     this.waiting = 0
-    this.received = this.firstChunkAt = this.lastArrivalAt = this.lastFrameAt = this.stall = this.credit = 0
+    this.received = this.firstChunkAt = this.lastArrivalAt = this.lastFrameAt = this.endedAt = 0
+    this.stall = this.credit = 0
     this.gaps = []
   }
 
@@ -85,20 +88,21 @@ export class TextReveal {
       if (!isDone && this.lastArrivalAt === 0) this.lastArrivalAt = now
       return isDone
     }
-    if (this.lastFrameAt === 0) {
-      this.lastFrameAt = now
-      return this.show(isDone ? this.drainStep(0) : MIN_STEP)
-    }
-    const elapsed = now - this.lastFrameAt
+    const isFirst = this.lastFrameAt === 0
+    const elapsed = isFirst ? 0 : now - this.lastFrameAt
     this.lastFrameAt = now
-    const frame = Math.min(elapsed, MAX_FRAME_DT_MS)
-    return this.show(isDone ? this.drainStep(frame) : this.liveStep(now, frame / 1000))
+    if (isDone) return this.show(this.drainStep(now, elapsed))
+    return this.show(isFirst ? MIN_STEP : this.liveStep(now, Math.min(elapsed, MAX_FRAME_DT_MS) / 1000))
   }
 
-  private drainStep(frame: number): number {
-    const due = Math.ceil((this.waiting * frame) / (POST_STREAM_DRAIN_SEC * 1000))
-    const least = POST_STREAM_STEP * Math.max(1, Math.round(frame / STEP_MS))
-    return Math.max(least, due, this.waiting - this.mostAtEnd)
+  private drainStep(now: number, elapsed: number): number {
+    // Before the end, nothing may have come for a while.
+    const passed = this.endedAt > 0 ? elapsed : Math.min(elapsed, MAX_FRAME_DT_MS)
+    this.endedAt ||= now
+    const left = this.endedAt + DRAIN_MS - now
+    const due = left > 0 ? (this.waiting * passed) / (left + passed) : this.waiting
+    const least = Math.max(MIN_STEP, (LEAST_PACE_AT_END * passed) / 1000)
+    return Math.max(Math.ceil(least), Math.ceil(due), this.waiting - this.mostAtEnd)
   }
 
   private liveStep(now: number, seconds: number): number {
