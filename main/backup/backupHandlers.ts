@@ -6,6 +6,7 @@ import { loggerService } from '../core/logger'
 import { readBackupPassphrase, writeBackupPassphrase } from '../data/db/carriedKeys'
 import { createBackupFileName } from './archiveNames'
 import { backUpIntoFolder, backupManager, deleteBackup, listBackups } from './BackupManager'
+import { findLastBackup, findLastBackupAnew, followBackup } from './backupState'
 import { forgetRestoreOutcome, readRestoreOutcome } from './restore/outcome'
 import { createNutstoreFolder, listNutstoreFolder } from './targets/openTarget'
 
@@ -14,7 +15,9 @@ const logger = loggerService.withContext('BackupManager')
 export const backupHandlers: HandlersOf<typeof backupRoutes> = {
   'backup.suggest_name': () => createBackupFileName(),
   async 'backup.create'({ target, fileName }) {
-    const { result, cleanupError } = await backupManager.backUpTo(target, { fileName })
+    const { result, cleanupError } = await followBackup(target, () =>
+      backupManager.backUpTo(target, { fileName }),
+    )
     try {
       application.get('AutoBackupService').recordManualBackupCompletion(target)
     } catch (error) {
@@ -29,7 +32,11 @@ export const backupHandlers: HandlersOf<typeof backupRoutes> = {
   'backup.list': ({ target }) => listBackups(target),
   'backup.list_nutstore_folder': ({ folder }) => listNutstoreFolder(folder),
   'backup.create_nutstore_folder': ({ folder }) => createNutstoreFolder(folder),
-  'backup.delete': ({ target, fileName }) => deleteBackup(target, fileName),
+  async 'backup.delete'({ target, fileName }) {
+    await deleteBackup(target, fileName)
+    void findLastBackupAnew(target)
+  },
+  'backup.find_last': ({ target }) => findLastBackup(target),
   'backup.restore': (source) => restartUnlessWaiting(backupManager.restore(source)),
   'backup.continue_restore': ({ passphrase }) =>
     restartUnlessWaiting(backupManager.continueRestore(passphrase)),
@@ -41,7 +48,9 @@ export const backupHandlers: HandlersOf<typeof backupRoutes> = {
   'backup.set_passphrase': ({ passphrase }) =>
     writeBackupPassphrase(application.get('DbService').getDb(), passphrase),
 
-  'backup.get_auto_sync_state': () => application.get('AutoBackupService').getStateSnapshot(),
+  'backup.get_auto_sync_state': () => ({
+    pendingNotifications: application.get('AutoBackupService').getPendingNotifications(),
+  }),
   'backup.acknowledge_auto_sync_notification': ({ type, id }) =>
     application.get('AutoBackupService').acknowledgeNotification(type, id),
 }

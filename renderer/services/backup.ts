@@ -1,20 +1,11 @@
-import { type BackupSyncState, DefaultMemoryCache } from '@shared/data/cache'
-import type { BackupTarget } from '@shared/ipc/backup'
 import { getI18n } from 'react-i18next'
 
-import { cacheService } from './cache/CacheService'
 import { formatErrorMessage } from './errors'
 import { ipcApi } from './ipcApi'
 import { loggerService } from './LoggerService'
 import { preferenceService } from './PreferenceService'
 
 const logger = loggerService.withContext('Backup')
-
-/** How the backups of a target are doing, for the settings to show. */
-export function setBackupSyncState(target: BackupTarget, change: Partial<BackupSyncState>): void {
-  const states = cacheService.get('backup.sync_state') ?? DefaultMemoryCache['backup.sync_state']
-  cacheService.set('backup.sync_state', { ...states, [target]: { ...states[target], ...change } })
-}
 
 const KNOWN_FAILURES: [pattern: RegExp, textKey: string][] = [
   [/another backup or restore is running/i, 'error.backup.busy'],

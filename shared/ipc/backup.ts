@@ -21,14 +21,12 @@ export interface BackupProgressEvent {
   total: 100
 }
 
-/** How an automatic backup goes; the newest `id` of a target holds. */
+/** What has come of an automatic backup. */
 export const autoBackupEventSchema = z.object({
   id: z.number(),
   type: backupTargetSchema,
-  status: z.enum(['running', 'succeeded', 'warning', 'failed', 'stopped']),
-  timestamp: z.number().optional(),
-  /** Of a warning: the backup is stored, but older ones could not be removed. */
-  reason: z.literal('cleanup_failed').optional(),
+  /** "warning": the backup is stored, but older ones could not be removed. */
+  status: z.enum(['succeeded', 'warning', 'failed']),
   errorMessage: z.string().optional(),
 })
 export type AutoBackupEvent = z.infer<typeof autoBackupEventSchema>
@@ -70,6 +68,8 @@ export const backupRoutes = {
     input: z.object({ target: backupTargetSchema }),
     output: z.array(backupFileSchema),
   }),
+  /** Has the target asked for its newest backup, where that isn't known; the shared cache then says it. */
+  'backup.find_last': defineRoute({ input: z.object({ target: backupTargetSchema }), output: nothing }),
   /** For choosing one of the folders there; with the user and password in the settings. */
   'backup.list_nutstore_folder': defineRoute({
     input: z.object({ folder: z.string() }),
@@ -119,7 +119,6 @@ export const backupRoutes = {
   'backup.get_auto_sync_state': defineRoute({
     input: nothing,
     output: z.object({
-      events: z.array(autoBackupEventSchema),
       /** Warnings and failures that no window has shown yet. */
       pendingNotifications: z.array(autoBackupEventSchema),
     }),

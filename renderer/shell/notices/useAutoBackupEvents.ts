@@ -1,82 +1,46 @@
-import type { AutoBackupEvent, BackupTarget, RestoreOutcome } from '@shared/ipc/backup'
+import type { AutoBackupEvent, RestoreOutcome } from '@shared/ipc/backup'
 import { useEffect } from 'react'
 import { getI18n } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
-import { getLocalizedBackupErrorMessage, notifyOfBackup, setBackupSyncState } from '@renderer/services/backup'
+import { getLocalizedBackupErrorMessage, notifyOfBackup } from '@renderer/services/backup'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('AutoBackupEvents')
 
-/** Follows the backups that are made by themselves, and says what has gone wrong. */
+/** Says what has become of the backups that are made by themselves. */
 export function useAutoBackupEvents(): void {
   useEffect(() => {
-    const lastIds = new Map<BackupTarget, number>()
     const shown = new Set<number>()
-
-    const apply = (event: AutoBackupEvent): boolean => {
-      if (event.id <= (lastIds.get(event.type) ?? 0)) return false
-      lastIds.set(event.type, event.id)
-      setBackupSyncState(event.type, stateAfter(event))
-      return true
-    }
-    const show = (event: AutoBackupEvent) => {
-      if (shown.has(event.id) || (event.status !== 'warning' && event.status !== 'failed')) return
-      shown.add(event.id)
+    const show = ({ id, type, status, errorMessage }: AutoBackupEvent) => {
+      if (shown.has(id)) return
+      shown.add(id)
       const { t } = getI18n()
-      if (event.status === 'warning') toast.warning(t('message.backup.cleanup_failed'))
+      if (status === 'succeeded') {
+        if (type === 'webdav' || type === 's3')
+          void notifyOfBackup('success', t('common.success'), t('message.backup.success'))
+        return
+      }
+      if (status === 'warning') toast.warning(t('message.backup.cleanup_failed'))
       else {
+        const description = errorMessage && getLocalizedBackupErrorMessage(errorMessage)
         // It stays until somebody is there to read it, and the next one takes its place.
-        const notice = { key: `backup:${event.type}`, timeout: 0 }
-        toast.error({ ...notice, title: t('message.backup.failed'), description: reasonOf(event) })
+        toast.error({ key: `backup:${type}`, timeout: 0, title: t('message.backup.failed'), description })
       }
       ipcApi
-        .request('backup.acknowledge_auto_sync_notification', { type: event.type, id: event.id })
+        .request('backup.acknowledge_auto_sync_notification', { type, id })
         .catch((error: unknown) => logger.warn('Failed to acknowledge a notice', error))
     }
 
-    const stop = ipcApi.on('backup.auto_sync_state_changed', (event) => {
-      if (!apply(event)) return
-      show(event)
-      if (event.status === 'succeeded' && (event.type === 'webdav' || event.type === 's3')) {
-        const { t } = getI18n()
-        void notifyOfBackup('success', t('common.success'), t('message.backup.success'))
-      }
-    })
+    const stop = ipcApi.on('backup.auto_sync_state_changed', show)
     ipcApi.request('backup.get_auto_sync_state').then(
-      ({ events, pendingNotifications }) => {
-        events.forEach(apply)
-        for (const event of pendingNotifications) {
-          apply(event)
-          show(event)
-        }
-      },
+      ({ pendingNotifications }) => pendingNotifications.forEach(show),
       (error: unknown) => logger.error('Failed to get the state of automatic backups', error),
     )
     return stop
   }, [])
 }
-
-function stateAfter({ status, timestamp = Date.now(), ...event }: AutoBackupEvent) {
-  switch (status) {
-    case 'running':
-      return { syncing: true, lastSyncError: null }
-    case 'stopped':
-      return { syncing: false }
-    case 'warning': {
-      const lastSyncError = getI18n().t('message.backup.cleanup_failed')
-      return { syncing: false, lastSyncTime: timestamp, lastSyncError }
-    }
-    case 'failed':
-      return { syncing: false, lastSyncTime: timestamp, lastSyncError: reasonOf(event) }
-    case 'succeeded':
-      return { syncing: false, lastSyncTime: timestamp, lastSyncError: null }
-  }
-}
-
-const reasonOf = ({ errorMessage }: Pick<AutoBackupEvent, 'errorMessage'>): string =>
-  errorMessage ? getLocalizedBackupErrorMessage(errorMessage) : getI18n().t('message.backup.failed')
 
 /** Whoever restores a backup sees the program end, and hears from the next one what has come of it. */
 export function useRestoreOutcome(): void {

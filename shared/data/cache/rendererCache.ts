@@ -77,21 +77,11 @@ export interface MemoryCacheSchema {
     ignore: boolean
   }
   'app.path.resources': string | null
-  'backup.sync_state': Record<BackupTarget, BackupSyncState>
   'mini_app.current_id': string | null
   'mini_app.keep_alive': { appId: string; url: string }[]
   'topic.newly_renamed': string[]
   'topic.renaming': string[]
 }
-
-type BackupTarget = 'webdav' | 's3' | 'local' | 'nutstore'
-export interface BackupSyncState {
-  syncing: boolean
-  lastSyncTime: number | null
-  lastSyncError: string | null
-}
-
-const neverSynced: BackupSyncState = { syncing: false, lastSyncTime: null, lastSyncError: null }
 
 export const DefaultMemoryCache: MemoryCacheSchema = {
   'app.dist.update_state': {
@@ -105,7 +95,6 @@ export const DefaultMemoryCache: MemoryCacheSchema = {
     ignore: false,
   },
   'app.path.resources': null,
-  'backup.sync_state': { webdav: neverSynced, s3: neverSynced, local: neverSynced, nutstore: neverSynced },
   'mini_app.current_id': null,
   'mini_app.keep_alive': [],
   'topic.newly_renamed': [],

@@ -40,6 +40,8 @@ export interface SharedCacheSchema {
   [key: `agent.session.task_events.${string}`]: Record<string, Record<string, unknown>>
   /** The person no longer wants to be asked before an agent gets another model. */
   'agent.model_switch.is_unasked': boolean
+  /** By target. */
+  [key: `backup.state.${string}`]: BackupState
   /** Absent while the gateway is off. */
   'feature.api_gateway.running': boolean
   /** Tool name → version. */
@@ -65,6 +67,14 @@ export interface SharedCacheSchema {
 }
 
 export type SharedCacheKey = keyof SharedCacheSchema
+
+export interface BackupState {
+  isRunning: boolean
+  /** When this computer has stored its newest backup there; null without any, absent until the target was asked. */
+  lastTime?: number | null
+  /** Why the latest attempt has failed; "cleanup_failed" when only older backups could not be removed. */
+  failure?: string
+}
 
 export interface GlobalShortcutState {
   /** "refused": another program has the keys, or the person said no. "unsupported": this system has none. */

@@ -1,6 +1,6 @@
 import type { BackupTarget } from '@shared/ipc/backup'
 import { RefreshCwIcon, TriangleAlertIcon } from 'lucide-react'
-import { Suspense, useState } from 'react'
+import { Suspense, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -21,8 +21,11 @@ import {
   SettingText,
   useSetting,
 } from '@renderer/components/settings'
-import { useCache } from '@renderer/hooks/useCache'
+import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
+import { getDateLocale } from '@renderer/i18n/dateLocale'
+import { getLocalizedBackupErrorMessage } from '@renderer/services/backup'
+import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { BackupManagerPopup } from './BackupManagerPopup'
@@ -252,30 +255,32 @@ function Schedule({ target, isReady }: { target: BackupTarget; isReady: boolean 
 }
 
 function SyncStatus({ target }: { target: BackupTarget }) {
-  const { t, i18n } = useTranslation()
-  const [states] = useCache('backup.sync_state')
-  const { syncing, lastSyncTime, lastSyncError } = states[target]
-  const isNew = lastSyncTime === null && !syncing && lastSyncError === null
-  const time =
-    lastSyncTime !== null && new Date(lastSyncTime).toLocaleTimeString(i18n.language, { hourCycle: 'h23' })
+  const { t } = useTranslation()
+  const { isRunning = false, lastTime, failure } = useSharedCacheValue(`backup.state.${target}`) ?? {}
+  useEffect(() => {
+    ipcApi
+      .request('backup.find_last', { target })
+      .catch((error: unknown) => logger.warn('Failed to look for the last backup', error))
+  }, [target])
+  const reason = failure === 'cleanup_failed' ? t('message.backup.cleanup_failed') : failure
+  const problem =
+    reason && `${t('settings.data.webdav.syncError')}: ${getLocalizedBackupErrorMessage(reason)}`
   return (
     <span
       data-ui="settings.render-sync-status"
       className="mr-auto flex items-center gap-1.5 text-xs text-muted-foreground"
     >
-      {isNew && t('settings.data.webdav.noSync')}
-      {syncing && <RefreshCwIcon size={14} className="animate-spin" aria-label={t('common.loading')} />}
-      {!syncing && lastSyncError && (
-        <NormalTooltip content={`${t('settings.data.webdav.syncError')}: ${lastSyncError}`}>
-          <TriangleAlertIcon
-            size={14}
-            tabIndex={0}
-            className="text-destructive"
-            aria-label={`${t('settings.data.webdav.syncError')}: ${lastSyncError}`}
-          />
+      {isRunning && <RefreshCwIcon size={14} className="animate-spin" aria-label={t('common.loading')} />}
+      {!isRunning && problem && (
+        <NormalTooltip content={problem}>
+          <TriangleAlertIcon size={14} tabIndex={0} className="text-destructive" aria-label={problem} />
         </NormalTooltip>
       )}
-      {time && `${t('settings.data.webdav.lastSync')}: ${time}`}
+      {lastTime === null && !isRunning && t('settings.data.webdav.noSync')}
+      {lastTime && `${t('settings.data.webdav.lastSync')}: ${formatMoment(lastTime)}`}
     </span>
   )
 }
+
+const formatMoment = (time: number): string =>
+  new Date(time).toLocaleString(getDateLocale(), { dateStyle: 'medium', timeStyle: 'short' })

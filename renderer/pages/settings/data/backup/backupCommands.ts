@@ -2,7 +2,7 @@ import type { BackupTarget } from '@shared/ipc/backup'
 import { getI18n } from 'react-i18next'
 
 import { popup, toast } from '@renderer/components/kit'
-import { getLocalizedBackupErrorMessage, notifyOfBackup, setBackupSyncState } from '@renderer/services/backup'
+import { getLocalizedBackupErrorMessage, notifyOfBackup } from '@renderer/services/backup'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -26,17 +26,13 @@ function fileNameOf(now: Date): string {
 /** With the settings of the target. It tells by itself how it went, and answers whether it went well. */
 export async function backUpToTarget(target: BackupTarget, customName = ''): Promise<boolean> {
   const { t } = getI18n()
-  setBackupSyncState(target, { syncing: true, lastSyncError: null })
   try {
     const fileName = withEnding(customName.trim())
     const { cleanupFailed } = await ipcApi.request('backup.create', { target, ...(fileName && { fileName }) })
     if (cleanupFailed) {
-      const lastSyncError = t('message.backup.cleanup_failed')
-      setBackupSyncState(target, { lastSyncError })
-      toast.warning(lastSyncError)
+      toast.warning(t('message.backup.cleanup_failed'))
       return true
     }
-    setBackupSyncState(target, { lastSyncError: null })
     if (target !== 'nutstore')
       void notifyOfBackup('success', t('common.success'), t('message.backup.success'))
     if (target !== 'local') toast.success(t('message.backup.success'))
@@ -45,15 +41,12 @@ export async function backUpToTarget(target: BackupTarget, customName = ''): Pro
     logger.error(`[Backup] ${target}: Error making a backup:`, error)
     const title = t('message.backup.failed')
     const reason = getLocalizedBackupErrorMessage(error)
-    setBackupSyncState(target, { lastSyncError: reason })
     if (target === 'local') void popup.error({ title, content: reason })
     else {
       void notifyOfBackup('error', title, reason)
       toast.error({ title, description: reason })
     }
     return false
-  } finally {
-    setBackupSyncState(target, { syncing: false, lastSyncTime: Date.now() })
   }
 }
 
