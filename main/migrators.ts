@@ -1,3 +1,4 @@
+import { AgentsMigrator } from './agents/migration/AgentsMigrator'
 import { exportBundle } from './backup/diagnostics/exportBundle'
 import { FileMigrator } from './data/migration/files/FileMigrator'
 import { MiniAppMigrator } from './data/migration/files/MiniAppMigrator'
@@ -24,6 +25,7 @@ export const migrators: readonly (new () => Migrator)[] = [
   PreferencesMigrator,
   AssistantMigrator,
   FileMigrator,
+  AgentsMigrator,
   KnowledgeMigrator,
   KnowledgeVectorMigrator,
   ChatMigrator,

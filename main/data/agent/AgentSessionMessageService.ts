@@ -351,6 +351,16 @@ function upsertTx(
   return { id, change: stored ? 'projection' : 'membership' }
 }
 
+/** For messages that bring their own times, in a session that nobody follows yet. */
+export function insertSessionMessageTx(tx: Tx, values: typeof agentSessionMessageTable.$inferInsert): void {
+  const { id } = tx
+    .insert(agentSessionMessageTable)
+    .values(values)
+    .returning({ id: agentSessionMessageTable.id })
+    .get()
+  replaceFileRefsTx(tx, id, values.data)
+}
+
 const textOf = ({ parts }: MessageData) => textToSearch(agentSessionMessageTable, parts)
 
 /** Windows send placeholders for outputs that were too large to reach them; the stored output takes their place. */

@@ -18,6 +18,7 @@ import { expect, it } from 'vitest'
 import { application } from '@main/core/application'
 import { bootConfigService } from '@main/core/bootConfig'
 import { getNormalizedExecutablePath } from '@main/core/userDataLocation'
+import { AgentWorkspaceService } from '@main/data/agent/AgentWorkspaceService'
 import { DbService } from '@main/data/db/DbService'
 import { MIGRATION_V2_STATUS } from '@main/data/db/migrationStatus'
 import { appStateTable } from '@main/data/db/schema'
@@ -39,6 +40,7 @@ const EVERYTHING = {
   'memories.db': MEMORIES,
   'Data/KnowledgeBase/0198': VECTORS,
   'Data/Files/custom-minapps.json': '[]',
+  'Data/Agents/k3j9x2m1q/plan.txt': 'Vienna',
   'config.json': '{}',
   '.claude/settings.json': '{}',
   'IndexedDB/file__0.indexeddb.leveldb/LOG': '',
@@ -114,6 +116,16 @@ it.each<{ what: string; files: Record<string, string>; left: string[]; status: s
   expect(await ask('run')).toBe(status)
   expect(profile.list()).toEqual(left)
   expect(existsSync(profile.outside)).toBe(true)
+})
+
+it('leaves the former folder of an agent in which a session still works', async () => {
+  await using app = await testApp({ services: { DbService } })
+  settleMigration()
+  const profile = makeFiles(app.folder, { 'Data/Agents/in-use/a': '', 'Data/Agents/old/a': '' })
+  const folder = path.join(application.getPath('feature.agents.data'), 'in-use')
+  new AgentWorkspaceService().findOrCreateByPath(folder)
+  await ask('run')
+  expect(profile.list()).toEqual(['Data/Agents/in-use/a'])
 })
 
 const ours = { executablePath: '/app', dataPath: '/data' }

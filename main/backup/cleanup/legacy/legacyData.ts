@@ -17,6 +17,7 @@ import { collectAgentsDatabases, collectKnowledgeDatabases, collectMemoryDatabas
 import { applyJsonMutation, collectLegacyHomeConfig } from './homeConfig'
 import type { LegacyCleanupPlan } from './plan'
 import { SQLITE_SIDECAR_SUFFIXES } from './sqliteFiles'
+import { findLegacyWorkspaces } from './workspaces'
 
 /** Before its data were taken over they are all there is of them. */
 export const isLegacyOffered = (): boolean => isLegacyDataSettled(application.get('DbService').getDb())
@@ -42,8 +43,9 @@ export const legacyData: CleanupWork = {
 async function collectLegacyCleanupPlan(): Promise<LegacyCleanupPlan> {
   const plan: LegacyCleanupPlan = { targets: [], mutations: [], issues: [] }
   const paths = getCleanupPaths()
+  const workspaces = await findLegacyWorkspaces()
   const [owned] = await Promise.all([
-    collectOwnedTargets(paths.owned),
+    collectOwnedTargets([...paths.owned, ...workspaces]),
     collectAgentsDatabases(plan, paths.legacyAgents, paths.rootLegacyAgents),
     collectMemoryDatabase(plan, paths.rootLegacyMemory, 'legacy_root_memory_database'),
     collectKnowledgeDatabases(plan, paths.knowledge),

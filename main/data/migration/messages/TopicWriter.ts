@@ -107,10 +107,9 @@ export class TopicWriter {
         const place = places.get(message.id)!
         const createdAt = timeOf(message, place)
         const blocks = this.readBlocks(message, name)
-        const around = { ...place, id: message.id, topicId: topic.id, author, createdAt, blocks }
-        const row = await transformMessage(message, around, this.files)
-        this.reportModel(message, row)
-        rows.push(row)
+        const content = await transformMessage(message, { blocks, author }, this.files)
+        this.reportModel(message, content)
+        rows.push({ ...place, id: message.id, topicId: topic.id, createdAt, ...content })
       }
       name ||= extractPreview(rows.flatMap(({ role, data }) => (role === 'user' ? data.parts : [])))
       const topicName = name
@@ -134,7 +133,7 @@ export class TopicWriter {
     return blocks.length > 0 || !content ? blocks : [{ type: 'main_text', content }]
   }
 
-  private reportModel({ model }: LegacyMessage, { modelId }: NewMessageRow): void {
+  private reportModel({ model }: LegacyMessage, { modelId }: Pick<NewMessageRow, 'modelId'>): void {
     const name = isRecord(model) && !modelId ? readText(model['id']) : undefined
     if (!name || this.unusableModels.has(name)) return
     this.unusableModels.add(name)

@@ -28,12 +28,7 @@ function fileStore() {
 }
 
 async function partsOf(blocks: LegacyBlock[], message = {}): Promise<MessagePart[]> {
-  const place = { id: 'm', topicId: 't', parentId: null, siblingsGroupId: 0, createdAt: 1 }
-  const row = await transformMessage(
-    { role: 'assistant', ...message },
-    { ...place, blocks },
-    fileStore().store,
-  )
+  const row = await transformMessage({ role: 'assistant', ...message }, { blocks }, fileStore().store)
   return row.data.parts
 }
 
@@ -138,12 +133,11 @@ describe('pictures', () => {
     createdAt: '2024-05-01T00:00:00.000Z',
     metadata: { generateImageResponse: { type: 'base64', images: [PIXEL, 5] } },
   }
-  const place = { id: 'm', topicId: 't', parentId: null, siblingsGroupId: 0, createdAt: 1 }
 
   it('go into the store of files once, also when the migration begins anew', async () => {
     const { db, store } = fileStore()
     for (let run = 0; run < 2; run += 1) {
-      const { data } = await transformMessage({ role: 'assistant' }, { ...place, blocks: [block] }, store)
+      const { data } = await transformMessage({ role: 'assistant' }, { blocks: [block] }, store)
       expect(data.parts).toHaveLength(1)
       const [picture] = data.parts as { url: string; filename: string }[]
       expect(readFileSync(fileURLToPath(picture!.url)).toString('base64')).toBe(PIXEL)
@@ -163,7 +157,7 @@ describe('pictures', () => {
       { type: 'file', file },
       { type: 'file', file: { ...file, id: 'gone' } },
     ]
-    const { data } = await transformMessage({ role: 'user' }, { ...place, blocks }, store)
+    const { data } = await transformMessage({ role: 'user' }, { blocks }, store)
     expect(data.parts).toEqual([
       {
         type: 'file',

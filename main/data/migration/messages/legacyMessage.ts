@@ -1,4 +1,5 @@
 import {
+  type ContentMessageRole,
   createClearContextPart,
   type MessagePart,
   type MessageSnapshot,
@@ -12,25 +13,17 @@ import { type LegacyBlock, transformBlocksToParts } from './legacyBlocks'
 import type { FileStore } from '../storeFile'
 import { buildMessageSnapshot, legacyModelToUniqueId } from './legacyModel'
 import { estimateLegacyRequestCount, mergeStats } from './legacyStats'
-import type { LegacyPlace } from './legacyTree'
 
 type LegacyRecord = Record<string, unknown>
 
-interface MessageSurroundings extends LegacyPlace {
-  id: string
-  topicId: string
-  blocks: readonly LegacyBlock[]
-  /** Who has answered. */
-  author?: Omit<MessageSnapshot, 'model'>
-  createdAt: number
-}
+type Content = 'role' | 'data' | 'status' | 'modelId' | 'messageSnapshot' | 'stats'
 
-/** A message of the earlier generation, as today's table holds it. */
+/** What a message of the earlier generation says, as today's tables hold it. `author` is who has answered. */
 export async function transformMessage(
   message: LegacyRecord,
-  { blocks, author, ...place }: MessageSurroundings,
+  { blocks, author }: { blocks: readonly LegacyBlock[]; author?: Omit<MessageSnapshot, 'model'> },
   store: FileStore,
-): Promise<NewMessageRow> {
+): Promise<Pick<NewMessageRow, Content> & { role: ContentMessageRole }> {
   const { type, model, modelId, usage, metrics } = message
   const role = normalizeRole(message)
   const isAnswer = role === 'assistant'
@@ -38,7 +31,6 @@ export async function transformMessage(
   if (citationReferences.length > 0) noteReferences(parts, citationReferences)
   if (type === 'clear') parts.push(createClearContextPart())
   return {
-    ...place,
     role,
     data: { parts },
     status: normalizeStatus(message['status']),
@@ -54,7 +46,7 @@ function noteReferences(parts: MessagePart[], references: unknown[]): void {
   if (index >= 0) parts[index] = withZentriMeta(parts[index] as TextPart, { references })
 }
 
-function normalizeRole({ role, askId }: LegacyRecord): 'user' | 'assistant' | 'system' {
+function normalizeRole({ role, askId }: LegacyRecord): ContentMessageRole {
   if (role === 'user' || role === 'assistant' || role === 'system') return role
   return askId ? 'assistant' : 'user'
 }
