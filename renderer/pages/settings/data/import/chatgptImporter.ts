@@ -15,17 +15,21 @@ const logger = loggerService.withContext('ChatgptImporter')
 
 interface ChatgptConversation {
   title: string | null
+  /** In seconds. */
+  create_time?: number | null
+  update_time?: number | null
   mapping: Record<string, ChatgptNode>
   current_node?: string | null
 }
 
 interface ChatgptNode {
   parent?: string | null
-  message?: { author: { role: string }; content?: { parts?: unknown[] } | null } | null
+  message?: {
+    author: { role: string }
+    content?: { parts?: unknown[] } | null
+    metadata?: { model_slug?: string | null } | null
+  } | null
 }
-
-/** The export names no models that exist here. */
-const MODEL = { id: 'gpt-5', provider: 'openai', name: 'GPT-5', group: 'gpt-5' }
 
 export const chatgptImporter: ConversationImporter = {
   name: 'ChatGPT',
@@ -56,12 +60,13 @@ export const chatgptImporter: ConversationImporter = {
 const isConversation = (value: unknown): boolean =>
   isRecord(value) && typeof value.mapping === 'object' && 'title' in value && 'create_time' in value
 
-function convertConversation({ title, mapping, current_node }: ChatgptConversation): ImportedConversation {
+function convertConversation(conversation: ChatgptConversation): ImportedConversation {
+  const { title, mapping, current_node, update_time, create_time } = conversation
   const contents = new Map<string, Pick<ImportedMessage, 'role' | 'parts' | 'model'>>()
   for (const [id, { message }] of Object.entries(mapping)) {
     if (!message || message.author.role === 'tool') continue
     const pieces = textPieces(message.content?.parts)
-    if (pieces.length > 0) contents.set(id, createMessage(message.author.role, pieces))
+    if (pieces.length > 0) contents.set(id, createMessage(message, pieces))
   }
   const nearest = (id: string | null | undefined) =>
     findNearest(
@@ -76,6 +81,7 @@ function convertConversation({ title, mapping, current_node }: ChatgptConversati
     ...content,
   }))
   return {
+    time: update_time ?? create_time ?? 0,
     name: title || getI18n().t('import.chatgpt.untitled_conversation'),
     messages,
     activeSourceId: nearest(current_node) ?? messages.at(-1)?.sourceId,
@@ -83,14 +89,16 @@ function convertConversation({ title, mapping, current_node }: ChatgptConversati
 }
 
 function createMessage(
-  authorRole: string,
+  { author, metadata }: NonNullable<ChatgptNode['message']>,
   pieces: string[],
 ): Pick<ImportedMessage, 'role' | 'parts' | 'model'> {
-  const role = authorRole === 'user' || authorRole === 'assistant' ? authorRole : 'system'
+  const role = author.role === 'user' || author.role === 'assistant' ? author.role : 'system'
+  const model = metadata?.model_slug
   return {
     role,
     parts: [{ type: 'text', text: pieces.join('\n\n') }],
-    ...(role === 'assistant' && { model: MODEL }),
+    ...(role === 'assistant' &&
+      model && { model: { id: model, provider: 'openai', name: model, group: model } }),
   }
 }
 

@@ -15,6 +15,8 @@ const logger = loggerService.withContext('ClaudeImporter')
 
 interface ClaudeConversation {
   name?: string | null
+  created_at?: string
+  updated_at?: string
   chat_messages: ClaudeMessage[]
   current_leaf_message_uuid?: string | null
 }
@@ -89,7 +91,9 @@ function convertConversation(conversation: ClaudeConversation): ImportedConversa
     const role = sender === 'human' ? ('user' as const) : ('assistant' as const)
     return parts ? [{ sourceId: uuid, parentSourceId: nearest(parents.get(uuid)), role, parts }] : []
   })
+  const time = Date.parse(conversation.updated_at ?? conversation.created_at ?? '')
   return {
+    time: Number.isNaN(time) ? 0 : time,
     name: conversation.name || getI18n().t('import.claude.untitled_conversation'),
     messages,
     activeSourceId: nearest(conversation.current_leaf_message_uuid) ?? messages.at(-1)?.sourceId,

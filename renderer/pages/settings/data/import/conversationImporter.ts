@@ -16,6 +16,8 @@ export interface ImportRecord {
 
 export interface ImportedConversation {
   name: string
+  /** When something was last said in it. */
+  time: number
   messages: ImportedMessage[]
   /** The message at which the conversation stood. */
   activeSourceId?: string | undefined

@@ -1,3 +1,4 @@
+import type { CreateMessage } from '@shared/data/message'
 import { mainProcess } from '@renderer/services/testing'
 
 import { beforeEach, describe, expect, it } from 'vitest'
@@ -25,6 +26,29 @@ beforeEach(() => {
   mainProcess.serve('PUT', '/topics/topic/active-node', ({ body }) => {
     active = (body as { nodeId: string }).nodeId
   })
+})
+
+it('brings the newest conversation to the top, and each answer with its model', async () => {
+  const topics: unknown[] = []
+  const models: unknown[] = []
+  mainProcess.serve('POST', '/topics', ({ body }) => {
+    topics.push((body as { name: string }).name)
+    return { id: 'topic' }
+  })
+  mainProcess.serve('POST', '/topics/topic/messages', ({ body }) => {
+    models.push((body as CreateMessage).messageSnapshot?.model?.name)
+    return { id: 'm' }
+  })
+  const conversation = (title: string, time: number, model_slug?: string) => ({
+    title,
+    create_time: 1,
+    update_time: time,
+    mapping: { a: { parent: null, message: { ...said('assistant', 'Hello'), metadata: { model_slug } } } },
+  })
+  const exported = [conversation('New', 3, 'gpt-4o'), conversation('Old', 1, 'o3'), conversation('Odd', 2)]
+  await importService.importConversations(JSON.stringify(exported))
+  expect(topics).toEqual(['Old', 'Odd', 'New'])
+  expect(models).toEqual(['o3', undefined, 'gpt-4o'])
 })
 
 const text = (content: string) => [{ type: 'text', text: content }]

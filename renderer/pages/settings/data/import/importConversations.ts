@@ -102,7 +102,8 @@ class ImportService {
     let finished = 0
     const finishStep = () => onProgress(20 + Math.floor((++finished / steps) * 79))
 
-    for (const conversation of conversations) {
+    // Each new topic stands above those before it.
+    for (const conversation of conversations.toSorted((a, b) => a.time - b.time)) {
       const topic = await dataApiService.post('/topics', {
         body: { name: conversation.name, assistantId: assistant.id },
       })
