@@ -65,7 +65,7 @@ async function readOldFormat(ext: string, content: Uint8Array): Promise<Document
 
 async function readText(ext: string, content: string): Promise<string> {
   if (ext === 'csv' || ext === 'tsv') return (await import('./readers/sheets.ts')).readCsv(content)
-  return (await import('./readers/markdown.ts')).htmlToMarkdown(content)
+  return (await import('../../core/htmlToMarkdown.ts')).htmlToMarkdown(content)
 }
 
 const readOffice = async (...args: Parameters<typeof import('./readers/office.ts').readOffice>) =>

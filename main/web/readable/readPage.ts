@@ -1,7 +1,7 @@
 import { Readability } from '@mozilla/readability'
 import { parseHTML } from 'linkedom'
-import TurndownService from 'turndown'
 
+import { htmlToMarkdown } from '../../core/htmlToMarkdown.ts'
 import type { ReadablePage } from './readableWorker.ts'
 
 /** The article of a web page as Markdown, without menus, advertisements and scripts. */
@@ -11,14 +11,14 @@ export function readPage(html: string, url?: string): ReadablePage {
   const title = document.title.trim()
   const body = document.body.cloneNode(true) as HTMLElement // The search for the article takes the page apart.
   const article = new Readability<string>(document).parse()
-  const content = article?.content ? markdown.turndown(article.content) : markdown.turndown(body)
+  const content = article?.content ? htmlToMarkdown(article.content) : htmlToMarkdown(body)
   return { title: article?.title?.trim() || title, content }
 }
 
 /** Everything that it says, menus included. */
 export function convertPage(html: string, form: 'markdown' | 'text'): ReadablePage {
   const { title, body } = parsePage(html)
-  if (form === 'markdown') return { title, content: markdown.turndown(body) }
+  if (form === 'markdown') return { title, content: htmlToMarkdown(body) }
   for (const element of body.querySelectorAll('script, style')) element.remove()
   return { title, content: (body.textContent ?? '').replace(/\s+/g, ' ').trim() }
 }
@@ -33,23 +33,3 @@ function parsePage(html: string, url?: string): Document {
   }
   return document
 }
-
-const markdown = new TurndownService({ headingStyle: 'atx', codeBlockStyle: 'fenced', bulletListMarker: '-' })
-  .remove(['script', 'style', 'noscript', 'title', 'template', 'iframe'])
-  .addRule('cell', {
-    filter: ['th', 'td'],
-    replacement: (content) =>
-      `| ${content
-        .trim()
-        .replace(/\s*\n\s*/g, ' ')
-        .replaceAll('|', '\\|')} `,
-  })
-  .addRule('row', {
-    filter: 'tr',
-    replacement: (content, row) => {
-      const isFirst = row.closest('table')?.querySelector('tr') === row
-      return `${content}|\n${isFirst ? `${'| --- '.repeat(row.children.length)}|\n` : ''}`
-    },
-  })
-  .addRule('rows', { filter: ['thead', 'tbody', 'tfoot'], replacement: (content) => content })
-  .addRule('table', { filter: 'table', replacement: (content) => `\n\n${content.trim()}\n\n` })

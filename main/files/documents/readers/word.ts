@@ -1,7 +1,7 @@
 import mammoth from 'mammoth'
 import WordExtractor from 'word-extractor'
 
-import { htmlToMarkdown } from './markdown.ts'
+import { htmlToMarkdown } from '../../../core/htmlToMarkdown.ts'
 
 export async function readWord(bytes: Uint8Array): Promise<string> {
   const withoutPictures = mammoth.images.imgElement(() => Promise.resolve({ src: '' }))

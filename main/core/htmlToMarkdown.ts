@@ -1,9 +1,7 @@
 import TurndownService from 'turndown'
 
 /** Markdown with headings, lists and tables; nothing that only a browser needs. */
-export function htmlToMarkdown(html: string): string {
-  return service().turndown(html).trim()
-}
+export const htmlToMarkdown = (html: string | HTMLElement): string => service().turndown(html).trim()
 
 let turndown: TurndownService | undefined
 
@@ -19,7 +17,11 @@ function service(): TurndownService {
       return (node as { isBlock?: boolean }).isBlock ? '\n\n' : ''
     },
   })
-  turndown.remove(['title', 'script', 'style', 'noscript'])
+  turndown.remove(['title', 'script', 'style', 'noscript', 'template', 'iframe'])
+  turndown.addRule('part of a word', {
+    filter: (node) => /^(STRONG|B|EM|I)$/.test(node.nodeName) && isInWord(node),
+    replacement: (content) => content,
+  })
   turndown.addRule('cell', { filter: ['th', 'td'], replacement: (content, node) => cell(content, node) })
   turndown.addRule('row', {
     filter: 'tr',
@@ -34,7 +36,32 @@ function service(): TurndownService {
     filter: ['thead', 'tbody', 'tfoot'],
     replacement: (content) => content,
   })
+  const { escape } = turndown
+  turndown.escape = (text) => unescapeNames(escape(text))
   return turndown
+}
+
+/** Within a word an underscore means nothing, and people search for names and addresses as they are. */
+const unescapeNames = (text: string): string =>
+  text
+    .replace(/(?<=[\p{L}\p{N}])(?:\\_)+(?=[\p{L}\p{N}])/gu, (marks) => marks.replaceAll('\\', ''))
+    .replace(/https?:\/\/\S+/g, (address) => address.replace(/\\([^a-z\d\s])/gi, '$1'))
+
+/** Marks between its letters would hide the word from every search. */
+function isInWord(node: Node): boolean {
+  const text = node.textContent ?? ''
+  const edges = [
+    textBeside(node, 'previousSibling').slice(-1) + text.slice(0, 1),
+    text.slice(-1) + textBeside(node, 'nextSibling').slice(0, 1),
+  ]
+  return edges.some((edge) => /^[\p{L}\p{N}]{2}$/u.test(edge))
+}
+
+function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string {
+  const beside = node[side]
+  if (beside) return beside.textContent ?? ''
+  const parent = node.parentNode
+  return parent && /^(STRONG|B|EM|I|SPAN|A)$/.test(parent.nodeName) ? textBeside(parent, side) : ''
 }
 
 const isCell = ({ nodeName }: Node) => nodeName === 'TD' || nodeName === 'TH'
