@@ -166,6 +166,11 @@ it('asks before a saved file replaces another one', async () => {
   await press(nextPage, 'Enter')
   await unlessGone(nextPage, nextPage.getByRole('button', { name: 'Replace' }).click())
   expect(await again).toEqual({ canceled: false, filePath: path.join(folder, 'notes.md') })
+
+  // Not everybody has a folder for downloads.
+  const elsewhere = dialogs.showSaveDialog({ defaultPath: path.join(folder, 'Downloads/report.zip') })
+  await press(await openedPage(), 'Enter')
+  expect(await elsewhere).toEqual({ canceled: false, filePath: path.join(folder, 'report.zip') })
 })
 
 it('takes prepared answers instead of opening a window', async () => {

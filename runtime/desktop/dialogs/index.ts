@@ -182,5 +182,7 @@ async function findStart(defaultPath: string): Promise<{ folder: string; name: s
     return { folder: usual, name: defaultPath }
   const { path: folder, selects, problem } = await listFolder(defaultPath)
   if (!problem) return { folder, name: selects ?? '' }
-  return { folder: path.dirname(folder), name: path.basename(folder) }
+  // Not everybody has the folders that systems usually make.
+  const isThere = !(await listFolder(path.dirname(folder))).problem
+  return { folder: isThere ? path.dirname(folder) : usual, name: path.basename(folder) }
 }
