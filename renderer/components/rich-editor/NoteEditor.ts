@@ -7,6 +7,7 @@ import { followSelection } from './blocks/followSelection'
 import { registerBuiltInCommands } from './commands/builtInCommands'
 import { NoteText } from './document/noteText'
 import { createRichEditorExtensions, type EditorSurroundings } from './extensions'
+import { RemoteImages } from './images/remoteImages'
 import { dropInto, pasteInto } from './paste'
 
 registerBuiltInCommands()
@@ -19,6 +20,7 @@ export class NoteEditor {
   readonly element = document.createElement('div')
   readonly surroundings: EditorSurroundings = { codeTheme: 'one-light', onTableAction: () => {} }
   readonly tiptap: Editor
+  readonly #remoteImages = new RemoteImages()
   #onChange?: () => void
   #onOpenLink?: (href: string) => void
   #text: NoteText | undefined
@@ -32,7 +34,7 @@ export class NoteEditor {
     this.element.className = 'note-text'
     this.tiptap = new Editor({
       element: this.element,
-      extensions: createRichEditorExtensions(this.surroundings),
+      extensions: createRichEditorExtensions(this.surroundings, this.#remoteImages),
       textDirection: 'auto',
       injectCSS: false,
       // It looks at each letter for nodes that are gone, and nobody asks for them.
@@ -59,6 +61,7 @@ export class NoteEditor {
     const isFirst = !this.#text
     this.#text = new NoteText(text, schema)
     const { doc } = this.#text
+    this.#remoteImages.noteRead(doc)
     // A selected block, which the browser would take, is replaced by the first letter.
     const first = findDocumentEnd(doc, 'first') ?? undefined
     const selection = isFirst || !first ? first : followSelection(view.state, doc)

@@ -6,6 +6,7 @@ import { CommandMenu } from './commands/CommandMenu'
 import { documentEndShortcuts } from './blocks/documentEnds'
 import { insertParagraphAfter } from './blocks/insertParagraphAfter'
 import { createNoteImage } from './images/NoteImage'
+import type { RemoteImages } from './images/remoteImages'
 import { noteNodes } from './nodes'
 import { BlockMath, InlineMath } from './nodes/formulas'
 import { ImagePlaceholder, MathPlaceholder } from './nodes/placeholders'
@@ -32,10 +33,13 @@ export interface EditorSurroundings {
 }
 
 /** The nodes of a note with their views, and what the editor can do with them. */
-export function createRichEditorExtensions(surroundings: EditorSurroundings): Extensions {
+export function createRichEditorExtensions(
+  surroundings: EditorSurroundings,
+  remoteImages: RemoteImages,
+): Extensions {
   const views = [
     CodeBlockShiki.configure({ theme: () => surroundings.codeTheme }),
-    createNoteImage({ getNotePath: () => surroundings.notePath }),
+    createNoteImage({ getNotePath: () => surroundings.notePath, remoteImages }),
     createNoteTable((action) => surroundings.onTableAction(action)),
     BlockMath.extend({ addNodeView: drawWith(FormulaNodeView, 'div', 'math-display') }),
     InlineMath.extend({ addNodeView: drawWith(FormulaNodeView, 'span', 'math-inline') }),

@@ -147,3 +147,19 @@ it('hands links of a note that is read to the page, and leads the window nowhere
   expect(onOpenLink).toHaveBeenCalledExactlyOnceWith('../Monday.md')
   expect(isHeld).toHaveBeenCalledWith(true)
 })
+
+it('shows images from the web when they are asked for, and at once where the user has put them in', async () => {
+  const { editor } = await open('![Beach](https://a.example/1.png) ![](//b.example/2.png)\n')
+  const sources = () =>
+    [...document.querySelectorAll('.note-text img:not(.ProseMirror-separator)')].map((image) =>
+      image.getAttribute('src'),
+    )
+  const waiting = page.getByRole('button', { name: /\.example/ })
+  await expect.element(waiting.first()).toHaveTextContent('Beacha.example')
+  expect(sources()).toEqual([])
+  await waiting.first().click()
+  await expect.poll(sources).toEqual(['https://a.example/1.png', '//b.example/2.png'])
+  editor.setText('![Beach](https://a.example/1.png) ![](https://d.example/4.png)\n')
+  await expect.poll(sources).toEqual(['https://a.example/1.png'])
+  await expect.element(waiting).toHaveAccessibleName(/^Image/)
+})

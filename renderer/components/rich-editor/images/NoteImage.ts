@@ -5,6 +5,7 @@ import { dirnameSimple, toFileUrl } from '@shared/data/file'
 import { toLoadableAddress } from '@renderer/services/fileAddress'
 
 import { EnhancedImage } from '../nodes/EnhancedImage'
+import { drawRemoteImage, type RemoteImages } from './remoteImages'
 
 /** The name of a managed file: its id and its extension. */
 const MANAGED = /([\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12})(?:\.\w+)?$/i
@@ -12,16 +13,21 @@ const MANAGED = /([\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12})(?:\.\w+)?$/i
 interface NoteImageOptions {
   /** Where the note lies, for pictures beside it. */
   getNotePath: () => string | undefined
+  remoteImages: RemoteImages
 }
 
 /** Shows pictures from where they are now; the note keeps the address that it has. */
-export const createNoteImage = ({ getNotePath }: NoteImageOptions) =>
+export const createNoteImage = ({ getNotePath, remoteImages }: NoteImageOptions) =>
   EnhancedImage.extend({
     addNodeView: (): NodeViewRenderer => (props) => {
+      const dom = document.createElement('span')
       const image = document.createElement('img')
       let { node } = props
       const show = () => {
         const { src, alt, title } = node.attrs as Record<string, string | null>
+        if (remoteImages.mustWait(src ?? ''))
+          return dom.replaceChildren(drawRemoteImage(src!, alt, remoteImages.showAll))
+        dom.replaceChildren(image)
         image.alt = alt ?? ''
         image.title = title ?? ''
         const shown = node
@@ -31,7 +37,8 @@ export const createNoteImage = ({ getNotePath }: NoteImageOptions) =>
       }
       show()
       return {
-        dom: image,
+        dom,
+        destroy: remoteImages.onShow(show),
         update: (next) => {
           if (next.type !== node.type) return false
           const isOther = !next.sameMarkup(node)
