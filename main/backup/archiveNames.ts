@@ -27,9 +27,13 @@ export function isOwnArchive(fileName: string): boolean {
   return start && end && /^\d+$/.test(fileName.slice(PREFIX.length, -suffix().length))
 }
 
-/** Also what is being written under the names that backups into a chosen folder get; other programs use the ending too. */
+/**
+ * Also what is being written under the names that backups into a chosen folder get. Under a name of the user's own the
+ * whole ending has to fit, since other programs use ".part" too.
+ */
 export const isUnfinishedArchive = (fileName: string): boolean =>
-  fileName.startsWith(PREFIX) && fileName.includes(ARCHIVE_ENDING + UNFINISHED_ENDING)
+  (fileName.startsWith(PREFIX) && fileName.includes(ARCHIVE_ENDING + UNFINISHED_ENDING)) ||
+  fileName.endsWith(`${ARCHIVE_ENDING}${UNFINISHED_ENDING}.new`)
 
 /** Names come from pages and from servers. */
 export function assertPlainName(fileName: string): string {

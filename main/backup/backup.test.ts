@@ -80,7 +80,7 @@ describe('a backup', () => {
     symlinkSync(outside, dataPlace('Notes/link'))
     symlinkSync(dataPlace('Notes'), dataPlace('Notes/circle'))
     writeBackupPassphrase(app.get('DbService').getDb(), 'open sesame')
-    for (const name of [createBackupFileName(), 'zentri-studio.202612311900.zip']) {
+    for (const name of [createBackupFileName(), 'zentri-studio.202612311900.zip', 'Before the move.zip']) {
       const unfinished = path.join(disk, `${name}.part.new`)
       writeFileSync(unfinished, 'of a killed program')
       utimesSync(unfinished, 0, 0)
