@@ -14,6 +14,7 @@ import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
 import { raceWithAbort } from '../../core/raceWithAbort'
 import { findCommandInShellEnv } from '../../services/environment/executables'
 import { getRawShellEnv, getShellEnv } from '../../services/environment/shellEnvironment'
+import { refuseLocalAddress } from '../../services/network/remoteAddress'
 import { isSameService, takeLogin } from '../../services/network/serviceFetch'
 import { createInMemoryMcpServer } from '../builtin'
 import { listenTo, type Notices } from '../requests'
@@ -151,15 +152,26 @@ async function connectRemote(server: McpServerRecord, options: ConnectOptions): 
   }
 }
 
-/** What the person has given for a server is for it alone; where one signs in, it may name somebody else. */
-const fetchWith =
+/**
+ * What the person has given for a server is for it alone; where one signs in, it may name somebody else. One of the outside
+ * has nothing to ask in this computer's network.
+ */
+export const fetchWith =
   (given: Headers, server: URL): FetchLike =>
-  (target, init) => {
+  async (target, init) => {
     const headers = new Headers(init?.headers)
-    if (isSameService(server, new URL(target)))
+    const { href } = new URL(target)
+    if (isSameService(server, new URL(href))) {
       for (const [name, value] of given) if (!headers.has(name)) headers.set(name, value)
+    } else if (await isOutside(server.href)) await refuseLocalAddress(href)
     return fetch(target, { ...init, headers })
   }
+
+const isOutside = (address: string): Promise<boolean> =>
+  refuseLocalAddress(address).then(
+    () => true,
+    () => false,
+  )
 
 /** The SDK repeats whole pages of whatever else answers there. */
 function explain(error: unknown, host: string): unknown {

@@ -13,6 +13,7 @@ import { DbService } from '@main/data/db/DbService'
 import { mcpServerService } from '@main/data/mcp/McpServerService'
 import { testApp, type TestApp } from '@tests/support/testApp'
 
+import { fetchWith } from '../connection/connect'
 import { McpCatalogService } from '../McpCatalogService'
 import { McpRuntimeService } from '../McpRuntimeService'
 import { McpPackageService } from '../packages/McpPackageService'
@@ -125,6 +126,12 @@ it('gives the key for a server to nobody else, and shows nothing of a sign-in th
   const shown = JSON.stringify([status(id), app.get('McpRuntimeService').getServerLogs(id)])
   expect(shown).toContain('code_verifier=***')
   expect(shown).toContain('code=***')
+})
+
+it('lets no server of the outside name an address of the own network to sign in at', async () => {
+  const ask = (server: string) => fetchWith(new Headers(), new URL(server))(`${remote.origin}/token`)
+  await expect(ask('https://93.184.216.34/mcp')).rejects.toThrow('local or private')
+  expect((await ask('http://127.0.0.1:1/mcp')).status).toBe(200)
 })
 
 it.each(['streamableHttp', 'sse'] as const)(

@@ -40,7 +40,11 @@ export class RemoteImages {
 }
 
 /** What stands in the place of one that waits. */
-export function drawRemoteImage(src: string, alt: string | null | undefined, onPress: () => void): HTMLElement {
+export function drawRemoteImage(
+  src: string,
+  alt: string | null | undefined,
+  onPress: () => void,
+): HTMLElement {
   const { t } = getI18n()
   const button = document.createElement('button')
   const host = document.createElement('span')
