@@ -1,46 +1,113 @@
-import { globSync, readFileSync } from 'node:fs'
+import { existsSync, globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
+
+/**
+ * Every text that the code uses must stand in the English pack, and every other pack must hold the same texts: with
+ * the same variables and tags, all plural forms of its language, and nothing left in English.
+ *
+ *     npx node tools/checkTexts.ts
+ */
 
 const find = (pattern: string): string[] =>
   globSync(pattern).map((file) => file.replaceAll(path.sep, path.posix.sep))
 
 /** Windows that open before the settings are known have texts of their own. */
-const EARLY = /^renderer\/windows\/(?:relocation|migration)\//
+const EARLY = ['relocation', 'migration']
+const isEarly = (file: string) => EARLY.some((name) => file.startsWith(`renderer/windows/${name}/`))
 
-/** Every translation key that the code uses must have an English text. */
-const packs: { files: string[]; pack: string }[] = [
+const rooms: { files: string[]; packs: string }[] = [
   {
-    files: find('renderer/**/*.{ts,tsx}').filter((file) => !EARLY.test(file)),
-    pack: 'renderer/i18n/locales/en-US.json',
+    files: find('renderer/**/*.{ts,tsx}').filter((file) => !isEarly(file)),
+    packs: 'renderer/i18n/locales',
   },
-  ...['relocation', 'migration'].map((name) => ({
+  ...EARLY.map((name) => ({
     files: find(`renderer/windows/${name}/**/*.{ts,tsx}`),
-    pack: `renderer/windows/${name}/locales/en-US.json`,
+    packs: `renderer/windows/${name}/locales`,
   })),
-  { files: find('main/**/*.ts'), pack: 'main/core/locales/en-US.json' },
+  { files: find('main/**/*.ts'), packs: 'main/core/locales' },
 ]
 
 /** `t('a.b')`, `tellFailure(error, 'a.b')` and `<Trans i18nKey="a.b">`; keys put together at run time can't be checked. */
 const USE = /(?:\bt\(\s*|\btellFailure\(\w+,\s*|i18nKey=\{?)(['"])([\w-]+(?:\.[\w-]+)+)\1/g
-const PLURALS = ['', '_one', '_other']
+const PLURAL = /_(?:zero|one|two|few|many|other)$/
 
-function keysOf(value: unknown, prefix = ''): string[] {
-  if (typeof value !== 'object' || value === null) return [prefix]
-  return Object.entries(value).flatMap(([key, inner]) => keysOf(inner, prefix ? `${prefix}.${key}` : key))
+type Texts = ReadonlyMap<string, string>
+
+function readPack(file: string): Texts {
+  const texts = new Map<string, string>()
+  const walk = (value: unknown, key: string) => {
+    if (typeof value === 'string') texts.set(key, value)
+    else
+      for (const [name, inner] of Object.entries(value as object)) walk(inner, key ? `${key}.${name}` : name)
+  }
+  const content = JSON.parse(readFileSync(file, 'utf8')) as { translation?: unknown }
+  walk(content.translation ?? content, '')
+  return texts
 }
 
-const missing: string[] = []
-for (const { files, pack } of packs) {
-  const texts = JSON.parse(readFileSync(pack, 'utf8')) as { translation?: unknown }
-  const known = new Set(keysOf(texts.translation ?? texts))
-  for (const file of files.filter((name) => !/\.test\.tsx?$/.test(name))) {
-    for (const [, , key] of readFileSync(file, 'utf8').matchAll(USE)) {
-      if (!PLURALS.some((plural) => known.has(key + plural))) missing.push(`${file}: ${key}`)
+const faults: string[] = []
+
+// ---- other languages ----------------------------------------------------------------------------------------------
+
+function comparePack(file: string, english: Texts): void {
+  const language = path.basename(file, '.json')
+  const texts = readPack(file)
+  const forms = new Intl.PluralRules(language).resolvedOptions().pluralCategories
+  const isCounted = (key: string) =>
+    PLURAL.test(key) && ['_one', '_other'].every((form) => english.has(key.replace(PLURAL, form)))
+  const expected = new Set(
+    [...english.keys()].flatMap((key) =>
+      isCounted(key) ? forms.map((form) => key.replace(PLURAL, `_${form}`)) : [key],
+    ),
+  )
+  const tell = (key: string, fault: string) => faults.push(`${file}: ${key}: ${fault}`)
+  for (const key of expected) if (!texts.has(key)) tell(key, 'missing')
+  for (const [key, text] of texts) {
+    if (!expected.has(key)) {
+      tell(key, 'not in the English pack')
+      continue
     }
+    const original = english.get(key) ?? english.get(key.replace(PLURAL, '_other'))!
+    if (!text.trim() && original.trim()) tell(key, 'empty')
+    const marks = marksOf(text)
+    const isSame = marks.join(' ') === marksOf(original).join(' ')
+    // "One file" needs no number.
+    const isSingular = isCounted(key) && marks.every((mark) => marksOf(original).includes(mark))
+    if (!isSame && !isSingular) tell(key, `needs ${marksOf(original).join(' ') || 'no variables'}: "${text}"`)
+    if (text === original && isSentence(text)) tell(key, `still English: "${text}"`)
   }
 }
 
-if (missing.length > 0) {
-  console.error(`No English text for:\n  ${missing.join('\n  ')}`)
+/** `{{name}}`, `$t(key)` and tags such as `<1>`, in any order. */
+const marksOf = (text: string): string[] =>
+  [...new Set(text.match(/\{\{[^}]+\}\}|\$t\([^)]+\)|<\/?\w+\/?>/g))]
+    .map((mark) => mark.replaceAll(/\s/g, ''))
+    .toSorted((a, b) => a.localeCompare(b))
+
+/** Names, addresses and examples may stay as they are; three plain words in a row are a text. */
+const isSentence = (text: string): boolean =>
+  /(?:^|\s)[A-Za-z']+ [a-z']+ [a-z']+/.test(text.replaceAll(/\{\{[^}]+\}\}|https?:\S+|`[^`]*`/g, '#'))
+
+// ---- all packs --------------------------------------------------------------------------------------------------------
+
+for (const { files, packs } of rooms) {
+  const english = readPack(`${packs}/en-US.json`)
+  const known = new Set([...english.keys()].flatMap((key) => [key, key.replace(PLURAL, '')]))
+  for (const file of files.filter((name) => !/\.test\.tsx?$/.test(name))) {
+    for (const [, , key] of readFileSync(file, 'utf8').matchAll(USE)) {
+      if (!known.has(key!)) faults.push(`${file}: no English text for ${key}`)
+    }
+  }
+  for (const file of find(`${packs}/*.json`)) if (!file.endsWith('/en-US.json')) comparePack(file, english)
+}
+
+/** A language is offered once it has texts everywhere. */
+const translated = find('renderer/i18n/locales/*.json').map((file) => path.basename(file))
+for (const { packs } of rooms) {
+  for (const name of translated) if (!existsSync(`${packs}/${name}`)) faults.push(`${packs}/${name}: missing`)
+}
+
+if (faults.length > 0) {
+  console.error(`Texts:\n  ${faults.join('\n  ')}`)
   process.exit(1)
 }

@@ -20,7 +20,11 @@ it('finds a text by its key, in English when there is no other, and fills in wha
 it.each([
   ['de-DE', 'de-DE'],
   ['en-GB', 'en-US'],
-  ['en', 'en-US'],
+  ['de', 'de-DE'],
+  ['pt-BR', 'pt-PT'],
+  ['zh-Hant-HK', 'zh-TW'],
+  ['zh', 'zh-CN'],
+  ['tlh', 'en-US'],
 ])('speaks to a system in %s in %s', (locale, language) => {
   vi.spyOn(app, 'getLocale').mockReturnValue(locale)
   expect(getAppLanguage()).toBe(language)

@@ -1,23 +1,11 @@
+/// <reference types="vite/types/importMeta.d.ts" />
+
 import { app } from '@runtime'
+import type { AppLanguage } from '@shared/data/preference'
+import { matchLanguage } from '@shared/data/preference/languages'
 
 import { application } from './application'
 import enUS from './locales/en-US.json'
-
-const SUPPORTED_LANGUAGES = [
-  'en-US',
-  'zh-CN',
-  'zh-TW',
-  'ja-JP',
-  'ru-RU',
-  'de-DE',
-  'el-GR',
-  'es-ES',
-  'fr-FR',
-  'pt-PT',
-  'ro-RO',
-  'vi-VN',
-] as const
-type AppLanguage = (typeof SUPPORTED_LANGUAGES)[number]
 
 interface Texts {
   [key: string]: string | Texts
@@ -26,16 +14,18 @@ interface LanguagePack {
   translation: Texts
 }
 
-const DEFAULT_LANGUAGE = 'en-US'
-const packs: Partial<Record<AppLanguage, LanguagePack>> = { 'en-US': enUS }
+/** Every pack in the folder. They are small, and menus and notices can't wait for one. */
+const packs = new Map(
+  Object.entries(import.meta.glob<LanguagePack>('./locales/*.json', { eager: true, import: 'default' })).map(
+    ([file, pack]) => [file.replace(/^.*\/|\.json$/g, ''), pack],
+  ),
+)
 
-export function getAppLanguage(): AppLanguage {
-  const chosen = application.getReady('PreferenceService')?.get('app.language')
-  return chosen ?? asSupported(app.getLocale()) ?? DEFAULT_LANGUAGE
-}
+export const getAppLanguage = (): AppLanguage =>
+  application.getReady('PreferenceService')?.get('app.language') ?? matchLanguage(app.getLocale())
 
 export function getI18n(language: string = getAppLanguage()): LanguagePack {
-  return packs[language as AppLanguage] ?? enUS
+  return packs.get(language) ?? enUS
 }
 
 /** The text of a key such as "dialog.save_file"; `{{name}}` in it stands for the parameter of that name. */
@@ -55,6 +45,3 @@ function lookUp({ translation }: LanguagePack, key: string): string | undefined 
   }
   return typeof found === 'string' ? found : undefined
 }
-
-const asSupported = (locale: string): AppLanguage | undefined =>
-  SUPPORTED_LANGUAGES.find((language) => language === locale)

@@ -17,7 +17,7 @@ vi.spyOn(navigator, 'language', 'get').mockReturnValue('en-GB')
 
 it('falls back to English, for a whole language as for one text', async () => {
   await Promise.all([initI18n(), initI18n()])
-  expect(i18n.language).toBe('en-GB')
+  expect(i18n.language).toBe('en-US')
   expect(i18n.t('common.cancel')).toBe('Cancel')
 
   i18n.addResource('de-DE', 'translation', 'common.cancel', 'Abbrechen')

@@ -4,7 +4,7 @@ import { initReactI18next } from 'react-i18next'
 import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
-import { defaultLanguage } from '@shared/data/preference/languages'
+import { defaultLanguage, matchLanguage } from '@shared/data/preference/languages'
 
 export * from './dateLocale'
 export * from '@shared/data/preference/languages'
@@ -78,7 +78,7 @@ async function getLanguage(): Promise<string> {
 }
 
 export const resolveLanguage = (preferred: string | null): string =>
-  preferred || navigator.language || defaultLanguage
+  preferred || matchLanguage(navigator.language)
 
 /** "zh" for "zh-CN". */
 export async function getLanguageCode(): Promise<string> {

@@ -65,7 +65,7 @@ it('speaks the language that is chosen', async () => {
   mainProcess.setPreference('app.language', 'ja-JP')
   await vi.waitFor(() => expect(i18n.language).toBe('ja-JP'))
   mainProcess.setPreference('app.language', null)
-  await vi.waitFor(() => expect(i18n.language).toBe(navigator.language))
+  await vi.waitFor(() => expect(i18n.language).toBe('en-US'))
 })
 
 it('replaces the sign of life when nothing else can be shown', async () => {

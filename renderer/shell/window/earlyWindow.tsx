@@ -1,3 +1,4 @@
+import { matchLanguage } from '@shared/data/preference/languages'
 import i18next from 'i18next'
 import { type ComponentType, StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
@@ -26,7 +27,7 @@ export async function initEarlyTexts(packs: Record<string, object>): Promise<voi
     { translation },
   ])
   await i18next.use(initReactI18next).init({
-    lng: navigator.language,
+    lng: matchLanguage(navigator.language),
     fallbackLng: 'en-US',
     resources: Object.fromEntries(resources),
     interpolation: { escapeValue: false },

@@ -34,3 +34,11 @@ export const languageNativeNameMap = Object.fromEntries(
 ) as Readonly<Record<AppLanguage, string>>
 
 export const isAppLanguage = (text: string): text is AppLanguage => Object.hasOwn(languages, text)
+
+/** The language that comes nearest to what a system speaks: German for "de" and "de-AT". */
+export function matchLanguage(locale: string): AppLanguage {
+  const [language, ...more] = locale.replaceAll('_', '-').split('-')
+  if (language === 'zh') return more.some((part) => /^(?:TW|HK|MO|Hant)$/i.test(part)) ? 'zh-TW' : 'zh-CN'
+  const match = appLanguageOptions.find(({ value }) => value.split('-')[0] === language?.toLowerCase())
+  return match?.value ?? defaultLanguage
+}
