@@ -303,6 +303,7 @@ export class AiStreamManager extends BaseService {
       topicId,
       modelId,
       abortController,
+      isRemote: !this.agents?.provider.canHandle(topicId),
       patience: () => (execution.isAwaitingApproval ? APPROVAL_IDLE_TIMEOUT_MS : timeout),
       onChunk(chunk) {
         const wasWaiting = execution.isAwaitingApproval

@@ -1,6 +1,7 @@
 import type { ChatChunk } from '@shared/ai/chat'
 import { type SerializedError, serializeError } from '@shared/ai/serializedError'
 
+import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { IdleTimeoutController } from './IdleTimeoutController'
 import { createReasoningTimer } from './reasoningTiming'
@@ -10,6 +11,8 @@ const logger = loggerService.withContext('AiStreamManager')
 
 /** A source that hears of an abort ends by itself; after so many milliseconds nobody waits for it any more. */
 const LEAVE_AFTER_MS = 50
+/** A connection that was lost in the computer's sleep says nothing of it, and nothing any more. */
+const PATIENCE_AFTER_SLEEP_MS = 30_000
 
 interface RunOptions {
   topicId: string
@@ -17,18 +20,33 @@ interface RunOptions {
   abortController: AbortController
   /** Asked after each piece: how many milliseconds the next one may take. */
   patience(): number
+  /** The pieces come over the network, and not from a program of this computer. */
+  isRemote: boolean
   onChunk(chunk: ChatChunk): void
+}
+
+class LostInSleepError extends Error {
+  override name = 'LostInSleepError'
+  override message = 'The connection was terminated while the computer slept'
 }
 
 /** Reads an answer to its end, however it ends. */
 export async function runExecution(
   open: () => Promise<ReadableStream<ChatChunk>>,
-  { topicId, modelId, abortController, patience, onChunk }: RunOptions,
+  { topicId, modelId, abortController, patience, isRemote, onChunk }: RunOptions,
 ): Promise<ExecutionOutcome> {
   const { signal } = abortController
   const idle = new IdleTimeoutController(patience())
+  let hasSlept = false
+  const runningTools = new Set<string>()
+  const waking = application.getReady('PowerService')?.onDidResume(() => {
+    if (!isRemote || runningTools.size > 0) return
+    hasSlept = true
+    idle.reset(Math.min(PATIENCE_AFTER_SLEEP_MS, patience()))
+  })
   idle.signal.addEventListener('abort', () => {
-    abortController.abort(new DOMException('Stream idle timeout exceeded', 'TimeoutError'))
+    const silence = new DOMException('Stream idle timeout exceeded', 'TimeoutError')
+    abortController.abort(hasSlept ? new LostInSleepError() : silence)
   })
   const withTiming = createReasoningTimer()
   let hasBegun = false
@@ -44,6 +62,10 @@ export async function runExecution(
         if (cut && !isCutTold) onChunk(cut)
         isCutTold ||= chunk.type === 'data-cut'
         onChunk(withTiming(chunk))
+        if (chunk.type === 'tool-input-available') runningTools.add(chunk.toolCallId)
+        else if ('toolCallId' in chunk && chunk.type.startsWith('tool-output'))
+          runningTools.delete(chunk.toolCallId)
+        hasSlept = false
         idle.reset(patience())
       })
     }
@@ -51,11 +73,13 @@ export async function runExecution(
     failure ??= { error: serializeError(error) }
   } finally {
     idle.cleanup()
+    waking?.dispose()
   }
 
   if (signal.aborted) {
     const reason: unknown = signal.reason
     logger.debug('Execution aborted', { topicId, modelId, reason: String(reason) })
+    if (reason instanceof LostInSleepError) return { status: 'error', error: serializeError(reason) }
     const isSilence = reason instanceof DOMException && reason.name === 'TimeoutError'
     return isSilence ? { status: 'paused', error: serializeError(reason) } : { status: 'paused' }
   }
