@@ -33,7 +33,7 @@ describe('the effort of thinking', () => {
   it('is a budget that leaves room for the answer', () => {
     const profile = anthropic.budgetWire!
     const budget = (maxTokens: number) => invoke('high', ['high'], { profile, maxTokens })
-    expect(encodeEmissions(budget(4096))).toMatchObject({ thinking: { type: 'enabled', budgetTokens: 4095 } })
+    expect(encodeEmissions(budget(4096))).toMatchObject({ thinking: { type: 'enabled', budgetTokens: 3276 } })
     expect(budget(1024)).toMatchObject({ kind: 'omit', emissions: [] })
     const { budgetTokens } = invoke('high', ['high'], { profile: gemini.budgetWire ?? gemini.wire })
     expect(budgetTokens).toBe(-1)

@@ -93,6 +93,8 @@ function resolveSelection(
 
 const DEFAULT_MIN_BUDGET = 1024
 const DEFAULT_MAX_TOKENS = 8192
+/** What is left is the answer's. */
+const MAX_THINKING_SHARE = 0.8
 
 /** Null: no budget fits below the limit of the answer. */
 function resolveModeBudget(
@@ -109,7 +111,7 @@ function resolveModeBudget(
   if (min !== undefined) budget = Math.max(min, budget)
   if (clampToMaxTokens) {
     const floor = min ?? DEFAULT_MIN_BUDGET
-    const ceiling = maxTokens - 1
+    const ceiling = Math.floor(maxTokens * MAX_THINKING_SHARE)
     if (ceiling < floor) return null
     budget = Math.min(ceiling, Math.max(floor, budget))
   }

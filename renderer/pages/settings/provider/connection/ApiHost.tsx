@@ -14,7 +14,7 @@ import {
   toast,
 } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
-import { useProvider, useProviderPreset } from '@renderer/hooks/providers'
+import { getProviderDisplayName, useProvider, useProviderPreset } from '@renderer/hooks/providers'
 import { toWebAddress } from '@renderer/pages/setup/webAddress'
 
 import { useProviderMeta } from '../providerMeta'
@@ -113,7 +113,13 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
             </InputGroup>
             <div className="flex items-start justify-between gap-3 text-xs text-muted-foreground">
               <div className="flex min-w-0 flex-col wrap-anywhere">
-                <output aria-label={t('common.preview')}>{hostPreview}</output>
+                {apiHost || defaultApiHost ? (
+                  <output aria-label={t('common.preview')}>{hostPreview}</output>
+                ) : (
+                  <span>
+                    {t('settings.provider.api_host_ask', { name: getProviderDisplayName(provider) })}
+                  </span>
+                )}
                 {!isAnthropic && endpoints.providerAnthropicHost && <span>{anthropicHostPreview}</span>}
               </div>
               <ApiHostEndpointButton onClick={() => setIsConfiguring(true)} />

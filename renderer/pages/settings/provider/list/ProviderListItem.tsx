@@ -1,4 +1,5 @@
-import type { Provider } from '@shared/data/provider'
+import { QUOR_PROVIDER_ID } from '@shared/data/presets/quor'
+import { hasAddress, type Provider } from '@shared/data/provider'
 import { EllipsisIcon } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -7,6 +8,10 @@ import { type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
 import { Button, cn } from '@renderer/components/kit'
 import { ProviderAvatar } from '@renderer/components/provider'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
+
+/** The service that every profile starts with may be switched on before anybody has said where it is. */
+const isConnected = (provider: Provider) =>
+  provider.isEnabled && (provider.id !== QUOR_PROVIDER_ID || hasAddress(provider))
 
 interface ProviderListItemProps {
   provider: Provider
@@ -60,7 +65,7 @@ export const ProviderListItemWithContextMenu = memo(function ProviderListItemWit
           </>
         )}
       </button>
-      {provider.isEnabled && (
+      {isConnected(provider) && (
         <span
           role="img"
           aria-label={t('common.enabled')}

@@ -39,6 +39,7 @@ import {
   ModelPurposeFields,
   type TokenTexts,
 } from './modelFields'
+import { getModelGroupName } from './groupNames'
 import { useModelErrorMessage } from './useModelDeletion'
 
 interface EditModelDrawerProps {
@@ -68,9 +69,9 @@ export function EditModelDrawer({ provider, model, onClose }: EditModelDrawerPro
 
 const toText = (value: number | null | undefined): string => (value == null ? '' : String(value))
 
-const toTexts = (model: Model) => ({
+const toTexts = (model: Model, groupName: string) => ({
   name: model.name,
-  group: model.group ?? '',
+  group: groupName,
   contextWindow: toText(model.contextWindow),
   maxInputTokens: toText(model.maxInputTokens),
   maxOutputTokens: toText(model.maxOutputTokens),
@@ -85,7 +86,9 @@ function EditModelForm({ provider, model }: { provider: Provider; model: Model }
   const { t } = useTranslation()
   const { updateModel } = useModelMutations()
   const getMessage = useModelErrorMessage()
-  const [texts, setTexts] = useState(() => toTexts(model))
+  const groupName = getModelGroupName(t, provider.id, model.group ?? '')
+  const stored = toTexts(model, groupName)
+  const [texts, setTexts] = useState(stored)
   const chatEndpointTypes = getProviderChatEndpointTypes(provider)
   const purposeFields = toPurposeFields(model)
   const purpose = inferModelPurpose(purposeFields)
@@ -96,7 +99,7 @@ function EditModelForm({ provider, model }: { provider: Provider; model: Model }
     try {
       await updateModel(provider.id, model.apiModelId, changes)
     } catch (error) {
-      setTexts(toTexts(model))
+      setTexts(stored)
       toast.error(getMessage(error))
     }
   }
@@ -113,14 +116,14 @@ function EditModelForm({ provider, model }: { provider: Provider; model: Model }
   }
   const saveGroup = () => {
     const group = texts.group.trim()
-    if (group !== (model.group ?? '')) void save({ group })
+    if (group !== groupName) void save({ group })
   }
   const saveTokens = (name: keyof TokenTexts) => {
     if (texts[name] === toText(model[name])) return
     void save({ [name]: texts[name] ? Number(texts[name]) : null })
   }
   const savePrice = (name: PriceField) => {
-    if (texts[name] !== toTexts(model)[name]) void save({ pricing: toPricing(model, texts, currency) })
+    if (texts[name] !== stored[name]) void save({ pricing: toPricing(model, texts, currency) })
   }
   const saveClassification = (next: ModelClassification) => {
     if (areModelClassificationsEqual(next, classification)) return

@@ -11,6 +11,7 @@ import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useLatest } from '@renderer/hooks/useLatest'
 
 import { EditModelDrawer } from './EditModelDrawer'
+import { getModelGroupName } from './groupNames'
 import { HealthCheckDrawer } from './health/HealthCheckDrawer'
 import { useModelListHealth, useModelListHealthRun } from './health/ModelListHealthProvider'
 import {
@@ -137,7 +138,7 @@ function SearchedModels(props: SearchedModelsProps) {
   const nameGroup = (group: string) => {
     if (group === UNGROUPED_MODEL_GROUP_KEY) return t('models.ungrouped')
     // The id of a provider of one's own says nothing.
-    return group === provider.id ? getProviderDisplayName(provider) : group
+    return group === provider.id ? getProviderDisplayName(provider) : getModelGroupName(t, provider.id, group)
   }
 
   const latest = useLatest({

@@ -84,29 +84,40 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
   return (
     <div
       className={cn(
-        'group flex h-11 items-center gap-3 rounded-lg pr-2 pl-4 hover:bg-accent/60',
+        'group relative flex h-11 items-center gap-3 rounded-lg pr-2 pl-4 hover:bg-accent/60',
         disabled && 'opacity-60',
       )}
       {...approach}
     >
       <ModelLogo model={model} />
       <div className="flex min-w-0 flex-1 items-center gap-2">
-        <span className="truncate text-sm" title={model.apiModelId}>
+        {/* The whole row is its place to click, but for what stands above it. */}
+        <button
+          type="button"
+          title={model.apiModelId}
+          disabled={disabled}
+          className="truncate text-start text-sm after:absolute after:inset-0 after:rounded-lg"
+          onClick={() => onEdit(model.id)}
+        >
           {model.name}
-        </span>
+        </button>
         {showId && <span className="truncate text-xs text-muted-foreground">{model.apiModelId}</span>}
         {isDefault && <Badge variant="secondary">{t('settings.models.quick_assistant_default_tag')}</Badge>}
-        <FreeTrialModelTag modelId={model.id} providerId={provider.id} showLabel={false} />
+        <span className="relative flex">
+          <FreeTrialModelTag modelId={model.id} providerId={provider.id} showLabel={false} />
+        </span>
       </div>
-      <ModelHealth status={status} />
-      <ModelTagsWithLabel
-        model={model}
-        provider={provider}
-        size={10}
-        showTooltip={isNear}
-        style={inOneLine}
-      />
-      <div className={cn('flex shrink-0 items-center', isNear && shownWhenNear)}>
+      <div className="relative flex shrink-0 items-center gap-3">
+        <ModelHealth status={status} />
+        <ModelTagsWithLabel
+          model={model}
+          provider={provider}
+          size={10}
+          showTooltip={isNear}
+          style={inOneLine}
+        />
+      </div>
+      <div className={cn('relative flex shrink-0 items-center', isNear && shownWhenNear)}>
         <Button
           variant="ghost"
           size="icon-sm"
