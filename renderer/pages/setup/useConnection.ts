@@ -1,5 +1,5 @@
 import { isEmbeddingModel, isNonChatModel, isTextToImageModel, type Model } from '@shared/data/model'
-import { type ApiKeyInput, getPrimaryEndpoint, type Provider } from '@shared/data/provider'
+import { type ApiKeyInput, createProviderId, getPrimaryEndpoint, type Provider } from '@shared/data/provider'
 
 import { useAssistants } from '@renderer/hooks/assistants'
 import { useInvalidateCache } from '@renderer/hooks/dataApi'
@@ -111,7 +111,7 @@ async function store({ provider, name, address, key }: ServiceInput): Promise<Pr
   if (!provider) {
     return dataApiService.post('/providers', {
       body: {
-        providerId: crypto.randomUUID(),
+        providerId: createProviderId(name),
         name: name.trim(),
         defaultChatEndpoint: 'openai-chat-completions',
         endpointConfigs: { 'openai-chat-completions': { baseUrl: address.trim() } },

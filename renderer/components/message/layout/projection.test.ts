@@ -30,6 +30,7 @@ const KINDS: Record<string, (rest: string) => object> = {
   error: () => ({ type: 'data-error', data: { message: 'no' } }),
   code: () => ({ type: 'data-code', data: { content: '1' } }),
   compaction: (phase) => ({ type: 'data-compaction-anchor', data: { status: 'done', phase } }),
+  missing: () => ({ type: 'data-missing-tools', data: { serverName: 'Files' } }),
   step: () => ({ type: 'step-start' }),
 }
 
@@ -66,6 +67,7 @@ describe('a running answer', () => {
     ['tool asks tool text:Hi', '[0] 1 [2] 3'],
     ['tool question text:Hi', '[0] 1 2'],
     ['tool drawn text:Hi', '[0] 1 2'],
+    ['missing think tool', '0 [1 2]'],
     ['', ''],
   ])('%s', (words, expected) => expect(live(words)).toBe(expected))
 
@@ -109,6 +111,7 @@ describe('a finished answer: history | result | reports', () => {
     ['text:Before compaction:agent-session', ' | 0 1 | '],
     ['tool compaction:in-loop text:Hi', '0 | 1 2 | '],
     ['compaction:in-loop think', '0 1 |  | '],
+    ['missing think tool text:Hi', '1 2 | 0 3 | '],
     ['text:Hi step tool', '2 | 0 1 | '],
   ])('%s', (words, expected) => expect(completed(words)).toBe(expected))
 

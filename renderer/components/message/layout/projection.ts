@@ -15,6 +15,7 @@ import {
   isReportArtifactsPart,
   isSubstantiveAnswerPart,
   isVisibleProcessPart,
+  isWarningPart,
 } from '../parts/kinds'
 
 /**
@@ -39,7 +40,7 @@ export function projectLiveMessageParts(entries: readonly PartEntry[]): LiveLayo
   entries.forEach((entry, position) => {
     const { part } = entry
     if (isHiddenPart(part) || isEmptyPart(part) || isProcessFillerText(entries, position, true)) return
-    if (isToolUIPart(part) && !isVisibleProcessPart(part)) {
+    if (isWarningPart(part) || (isToolUIPart(part) && !isVisibleProcessPart(part))) {
       flush()
       items.push(toPartItem(entry))
     } else region.push(entry)
@@ -91,6 +92,7 @@ export function projectCompletedMessageParts(entries: readonly PartEntry[]): Com
     isChannelAuthQrPart(part) ||
     isGeneratedImagePart(part) ||
     isNavigationPart(part) ||
+    isWarningPart(part) ||
     // What ended the answer is never folded away with the work before it.
     (position === last && (part.type === 'data-error' || part.type === 'data-cut')) ||
     (position >= start && position < end && isResultPart(part))

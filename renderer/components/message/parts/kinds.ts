@@ -67,6 +67,11 @@ const ASSOCIATED_TYPES: ReadonlySet<string> = new Set<MessagePart['type']>([
 /** Belongs to the answer beside it. */
 export const isAssociatedResultPart = (part: MessagePart): boolean => ASSOCIATED_TYPES.has(part.type)
 
+/** What the answer had to do without. Nobody would look for it among the work that led to the answer. */
+export const isWarningPart = (part: MessagePart): boolean =>
+  part.type === 'data-missing-tools' ||
+  (part.type === 'data-compaction-anchor' && part.data?.status === 'failed')
+
 /** Shows nothing. */
 export function isEmptyPart(part: MessagePart): boolean {
   switch (part.type) {
