@@ -1,5 +1,7 @@
 import { type AbsoluteFilePath, createFilePathHandle } from '@shared/data/file'
-import { type ReactNode, useMemo } from 'react'
+import { PencilIcon } from 'lucide-react'
+import { type ReactNode, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 
 import { ipcApi } from '@renderer/services/ipcApi'
 
@@ -8,7 +10,13 @@ import { FilePreviewState } from './FilePreviewState'
 import { FilePreviewLayout, FilePreviewLoading } from './layout'
 import { getFilePreviewFileName, normalizeFilePreviewPath } from './paths'
 import { choosePlugin, type FilePreviewType } from './plugins'
-import { FilePreviewToolbarPortalHost, FilePreviewToolbarPortalProvider } from './toolbar'
+import { TextFileEditor } from './text/TextFileEditor'
+import {
+  FilePreviewToolbar,
+  FilePreviewToolbarButton,
+  FilePreviewToolbarPortalHost,
+  FilePreviewToolbarPortalProvider,
+} from './toolbar'
 import { useLoaded } from './useLoaded'
 
 interface FilePreviewProps {
@@ -19,17 +27,25 @@ interface FilePreviewProps {
   /** Another number shows the file as it is now. */
   refreshKey?: number
   type?: FilePreviewType
+  /** Offers to change it here, if it is a text. */
+  isEditable?: boolean
 }
 
 /** Shows any file of this computer as what it is, and says so where it can't. */
-export function FilePreview({ filePath, header, refreshKey = 0, type = 'file' }: FilePreviewProps) {
+export function FilePreview({
+  filePath,
+  header,
+  refreshKey = 0,
+  type = 'file',
+  isEditable = false,
+}: FilePreviewProps) {
   const path = useMemo(() => tryNormalize(filePath), [filePath])
   return (
     <FilePreviewShell header={header}>
       {path === null ? (
         <FilePreviewState kind="invalid_path" />
       ) : (
-        <FileView path={path} refreshKey={refreshKey} type={type} />
+        <FileView path={path} refreshKey={refreshKey} type={type} isEditable={isEditable} />
       )}
     </FilePreviewShell>
   )
@@ -47,12 +63,35 @@ interface FileViewProps {
   path: AbsoluteFilePath
   refreshKey: number
   type: FilePreviewType
+  isEditable: boolean
 }
 
-function FileView({ path, refreshKey, type }: FileViewProps) {
+function FileView({ path, refreshKey, type, isEditable }: FileViewProps) {
+  const { t } = useTranslation()
+  const [isEdited, setIsEdited] = useState(false)
   const found = useLoaded(`${path}\0${refreshKey}`, () =>
     ipcApi.request('file.get_metadata', createFilePathHandle(path)),
   )
+  const editButton = (
+    <FilePreviewToolbar aria-label={t('common.edit')}>
+      <FilePreviewToolbarButton
+        label={t('common.edit')}
+        pressed={isEdited}
+        onClick={() => setIsEdited(!isEdited)}
+      >
+        <PencilIcon />
+      </FilePreviewToolbarButton>
+    </FilePreviewToolbar>
+  )
+  // Each time that it is stored, the file is another one.
+  if (isEdited) {
+    return (
+      <>
+        {editButton}
+        <TextFileEditor filePath={path} changedAt={refreshKey} />
+      </>
+    )
+  }
   if (found.status === 'loading') return <FilePreviewLoading />
   const metadata = found.status === 'ready' ? found.value : null
   if (!metadata) return <FilePreviewState kind="unavailable" />
@@ -60,14 +99,17 @@ function FileView({ path, refreshKey, type }: FileViewProps) {
   const plugin = choosePlugin(path, metadata)
   if (!plugin) return <FilePreviewState kind="unsupported" filePath={path} />
   return (
-    <FilePreviewPluginRenderer
-      plugin={plugin}
-      filePath={path}
-      fileName={getFilePreviewFileName(path)}
-      metadata={metadata}
-      refreshKey={refreshKey}
-      type={type}
-    />
+    <>
+      <FilePreviewPluginRenderer
+        plugin={plugin}
+        filePath={path}
+        fileName={getFilePreviewFileName(path)}
+        metadata={metadata}
+        refreshKey={refreshKey}
+        type={type}
+      />
+      {isEditable && metadata.type === 'text' && editButton}
+    </>
   )
 }
 

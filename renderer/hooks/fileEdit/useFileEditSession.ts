@@ -26,6 +26,22 @@ export function useOpenFileEdit(session: FileEditSession): void {
 export const useFileEditState = <Part>(session: FileEditSession, select: (state: FileEditState) => Part) =>
   useSyncExternalStore(session.subscribe, () => select(session.getState()))
 
+interface LoadedText {
+  text: string
+  loads: number
+}
+
+/** What came from the disk. What the editor itself has said is never written back to it: it may be further by then. */
+export function useLoadedText(session: FileEditSession): LoadedText {
+  const loads = useFileEditState(session, (state) => state.loads)
+  const read = () => ({ text: session.getState().draft ?? '', loads })
+  const [loaded, setLoaded] = useState(read)
+  if (loaded.loads === loads) return loaded
+  const next = read()
+  setLoaded(next)
+  return next
+}
+
 /** Longer than it takes to store what is typed. */
 const REST_MS = 1000
 

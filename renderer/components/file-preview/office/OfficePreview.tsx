@@ -22,7 +22,7 @@ const MARGIN = 40
 
 export interface DrawnDocument {
   styles?: readonly Node[]
-  /** Each as large as its paper, in CSS pixels. */
+  /** Each as large as its paper. */
   pages: readonly HTMLElement[]
 }
 
@@ -74,6 +74,12 @@ function isLocked(bytes: Uint8Array): boolean {
   return isOldContainer && new TextDecoder('utf-16le').decode(bytes).includes('EncryptedPackage')
 }
 
+/** In pixels; Word's paper is measured in points. */
+function readWidth(page: HTMLElement | undefined): number | undefined {
+  const width = page?.attributeStyleMap.get('width')
+  return width instanceof CSSNumericValue ? width.to('px').value : undefined
+}
+
 interface PagesProps {
   owner: 'docx' | 'pptx'
   title: string
@@ -90,7 +96,7 @@ function Pages({ owner, title, drawn }: PagesProps) {
   const [currentPage, setCurrentPage] = useState(0)
   const [chosenZoom, setZoom] = useState<number>()
   const pages = drawn?.pages ?? NO_PAGES
-  const pageWidth = Number.parseFloat(pages[0]?.style.width ?? '') || width
+  const pageWidth = readWidth(pages[0]) ?? width
   const fit = Math.min(1, Math.max(0.1, (width - MARGIN) / pageWidth))
   const zoom = chosenZoom ?? fit
 

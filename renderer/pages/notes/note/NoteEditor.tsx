@@ -1,9 +1,9 @@
-import { useCallback, useEffect, useEffectEvent, useRef, useState } from 'react'
+import { useCallback, useEffect, useEffectEvent, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn, CodeEditor, type CodeEditorHandle } from '@renderer/components/kit'
 import { RichEditor, type RichEditorHandle } from '@renderer/components/rich-editor'
-import { type FileEditSession, useFileEditState } from '@renderer/hooks/fileEdit'
+import { type FileEditSession, useFileEditState, useLoadedText } from '@renderer/hooks/fileEdit'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -102,22 +102,6 @@ function SourceView({ session }: { session: FileEditSession }) {
       onBlur={() => void session.save()}
     />
   )
-}
-
-interface LoadedText {
-  text: string
-  loads: number
-}
-
-/** What came from the disk. What the editor itself has said is never written back to it: it may be further by then. */
-function useLoadedText(session: FileEditSession): LoadedText {
-  const loads = useFileEditState(session, (state) => state.loads)
-  const read = () => ({ text: session.getState().draft ?? '', loads })
-  const [loaded, setLoaded] = useState(read)
-  if (loaded.loads === loads) return loaded
-  const next = read()
-  setLoaded(next)
-  return next
 }
 
 /** Shows the line that was searched for, once the note is there. */

@@ -42,6 +42,7 @@ function OpenFile({ path, onClose }: { path: string; onClose: () => void }) {
   return (
     <FilePreview
       filePath={path}
+      isEditable
       // A file that the agent writes again is shown anew.
       refreshKey={root?.children.get(name)?.stats?.mtime}
       header={

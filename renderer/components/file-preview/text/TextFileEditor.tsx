@@ -1,0 +1,110 @@
+import { type AbsoluteFilePath, createFilePathHandle } from '@shared/data/file'
+import { useEffect, useMemo } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import { Alert, Button, CodeEditor, getLanguageByFilePath } from '@renderer/components/kit'
+import {
+  type FileEditSession,
+  getFileEditSession,
+  UnsupportedFileTextError,
+  useFileEditState,
+  useLoadedText,
+  useOpenFileEdit,
+} from '@renderer/hooks/fileEdit'
+import { toError } from '@shared/utils/errorMessage'
+
+import { FilePreviewLayout, PreviewLoading } from '../layout'
+import { getFilePreviewFileName } from '../paths'
+
+interface TextFileEditorProps {
+  filePath: AbsoluteFilePath
+  /** When the file was changed last, by whomever. */
+  changedAt: number
+}
+
+/** A text file that is changed in its place, and stored while somebody writes. */
+export function TextFileEditor({ filePath, changedAt }: TextFileEditorProps) {
+  const { t } = useTranslation()
+  const session = useMemo(
+    () => getFileEditSession(createFilePathHandle(filePath), { acceptsMixedLineEnds: true }),
+    [filePath],
+  )
+  useOpenFileEdit(session)
+  useEffect(() => {
+    if (changedAt) void session.refresh(changedAt)
+  }, [session, changedAt])
+  useEffect(() => {
+    const store = () => void session.save()
+    window.addEventListener('beforeunload', store)
+    return () => window.removeEventListener('beforeunload', store)
+  }, [session])
+  const isRead = useFileEditState(session, ({ draft }) => draft !== undefined)
+  const readError = useFileEditState(session, (state) => state.readError)
+  if (readError) {
+    const error =
+      readError instanceof UnsupportedFileTextError
+        ? new Error(t(`file_preview.edit.unreadable.${readError.reason}`))
+        : toError(readError)
+    return <ReadFailure error={error} onRetry={session.reload} />
+  }
+  return (
+    <FilePreviewLayout.Frame>
+      <StorageNotice session={session} />
+      <FilePreviewLayout.Content className="overflow-hidden [scrollbar-gutter:auto]">
+        {isRead ? (
+          <Text session={session} name={getFilePreviewFileName(filePath)} />
+        ) : (
+          <PreviewLoading name="ui.text-preview-loading.status" />
+        )}
+      </FilePreviewLayout.Content>
+    </FilePreviewLayout.Frame>
+  )
+}
+
+function Text({ session, name }: { session: FileEditSession; name: string }) {
+  const { text } = useLoadedText(session)
+  return (
+    <CodeEditor
+      value={text}
+      language={getLanguageByFilePath(name)}
+      aria-label={name}
+      autoFocus
+      wrapped
+      height="100%"
+      options={{ lineNumbers: true, keymap: true }}
+      onChange={session.setDraft}
+      onSave={() => void session.save()}
+      onBlur={() => void session.save()}
+    />
+  )
+}
+
+function StorageNotice({ session }: { session: FileEditSession }) {
+  const { t } = useTranslation()
+  const isInConflict = useFileEditState(session, ({ conflict }) => conflict)
+  const isRefused = useFileEditState(
+    session,
+    ({ lastWriteError, isDirty }) => Boolean(lastWriteError) && isDirty,
+  )
+  if (!isInConflict && !isRefused) return null
+  return (
+    <Alert
+      type="warning"
+      className="m-2"
+      message={t(isInConflict ? 'file_preview.edit.conflict' : 'file_preview.edit.not_stored')}
+      action={
+        isInConflict && (
+          <span className="flex flex-wrap gap-2">
+            <Button size="sm" variant="outline" onClick={() => void session.overwrite()}>
+              {t('notes.conflict.keep_mine')}
+            </Button>
+            <Button size="sm" variant="outline" onClick={() => void session.reload()}>
+              {t('notes.conflict.take_other')}
+            </Button>
+          </span>
+        )
+      }
+    />
+  )
+}
