@@ -2,7 +2,6 @@ import {
   closestCenter,
   type CollisionDetection,
   DndContext,
-  type DndContextProps,
   DragOverlay,
   KeyboardCode,
   type KeyboardCoordinateGetter,
@@ -16,7 +15,7 @@ import { sortableKeyboardCoordinates } from '@dnd-kit/sortable'
 import { type ReactNode, useMemo, useState } from 'react'
 import { createPortal } from 'react-dom'
 
-import { DynamicVirtualList, layers, PortalSafePointerSensor } from '../kit'
+import { DynamicVirtualList, layers, PortalSafePointerSensor, useDragSpeech } from '../kit'
 import {
   type ActiveDragState,
   buildDragStartPayload,
@@ -76,7 +75,6 @@ interface GroupedSortableVirtualListProps<
   onMove: (payload: DropPayload<Group, Item>) => void
   /** Default true. Off where the rows have keys of their own. */
   hasKeyboardDrag?: boolean
-  accessibility?: DndContextProps['accessibility']
 }
 
 const DRAG_DISTANCE = 5
@@ -106,13 +104,13 @@ export function GroupedSortableVirtualList<Group, Item, Header = ReactNode, Foot
   onMoveEnd,
   onMove,
   hasKeyboardDrag = true,
-  accessibility,
   ...rest
 }: GroupedSortableVirtualListProps<Group, Item, Header, Footer>) {
   type Row = GroupedRow<Group, Item, Header, Footer>
   type DragData = GroupedDragData<Group, Item>
   const [dragged, setDragged] = useState<ActiveDragState<Group, Item> & { row: Row | undefined }>()
   const [dropState, setDropState] = useState<DropState>()
+  const speech = useDragSpeech()
   const sensors = useSensors(
     useSensor(PortalSafePointerSensor, { activationConstraint: { distance: DRAG_DISTANCE } }),
     useSensor(TouchSensor, { activationConstraint: TOUCH_HOLD }),
@@ -202,7 +200,7 @@ export function GroupedSortableVirtualList<Group, Item, Header = ReactNode, Foot
     <DndContext
       sensors={sensors}
       collisionDetection={underPointer}
-      accessibility={accessibility}
+      accessibility={speech}
       onDragStart={({ active }) => {
         const data = active.data.current as DragData
         const targets = rows.map(dataOf)

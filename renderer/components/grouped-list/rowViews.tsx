@@ -63,6 +63,7 @@ export function SortableItemRow({
     <RowFrame
       {...row}
       name="ui.sortable-item-row"
+      id={id}
       state={state}
       drag={drag}
       canDrag={canDrag && !disabled}
@@ -100,6 +101,7 @@ function SortableGroupHeaderRow(props: GroupRowProps) {
     <RowFrame
       {...props}
       name="ui.sortable-group-header-row"
+      id={id}
       state={state}
       drag={drag}
       canDrag={!isOff}
@@ -117,6 +119,7 @@ function DroppableGroupHeaderRow(props: GroupRowProps) {
     <RowFrame
       {...props}
       name="ui.droppable-group-header-row"
+      id={id}
       state={state}
       isOver={isOver}
       attach={setNodeRef}
@@ -137,6 +140,8 @@ interface RowFrameProps extends Pick<
   'hasKeyboardDrag' | 'dropIndicator' | 'isPlaceholder' | 'children'
 > {
   name: string
+  /** By which drags know the row. */
+  id?: string
   state: ReturnType<typeof getDropTargetRowState>
   attach: (element: HTMLElement | null) => void
   drag?: ReturnType<typeof useDraggable>
@@ -148,6 +153,7 @@ const flag = (isSet: boolean | undefined) => (isSet ? '' : undefined)
 
 function RowFrame({
   name,
+  id,
   state: { isBlocked, isAllowedTarget },
   attach,
   drag,
@@ -174,6 +180,7 @@ function RowFrame({
     <div
       ref={ref}
       data-ui={name}
+      data-drag-id={id}
       data-dragging={flag(drag?.isDragging)}
       data-over={flag(isOver)}
       data-drop-blocked={flag(isBlocked)}

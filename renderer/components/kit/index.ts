@@ -237,6 +237,7 @@ export { PortalSafePointerSensor } from './sortable/PortalSafePointerSensor'
 export { ReorderableList, type ReorderableListProps } from './sortable/ReorderableList'
 export { reorderVisibleSubset } from './sortable/reorderVisibleSubset'
 export type { SortableRestrictions } from './sortable/restrictions'
+export { useDragSpeech } from './sortable/useDragSpeech'
 export {
   ItemRenderer,
   type ItemRendererProps,

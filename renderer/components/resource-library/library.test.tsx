@@ -62,7 +62,7 @@ it('imports nothing of a file in which one has no prompt', async () => {
   await importFile([record('Ann'), { name: 'Bob', prompt: ' ' }])
   await expect
     .element(page.getByRole('dialog').getByRole('alert'))
-    .toHaveTextContent('The file does not hold assistants')
+    .toHaveTextContent('Nothing was imported: “Bob” has no prompt')
   expect(created).not.toHaveBeenCalled()
 })
 

@@ -7,6 +7,7 @@ import { normalizeFilePreviewPath, toSafeFileUrl } from '@renderer/components/fi
 import { ImagePreviewService } from '@renderer/components/image-preview'
 import { popup, toast } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { listNames } from '@renderer/services/files/listNames'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import type { FileItem } from './fileItems'
@@ -38,6 +39,11 @@ export function useFileActions(refresh: () => Promise<unknown>) {
     if (failed.length > 0) logger.warn(`Some files failed: ${label}`, { failed })
     return failed.length
   }
+  const tellNotAdded = (paths: readonly string[]) =>
+    toast.error({
+      title: t('files.error.add_failed', { count: paths.length }),
+      description: listNames(paths),
+    })
   /** Runs steps that each may fail for some files, and says so. */
   const change = async (message: string, steps: Promise<number>[]) => {
     const results = await Promise.allSettled(steps)
@@ -160,11 +166,11 @@ export function useFileActions(refresh: () => Promise<unknown>) {
       try {
         const { failed } = await requestBatchedInternalEntryCreates(absolute)
         if (countFailures('file add', { failed }) > 0) {
-          toast.error(t('files.error.add_failed', { count: failed.length }))
+          tellNotAdded(failed.map(({ sourceRef }) => sourceRef))
         }
       } catch (error) {
         logger.error('Failed to add files', error as Error)
-        toast.error(t('files.error.add_failed', { count: absolute.length }))
+        tellNotAdded(absolute)
       }
       await refresh()
     },

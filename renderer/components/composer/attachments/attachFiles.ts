@@ -2,6 +2,7 @@ import { FILE_TYPE, type FileMetadata, getFileTypeByExt, splitFileName, textExts
 
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
+import { listNames } from '@renderer/services/files/listNames'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { noteDraftFile } from '../drafts'
@@ -27,8 +28,9 @@ export function attachFiles(
   files: readonly (File | FileMetadata)[],
   supportedExts: readonly string[],
 ): void {
-  const supported = files.filter((file) => mayBeSupported(extensionOf(file.name), supportedExts))
-  tellRefused(files.length - supported.length)
+  const isSupported = ({ name }: { name: string }) => mayBeSupported(extensionOf(name), supportedExts)
+  const supported = files.filter(isSupported)
+  tellRefused(files.filter((file) => !isSupported(file)).map(({ name }) => name))
   attach(
     editor,
     supported.map((file) => {
@@ -59,7 +61,7 @@ function attach(editor: ComposerEditor, files: readonly (readonly [AttachmentPre
     const settled = ready
       .catch((error: unknown) => {
         logger.error('A file could not be attached', error as Error)
-        void toast.error(i18n.t('chat.input.file_error'))
+        void toast.error({ title: i18n.t('chat.input.file_error'), description: preview.name })
         return undefined
       })
       .then((attachment) => attachment && { payload: attachment })
@@ -85,7 +87,7 @@ async function locate(
   if (!metadata) throw new Error(`No file at ${path}`)
   // Its name says nothing, so its content decides.
   const isReadable = supportedExts.includes(preview.ext) || metadata.type === FILE_TYPE.TEXT
-  if (!isReadable) tellRefused(1)
+  if (!isReadable) tellRefused([preview.name])
   return isReadable ? toComposerAttachment({ ...preview, ...metadata }) : undefined
 }
 
@@ -110,6 +112,8 @@ const mayBeSupported = (ext: string, supportedExts: readonly string[]): boolean 
   supportedExts.includes(ext) ||
   (getFileTypeByExt(ext) === FILE_TYPE.OTHER && supportedExts.includes(textExts[0]!))
 
-function tellRefused(count: number): void {
-  if (count > 0) void toast.info(i18n.t('chat.input.file_not_supported_count', { count }))
+function tellRefused(names: readonly string[]): void {
+  if (names.length === 0) return
+  const title = i18n.t('chat.input.file_not_supported_count', { count: names.length })
+  void toast.info({ title, description: listNames(names) })
 }

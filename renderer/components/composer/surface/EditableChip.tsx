@@ -5,6 +5,7 @@ import { Button, toast } from '@renderer/components/kit'
 import type { ComposerAttachment } from '../attachments/attachment'
 import { createPastedContent } from '../clipboard/paste'
 import type { ComposerChip, ComposerEditor } from '../editor/ComposerEditor'
+import { COMPOSER_INPUT_MAX_LENGTH } from '../tokenPolicy'
 import { ComposerTokenView } from '../tokens/ComposerTokenView'
 import { PromptVariableField } from './PromptVariableField'
 
@@ -38,7 +39,11 @@ function PasteAsTextButton({ editor, chip }: EditableChipProps) {
   const paste = async () => {
     try {
       const text = await window.api.fs.readText((chip.token.payload as ComposerAttachment).path)
-      editor.replaceChip(chip, createPastedContent(text.slice(0, editor.getRoom())))
+      if (text.length > editor.getRoom()) {
+        const max = COMPOSER_INPUT_MAX_LENGTH
+        return void toast.warning(t('chat.input.paste_text_too_long', { max }))
+      }
+      editor.replaceChip(chip, createPastedContent(text))
     } catch {
       // The file stays attached.
       void toast.error(t('chat.input.file_error'))

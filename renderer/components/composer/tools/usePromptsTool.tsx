@@ -2,10 +2,12 @@ import { MessageSquareTextIcon, SettingsIcon } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { toast } from '@renderer/components/kit'
 import { useQuery } from '@renderer/hooks/dataApi'
 
 import { createPastedContent } from '../clipboard/paste'
 import type { ComposerTool } from '../panel/items'
+import { COMPOSER_INPUT_MAX_LENGTH } from '../tokenPolicy'
 import { PromptsPopup } from './PromptsPopup'
 
 /** Texts that the user keeps, with blanks to fill in. */
@@ -25,8 +27,13 @@ export function usePromptsTool(): ComposerTool {
               id: `prompt:${id}`,
               label: title,
               description: content.slice(0, 200),
-              run: ({ editor }) =>
-                editor.insertTemplate(createPastedContent(content.slice(0, editor.getRoom()))),
+              run({ editor }) {
+                const room = editor.getRoom()
+                if (content.length > room) {
+                  void toast.warning(t('chat.input.paste_cut', { max: COMPOSER_INPUT_MAX_LENGTH }))
+                }
+                editor.insertTemplate(createPastedContent(content.slice(0, room)))
+              },
             }) satisfies ComposerTool,
         ),
         {

@@ -2,7 +2,6 @@ import {
   closestCenter,
   defaultDropAnimationSideEffects,
   DndContext,
-  type DndContextProps,
   type DragCancelEvent,
   type DragEndEvent,
   DragOverlay,
@@ -33,6 +32,7 @@ import { layers } from '../layers'
 import { mergeUiProps } from '../uiProps'
 import { PortalSafePointerSensor } from './PortalSafePointerSensor'
 import { modifiersFor, type SortableRestrictions } from './restrictions'
+import { useDragSpeech } from './useDragSpeech'
 
 export interface DragHandleProps {
   ref: (element: HTMLElement | null) => void
@@ -71,8 +71,6 @@ export interface SortableDisplayOptions extends ItemOptions {
   className?: string
   listStyle?: CSSProperties
   restrictions?: SortableRestrictions
-  /** Instructions and announcements for screen readers. */
-  accessibility?: DndContextProps['accessibility']
 }
 
 export interface SortableProps<T> extends SortableDisplayOptions {
@@ -114,9 +112,9 @@ export function Sortable<T>({
   className,
   listStyle,
   restrictions = { axis: layout === 'list', windowEdges: true },
-  accessibility,
   ...itemOptions
 }: SortableProps<T>) {
+  const speech = useDragSpeech()
   const { disabled = false, useDragOverlay = true, itemStyle } = itemOptions
   const [activeId, setActiveId] = useState<UniqueIdentifier | null>(null)
   const sensors = useSensors(
@@ -145,7 +143,7 @@ export function Sortable<T>({
       sensors={sensors}
       collisionDetection={closestCenter}
       modifiers={modifiersFor(restrictions, horizontal)}
-      accessibility={accessibility}
+      accessibility={speech}
       onDragStart={(event) => {
         setActiveId(event.active.id)
         onDragStart?.(event)
@@ -233,6 +231,7 @@ export function SortableItem<T>({
   return (
     <ItemRenderer
       ref={sortable.setNodeRef}
+      data-drag-id={id}
       // Named as the activator, so that keys pressed on a button inside stay that button's own.
       activatorRef={dragHandle ? undefined : setActivatorNodeRef}
       item={item}

@@ -86,14 +86,11 @@ it('is put in order by the keyboard, while the keys of its buttons stay theirs',
   await renderUi(<Letters onPress={onPress} />)
   await userEvent.keyboard('{Tab}{Tab}{Enter}')
   expect(onPress).toHaveBeenCalledExactlyOnceWith('A')
-  const isOver = (name: string) =>
-    expect
-      .element(page.getByText(`Draggable item A was moved over droppable area ${name}.`))
-      .toBeInTheDocument()
+  const isSaid = (text: string) => expect.element(page.getByText(text, { exact: true })).toBeInTheDocument()
   await userEvent.keyboard('{Shift>}{Tab}{/Shift} ')
-  await isOver('A')
+  await isSaid('A is picked up')
   await userEvent.keyboard('{ArrowDown}')
-  await isOver('B')
+  await isSaid('A is at B')
   await userEvent.keyboard(' ')
   await expect.element(order).toHaveTextContent('BACDE')
 })

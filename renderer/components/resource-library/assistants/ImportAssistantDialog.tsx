@@ -59,16 +59,17 @@ function ImportForm({ onClose }: { onClose: () => void }) {
   const closing = useRef<ReturnType<typeof setTimeout>>(undefined)
   useEffect(() => () => clearTimeout(closing.current), [])
 
+  const describe = ({ record }: InvalidAssistantFileError) => {
+    if (!record) return t('library.import_dialog.error.invalid_format')
+    return t(`library.import_dialog.error.${record.name ? 'no_prompt' : 'no_name'}`, { ...record })
+  }
   const work = async (run: () => Promise<Status>) => {
     clearTimeout(closing.current)
     setIsBusy(true)
     setStatus(undefined)
     const result = await run().catch((error: unknown): Status => ({
       type: 'error',
-      message:
-        error instanceof InvalidAssistantFileError
-          ? t('library.import_dialog.error.invalid_format')
-          : formatErrorMessage(error),
+      message: error instanceof InvalidAssistantFileError ? describe(error) : formatErrorMessage(error),
     }))
     setStatus(result)
     setIsBusy(false)

@@ -1,8 +1,19 @@
 import { DEFAULT_ASSISTANT_SETTINGS, type ImportAssistant } from '@shared/data/assistant'
 import { z } from 'zod'
 
-/** The file holds no assistants, or one without a name or a prompt. */
-export class InvalidAssistantFileError extends Error {}
+/** One of several that has no name or no prompt. */
+interface UnusableRecord {
+  name: string
+  /** Counts from 1. */
+  place: number
+}
+
+/** The file holds no assistants, or also something that is none. */
+export class InvalidAssistantFileError extends Error {
+  constructor(readonly record?: UnusableRecord) {
+    super('No assistants can be made of this file')
+  }
+}
 
 const DEFAULT_EMOJI = '🤖'
 
@@ -16,13 +27,14 @@ const RecordSchema = z.object({
   /** The first one counts. */
   group: z.array(z.unknown()).catch([]),
 })
-const FileSchema = z.union([z.array(RecordSchema).min(1), RecordSchema.transform((record) => [record])])
 
 /** All of a file, or nothing: who imports half of it doesn't know what is missing. */
 export function parseAssistantImportContent(content: string): ImportAssistant[] {
-  const { data } = FileSchema.safeParse(parseJson(content))
-  if (!data) throw new InvalidAssistantFileError()
-  return data.map(({ name, prompt, emoji, description, group: [first] }) => ({
+  const written = [parseJson(content)].flat()
+  const records = written.flatMap((record) => RecordSchema.safeParse(record).data ?? [])
+  if (records.length === 0) throw new InvalidAssistantFileError()
+  if (records.length < written.length) throw new InvalidAssistantFileError(findUnusable(written))
+  return records.map(({ name, prompt, emoji, description, group: [first] }) => ({
     name,
     prompt,
     emoji: emoji || DEFAULT_EMOJI,
@@ -30,6 +42,12 @@ export function parseAssistantImportContent(content: string): ImportAssistant[] 
     settings: DEFAULT_ASSISTANT_SETTINGS,
     ...(typeof first === 'string' && first.trim() && { groupName: first.trim() }),
   }))
+}
+
+function findUnusable(written: readonly unknown[]): UnusableRecord {
+  const index = written.findIndex((record) => !RecordSchema.safeParse(record).success)
+  const named = z.object({ name: Text }).safeParse(written[index])
+  return { name: named.data?.name ?? '', place: index + 1 }
 }
 
 function parseJson(text: string): unknown {

@@ -10,6 +10,7 @@ import { useTranslation } from 'react-i18next'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { useAddKnowledgeItems } from '@renderer/hooks/knowledge'
+import { listNames } from '@renderer/services/files/listNames'
 import { formatErrorMessage } from '@renderer/services/errors'
 
 import {
@@ -57,9 +58,13 @@ export function useAddSources(baseId: string) {
   /** Those that a base can read; the person hears of the others. */
   const keepSupported = <File extends { name: string }>(files: readonly File[]): File[] => {
     const supported = files.filter(({ name }) => isSupportedKnowledgeFile(name))
-    const count = files.length - supported.length
-    if (count > 0) {
-      toast.warning(t('knowledge.data_source.add_dialog.unsupported_files_skipped', { count }))
+    const skipped = files.filter((file) => !supported.includes(file)).map(({ name }) => name)
+    if (skipped.length > 0) {
+      const count = skipped.length
+      toast.warning({
+        title: t('knowledge.data_source.add_dialog.unsupported_files_skipped', { count }),
+        description: listNames(skipped),
+      })
     }
     return supported
   }
