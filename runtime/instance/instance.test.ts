@@ -1,5 +1,14 @@
 import { spawn, type ChildProcess } from 'node:child_process'
-import { existsSync, mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
+import {
+  existsSync,
+  lstatSync,
+  mkdirSync,
+  mkdtempSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
@@ -70,6 +79,21 @@ it('takes over after a crash, also when two starts race for it', async () => {
   start('y')
   await until(() => expect(of('refused')).toHaveLength(1))
   expect(of('first')).toHaveLength(2)
+})
+
+it.skipIf(process.platform === 'win32')('leaves the lock of a browser on the same folder alone', async () => {
+  const marks = ['SingletonLock', 'SingletonSocket'].map((name) => path.join(userData, name))
+  mkdirSync(userData, { recursive: true })
+  for (const mark of marks) symlinkSync(`${os.hostname()}-${process.pid}`, mark)
+  start()
+  await until(() => expect(of('first')).toHaveLength(1))
+  start('again')
+  await until(() => expect(of('refused')).toHaveLength(1))
+  for (const mark of marks) expect(lstatSync(mark).isSymbolicLink()).toBe(true)
+  for (const mark of marks) rmSync(mark) // The browser has ended; who starts now must still find the first.
+  start('later')
+  await until(() => expect(of('refused')).toHaveLength(2))
+  for (const mark of marks) expect(existsSync(mark)).toBe(false)
 })
 
 it('serves a folder whose path is too long for a socket', async () => {

@@ -21,6 +21,8 @@ import { reportError } from '../errors'
 
 const LOCK = 'SingletonLock'
 const SOCKET = 'SingletonSocket'
+/** Put behind both names while a browser has them: that one's marks stay as they are. */
+const BESIDE_BROWSER = '-2'
 /** A holder that is just starting or ending gets this long until it answers or is gone. */
 const PATIENCE_MS = 20_000
 const ANSWER_MS = 5_000
@@ -49,15 +51,19 @@ export async function requestSingleInstanceLock(
   mkdirSync(userData, { recursive: true })
   const start: SecondStart = { argv: process.argv, workingDirectory: process.cwd() }
   process.once('exit', releaseSingleInstanceLock)
+  const isShared = isHeldByBrowser(userData)
+  const ending = isShared ? BESIDE_BROWSER : ''
+  const isTaken = async () =>
+    (!isShared && (await handOver(userData, '', start))) || handOver(userData, BESIDE_BROWSER, start)
   for (const giveUpAt = Date.now() + PATIENCE_MS; Date.now() < giveUpAt; await delay(50)) {
-    const lock = (held = lockFile(path.join(userData, LOCK)))
+    const lock = (held = lockFile(path.join(userData, LOCK + ending)))
     // Asked even with the lock in hand: a lock file copied or opened by a careless tool can lose its hold.
-    if (await handOver(userData, start)) {
+    if (await isTaken()) {
       releaseSingleInstanceLock()
       return false
     }
     if (lock) {
-      const stopListening = listen(userData, onSecondStart)
+      const stopListening = listen(userData, ending, onSecondStart)
       held = {
         release() {
           stopListening()
@@ -68,6 +74,18 @@ export async function requestSingleInstanceLock(
     }
   }
   throw new Error(`Another process uses "${userData}" and does not answer`)
+}
+
+/**
+ * The previous generation was a browser itself and may still be running on the same folder. Its lock is a link to
+ * "host-process".
+ */
+function isHeldByBrowser(userData: string): boolean {
+  try {
+    return process.kill(Number(/-(\d+)$/.exec(readlinkSync(path.join(userData, LOCK)))?.[1]), 0)
+  } catch {
+    return false // No link, or its process is gone.
+  }
 }
 
 /** Gives the lock back. Happens by itself when the process exits, and the system does it after a crash. */
@@ -115,8 +133,8 @@ function lockFile(file: string): { release(): void } | null {
 }
 
 /** True when the running program has taken the arguments. */
-async function handOver(userData: string, start: SecondStart): Promise<boolean> {
-  const socket = net.connect(addressOf(userData))
+async function handOver(userData: string, ending: string, start: SecondStart): Promise<boolean> {
+  const socket = net.connect(addressOf(userData, ending))
   socket.setTimeout(ANSWER_MS, () => socket.destroy(new Error('No answer')))
   try {
     // A line, since nothing but the whole connection can be ended on Windows.
@@ -127,7 +145,7 @@ async function handOver(userData: string, start: SecondStart): Promise<boolean> 
   }
 }
 
-function listen(userData: string, onSecondStart: SecondStartListener): () => void {
+function listen(userData: string, ending: string, onSecondStart: SecondStartListener): () => void {
   const answer = async (socket: net.Socket) => {
     let request = ''
     for await (const piece of socket.setEncoding('utf8').iterator({ destroyOnReturn: false })) {
@@ -145,12 +163,12 @@ function listen(userData: string, onSecondStart: SecondStartListener): () => voi
     })
   })
   server.on('error', (error) => reportError(error, 'listening for further starts'))
-  const address = makeAddress(userData)
+  const address = makeAddress(userData, ending)
   server.listen(address).unref()
   return () => {
     server.close()
     if (process.platform === 'win32') return
-    const socket = path.join(userData, SOCKET)
+    const socket = path.join(userData, SOCKET + ending)
     rmSync(socket, { force: true })
     if (address !== socket) rmSync(path.dirname(address), { recursive: true, force: true })
   }
@@ -159,9 +177,9 @@ function listen(userData: string, onSecondStart: SecondStartListener): () => voi
 /** The system limits the length of a socket's path. Deep folders hold a link to a socket elsewhere. */
 const LONGEST_ADDRESS = 100
 
-function makeAddress(userData: string): string {
-  if (process.platform === 'win32') return addressOf(userData)
-  const socket = path.join(userData, SOCKET)
+function makeAddress(userData: string, ending: string): string {
+  if (process.platform === 'win32') return addressOf(userData, ending)
+  const socket = path.join(userData, SOCKET + ending)
   rmSync(socket, { force: true })
   if (Buffer.byteLength(socket) <= LONGEST_ADDRESS) return socket
   const elsewhere = path.join(mkdtempSync(path.join(os.tmpdir(), 'instance-')), SOCKET)
@@ -169,12 +187,12 @@ function makeAddress(userData: string): string {
   return elsewhere
 }
 
-function addressOf(userData: string): string {
+function addressOf(userData: string, ending: string): string {
   if (process.platform === 'win32') {
     const name = createHash('sha256').update(path.resolve(userData).toLowerCase()).digest('hex')
     return `\\\\.\\pipe\\instance-${name}`
   }
-  const socket = path.join(userData, SOCKET)
+  const socket = path.join(userData, SOCKET + ending)
   const isLink = lstatSync(socket, { throwIfNoEntry: false })?.isSymbolicLink()
   return isLink ? readlinkSync(socket) : socket
 }

@@ -6,7 +6,7 @@ export const MigrationIpcChannels = {
   Progress: 'migration:Progress',
   /** Message to the window: somebody closes it while data are being taken over. */
   CloseRequested: 'migration:CloseRequested',
-  /** Request: takes everything over; also once more after a failure. */
+  /** Request: takes everything over; also once more after a failure. With `true` even while the old program runs. */
   StartMigration: 'migration:StartMigration',
   /** Request: goes on without the old data. They stay where they are. */
   SkipMigration: 'migration:SkipMigration',
@@ -31,6 +31,8 @@ export interface MigrationProgress {
   /** Set at the end: what could not be taken over, or not as it was. */
   report?: ReportEntry[]
   summary?: MigrationSummary
+  /** It seems so; after a crash nobody can tell for sure. */
+  isOldProgramRunning?: boolean
   /** Why it failed, why it can't begin, or why these data can't be taken over. */
   error?: string
 }

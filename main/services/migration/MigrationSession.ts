@@ -41,7 +41,7 @@ export class MigrationSession {
       isRunning: () => this.isRunning,
       // Only the new database would be lost, and the next start makes it again.
       end: () => application.forceExit(0),
-      start: () => this.start(),
+      start: (inAnyCase) => this.start(inAnyCase),
       skip: () => this.skip(),
       restart: () => this.unlessRunning(() => application.relaunch()),
       saveDiagnostics: () => this.unlessRunning(() => this.parts.saveDiagnostics()),
@@ -55,15 +55,16 @@ export class MigrationSession {
   }
 
   private publish(news: Partial<MigrationProgress>): void {
-    this.progress = { ...this.progress, error: undefined, ...news }
+    this.progress = { ...this.progress, isOldProgramRunning: false, error: undefined, ...news }
     this.window.send(this.progress)
   }
 
-  private async start(): Promise<void> {
+  private async start(inAnyCase: boolean): Promise<void> {
     if (this.progress.stage === 'version_incompatible') throw new Error(this.progress.error)
     await this.unlessRunning(async () => {
-      if (await isInUse(this.progress.folder)) {
-        return this.publish({ stage: 'introduction', error: t('migration.errors.still_running') })
+      if (!inAnyCase && (await isInUse(this.progress.folder))) {
+        const error = t('migration.errors.still_running')
+        return this.publish({ stage: 'introduction', isOldProgramRunning: true, error })
       }
       this.isRunning = true
       try {

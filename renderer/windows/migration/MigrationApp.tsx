@@ -1,7 +1,7 @@
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, ConfirmDialog } from '@renderer/components/kit'
+import { Button, cn, ConfirmDialog } from '@renderer/components/kit'
 import { LEGACY_DOWNLOAD_PAGE } from '@shared/data/legacyNames'
 import type { MigrationProgress, MigrationSummary } from '@shared/ipc/migration'
 import { getErrorMessage } from '@shared/utils/errorMessage'
@@ -38,7 +38,7 @@ export function MigrationApp() {
 
 function Stage({ progress }: { progress: MigrationProgress }) {
   const { t } = useTranslation()
-  const { stage, folder, error, migrators, report = [], summary } = progress
+  const { stage, folder, error, isOldProgramRunning, migrators, report = [], summary } = progress
   switch (stage) {
     case 'introduction':
       return (
@@ -50,6 +50,11 @@ function Stage({ progress }: { progress: MigrationProgress }) {
           {error && <Problem>{error}</Problem>}
           <Buttons>
             <SkipButton />
+            {isOldProgramRunning && (
+              <Button variant="outline" onClick={actions.startInAnyCase}>
+                {t('migration.introduction.start_anyway')}
+              </Button>
+            )}
             <Button autoFocus onClick={actions.start}>
               {t('migration.introduction.start')}
             </Button>
@@ -160,11 +165,14 @@ function Bar({ percent }: { percent: number }) {
         className="h-1.5 flex-1 overflow-hidden rounded-full bg-secondary"
       >
         <div
-          className="h-full rounded-full bg-primary transition-[width] duration-200"
-          style={{ width: `${percent}%` }}
+          className={cn(
+            'h-full rounded-full bg-primary',
+            percent === 0 ? 'w-1/3 animate-pulse' : 'transition-[width] duration-200',
+          )}
+          style={percent === 0 ? undefined : { width: `${percent}%` }}
         />
       </div>
-      <span className="w-9 text-right text-muted-foreground tabular-nums">{value}%</span>
+      <span className="w-9 text-right text-muted-foreground tabular-nums">{percent > 0 && `${value}%`}</span>
     </div>
   )
 }

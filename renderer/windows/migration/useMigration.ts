@@ -46,6 +46,7 @@ const ask =
 /** Those that start the program anew or end it never answer. */
 export const actions = {
   start: ask(MigrationIpcChannels.StartMigration),
+  startInAnyCase: () => window.runtime.ipc.invoke<void>(MigrationIpcChannels.StartMigration, true),
   skip: ask(MigrationIpcChannels.SkipMigration),
   restart: ask(MigrationIpcChannels.Restart),
   saveReport: ask<{ status: 'saved' | 'canceled' | 'busy' }>(MigrationIpcChannels.SaveDiagnosticBundle),

@@ -1,8 +1,8 @@
 /** Runs in a page that sees the stores of the previous generation. What it answers is asked for by `exportStores.ts`. */
 
-/** Little enough that a page can hand it over at once. */
+/** Little enough that the person sees it go on. */
 const PORTION_RECORDS = 2000
-const PORTION_CHARACTERS = 4 * 1024 * 1024
+const PORTION_CHARACTERS = 1024 * 1024
 
 let portions
 

@@ -16,7 +16,7 @@ const PAGE = 'renderer/windows/migration/index.html'
 interface Callbacks {
   getProgress(): MigrationProgress
   isRunning(): boolean
-  start(): Promise<void>
+  start(inAnyCase: boolean): Promise<void>
   skip(): Promise<void>
   restart(): Promise<unknown>
   saveDiagnostics(): Promise<unknown>
@@ -57,13 +57,13 @@ export class MigrationWindow {
   private serve(window: AppWindow): void {
     const { getProgress, isRunning, start, skip, restart, saveDiagnostics, openDownloadPage, end } =
       this.callbacks
-    const handle = (channel: string, answer: () => unknown) =>
-      messages.handle(channel, ({ sender }: MessageEvent) => {
+    const handle = (channel: string, answer: (value?: unknown) => unknown) =>
+      messages.handle(channel, ({ sender }: MessageEvent, value?: unknown) => {
         if (sender !== window.page) throw new Error(`Rejected request from untrusted sender: ${channel}`)
-        return answer()
+        return answer(value)
       })
     handle(MigrationIpcChannels.GetProgress, getProgress)
-    handle(MigrationIpcChannels.StartMigration, start)
+    handle(MigrationIpcChannels.StartMigration, (inAnyCase) => start(inAnyCase === true))
     handle(MigrationIpcChannels.SkipMigration, skip)
     handle(MigrationIpcChannels.Restart, restart)
     handle(MigrationIpcChannels.SaveDiagnosticBundle, saveDiagnostics)
