@@ -42,6 +42,13 @@ export function sanitizeGlobalSearchRecentEntries(entries: readonly SearchRecent
   return kept.length === entries.length ? entries : kept
 }
 
+/** Of each page that there is only once, all addresses are one place: else its parts would soon fill the list. */
+function placeOf(entry: SearchRecent): string {
+  const page = entry.type === 'route' ? findPage(entry.url) : undefined
+  if (entry.type !== 'route' || !page) return getGlobalSearchRecentEntryId(entry)
+  return page.isRepeatable ? `${pathOf(entry.url)} ${entry.title}` : page.path
+}
+
 /** Puts a visited place first. An unchanged list stays the same one. */
 export function upsertGlobalSearchRecentEntry(
   entries: readonly SearchRecent[],
@@ -49,8 +56,8 @@ export function upsertGlobalSearchRecentEntry(
 ): readonly SearchRecent[] {
   const cleaned = sanitizeGlobalSearchRecentEntries(entries)
   if (isLegacyRouteRecentEntry(entry)) return cleaned
-  const id = getGlobalSearchRecentEntryId(entry)
-  const others = cleaned.filter((other) => getGlobalSearchRecentEntryId(other) !== id)
+  const place = placeOf(entry)
+  const others = cleaned.filter((other) => placeOf(other) !== place)
   const next = [entry, ...others]
     .toSorted((a, b) => b.lastAccessTime - a.lastAccessTime)
     .slice(0, MAX_RECENTS)
@@ -85,9 +92,8 @@ export function getDisplayGlobalSearchRecentEntries(entries: readonly SearchRece
   return sanitizeGlobalSearchRecentEntries(entries).filter((entry) => {
     if (entry.type === 'session') return findPage('/app/agents') !== undefined
     if (entry.type === 'topic') return true
-    const page = findPage(entry.url)
-    const place = page?.isRepeatable ? `${pathOf(entry.url)} ${entry.title}` : page?.path
-    if (place === undefined || shown.has(place)) return false
+    const place = placeOf(entry)
+    if (!findPage(entry.url) || shown.has(place)) return false
     shown.add(place)
     return true
   })

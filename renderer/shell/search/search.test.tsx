@@ -101,14 +101,23 @@ describe('the places visited last', () => {
   it('are twenty, each once, and the same list when nothing changed', () => {
     let list: readonly SearchRecent[] = []
     for (let time = 1; time <= 21; time += 1) {
-      list = upsertGlobalSearchRecentEntry(list, place(`/settings/${time}`, time))
+      list = upsertGlobalSearchRecentEntry(list, place(`/app/chat/${time}`, time))
     }
     expect(list).toHaveLength(20)
-    expect(list.at(-1)!.title).toBe('/settings/2')
+    expect(list.at(-1)!.title).toBe('/app/chat/2')
     expect(upsertGlobalSearchRecentEntry(list, list[0]!)).toBe(list)
-    list = upsertGlobalSearchRecentEntry(list, place('/settings/5', 30))
-    expect(list.map(({ title }) => title).slice(0, 2)).toEqual(['/settings/5', '/settings/21'])
+    list = upsertGlobalSearchRecentEntry(list, place('/app/chat/5', 30))
+    expect(list.map(({ title }) => title).slice(0, 2)).toEqual(['/app/chat/5', '/app/chat/21'])
     expect(list).toHaveLength(20)
+    // Whoever walks through the settings comes back to one place, and finds the others still there.
+    for (let time = 40; time < 60; time += 1) {
+      list = upsertGlobalSearchRecentEntry(list, place(`/settings/${time}`, time))
+    }
+    expect(list.map(({ title }) => title).slice(0, 3)).toEqual([
+      '/settings/59',
+      '/app/chat/5',
+      '/app/chat/21',
+    ])
   })
 
   it.each([

@@ -11,8 +11,8 @@ import type { MessageSearchResult, MessageSourceFilter } from './types'
 const RESULTS_PER_TYPE = 50
 /** So many more come with each press on the last row. */
 export const MESSAGES_PER_PAGE = 50
-/** Reading all messages takes longer than names: it waits until the typing pauses. */
-const MESSAGE_DELAY_MS = 120
+/** Nobody reads what is found for each letter of a word. */
+const TYPING_PAUSE_MS = 100
 
 /** What can be opened in this version. */
 export function listSearchableEntities(): SearchedEntity[] {
@@ -35,7 +35,7 @@ interface EntitySearch {
 }
 
 export function useEntitySearch({ query, types, updatedAtFrom }: EntitySearch) {
-  const q = query.trim()
+  const q = useSettled(query.trim())
   const { data } = useQuery('/search/entities', {
     query: { q, types, updatedAtFrom, limitPerType: RESULTS_PER_TYPE },
     enabled: q !== '',
@@ -120,7 +120,7 @@ export function useMessageSearch({ query, source, createdAtFrom, enabled }: Mess
 function useSettled(text: string): string {
   const [settled, setSettled] = useState(text)
   useEffect(() => {
-    const timer = setTimeout(() => setSettled(text), MESSAGE_DELAY_MS)
+    const timer = setTimeout(() => setSettled(text), TYPING_PAUSE_MS)
     return () => clearTimeout(timer)
   }, [text])
   return text === '' ? '' : settled
