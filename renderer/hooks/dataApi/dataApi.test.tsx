@@ -116,6 +116,18 @@ describe('a query', () => {
     expect(result.current.error?.message).toContain('broken')
   })
 
+  it('is forgotten when nobody has looked at it for long', async () => {
+    const [seen, left] = [ownList(), ownList()]
+    const shown = await renderAll(() => useQuery('/topics', { query: seen }))
+    await (await renderAll(() => useQuery('/topics', { query: left }))).unmount()
+    await vi.waitFor(() => expect(shown.result.current.data).toBeDefined())
+    const { result: read } = await renderHook(() => useReadCache())
+    expect(read.current('/topics', left)).toBeDefined()
+    for (let i = 0; i < 500; i++) await prefetch('/topics', { query: ownList() })
+    expect(read.current('/topics', left)).toBeUndefined()
+    expect(read.current('/topics', seen)).toBeDefined()
+  })
+
   it('shows at once what was fetched or written before', async () => {
     await prefetch('/topics', { query: { q: 'prefetched' } })
     const { result } = await renderHook(() => useQuery('/topics', { query: { q: 'prefetched' } }))

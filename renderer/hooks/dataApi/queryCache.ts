@@ -1,4 +1,5 @@
 import type { HttpMethod } from '@shared/data/api/define'
+import { useEffect } from 'react'
 import { mutate, SWRConfig, type SWRConfiguration, unstable_serialize } from 'swr'
 
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
@@ -126,4 +127,33 @@ function checkPattern(pattern: string): void {
   const message = `Invalid refresh pattern "${pattern}": ${mistake}`
   logger.error(message)
   throw new Error(message)
+}
+
+// ---- entries that nobody looks at ------------------------------------------------------------------------
+
+/** Enough for all tabs that are hidden. More would be kept for weeks, an entry for each letter of each search. */
+const MOST_UNSEEN = 500
+
+const viewers = new Map<string, number>()
+/** Those unseen for longest first. */
+const unseen = new Set<string>()
+
+/** Keeps an entry while the component is shown, and for long after it. */
+export function useKeptEntry(entryId: string): void {
+  useEffect(() => (entryId ? keepEntry(entryId) : undefined), [entryId])
+}
+
+export function keepEntry(entryId: string): () => void {
+  viewers.set(entryId, (viewers.get(entryId) ?? 0) + 1)
+  unseen.delete(entryId)
+  return () => {
+    const others = viewers.get(entryId)! - 1
+    if (others > 0) return void viewers.set(entryId, others)
+    viewers.delete(entryId)
+    unseen.add(entryId)
+    const [oldest] = unseen
+    if (unseen.size <= MOST_UNSEEN || oldest === undefined) return
+    unseen.delete(oldest)
+    for (const known of [cache, lastFetches, staleMarks]) known.delete(oldest)
+  }
 }

@@ -9,7 +9,7 @@ import {
 } from '@renderer/services/dataApi/paths'
 
 import { createListActions, type CursorPage, fetchPages } from './pagedList'
-import { fetchDefaults, pagedKey, type QueryKey } from './queryCache'
+import { fetchDefaults, pagedKey, type QueryKey, useKeptEntry } from './queryCache'
 import {
   type PlainOptions,
   type QueryState,
@@ -76,6 +76,7 @@ function usePages(
   )
   const { mutate } = list
   const entryId = unstable_serialize(key)
+  useKeptEntry(entryId)
   const actions = useMemo(() => {
     const own = createListActions(entryId, () => mutate())
     const mutatePages = ((pages, change) =>

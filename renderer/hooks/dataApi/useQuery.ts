@@ -10,7 +10,15 @@ import {
   resolveTemplate,
 } from '@renderer/services/dataApi/paths'
 
-import { fetchDefaults, fetchEntry, queryKey, type QueryKey, writeEntry } from './queryCache'
+import {
+  fetchDefaults,
+  fetchEntry,
+  keepEntry,
+  queryKey,
+  type QueryKey,
+  useKeptEntry,
+  writeEntry,
+} from './queryCache'
 
 export type ReadOptions<Path> = ParamsEntry<Path> & QueryEntry<Path, 'GET'>
 
@@ -63,6 +71,7 @@ function useEntry<Data>(
 ): QueryResult<Data> {
   const key = enabled ? queryKey(resolveTemplate(path, params), query) : null
   const entry = useSWR<Data, Error>(key, fetchEntry as Fetch<Data>, { ...fetchDefaults, ...fetchOptions })
+  useKeptEntry(unstable_serialize(key))
   const { mutate } = entry
   const refetch = useCallback(() => mutate(), [mutate])
   return withStateOf(entry, { refetch, mutate }, { data: () => entry.data })
@@ -162,5 +171,6 @@ export async function prefetch<Path extends CallPath<'GET'>>(
   const key = queryKey(resolveTemplate(path, params), query)
   const data = await fetchEntry(key)
   await writeEntry(key, data)
+  keepEntry(unstable_serialize(key))()
   return data as AnswerOf<Path, 'GET'>
 }

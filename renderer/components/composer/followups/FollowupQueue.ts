@@ -36,6 +36,9 @@ export type SendFollowup = (topicId: string, followup: Omit<Followup, 'id'>) => 
 
 const EMPTY: State = { items: [], isPaused: false }
 
+/** Those of conversations that are shown, and where something waits. */
+export const queues = new Map<string, FollowupQueue>()
+
 /**
  * The messages that wait in a conversation, also while it isn't shown and after a restart. Every window has the same; a lock
  * sees to it that only one sends.
@@ -46,6 +49,7 @@ export class FollowupQueue {
   #servedAt: number | undefined
   readonly #key: string
   readonly #listeners = new Set<() => void>()
+  #stopFollowing: (() => void) | undefined
 
   constructor(
     /** As the streams of answers name the conversation. */
@@ -53,9 +57,7 @@ export class FollowupQueue {
     private readonly send: SendFollowup,
   ) {
     this.#key = followupsKeyOf(topicId)
-    window.addEventListener('storage', ({ key }) => key === this.#key && this.#tell())
-    cacheService.subscribe(`topic.stream.statuses.${topicId}`, () => void this.#goOn())
-    void this.#goOn()
+    this.#follow()
     cacheService.onSharedCacheReady(() => void this.#beginAnew([undefined]))
   }
 
@@ -71,7 +73,32 @@ export class FollowupQueue {
 
   subscribe = (listener: () => void): (() => void) => {
     this.#listeners.add(listener)
-    return () => void this.#listeners.delete(listener)
+    this.#follow()
+    return () => {
+      this.#listeners.delete(listener)
+      this.#restUnlessNeeded()
+    }
+  }
+
+  #follow(): void {
+    if (this.#stopFollowing) return
+    const tell = ({ key }: StorageEvent) => key === this.#key && this.#tell()
+    window.addEventListener('storage', tell)
+    const stop = cacheService.subscribe(`topic.stream.statuses.${this.topicId}`, () => void this.#goOn())
+    this.#stopFollowing = () => {
+      window.removeEventListener('storage', tell)
+      stop()
+    }
+    queues.set(this.topicId, this)
+    void this.#goOn()
+  }
+
+  /** Else every conversation that was ever open would be kept. */
+  #restUnlessNeeded(): void {
+    if (this.#listeners.size > 0 || this.getState().items.length > 0) return
+    this.#stopFollowing?.()
+    this.#stopFollowing = undefined
+    if (queues.get(this.topicId) === this) queues.delete(this.topicId)
   }
 
   /** Throws when there is no room for it. */
@@ -171,7 +198,9 @@ export class FollowupQueue {
     if (next.items.length === 0 && !next.isPaused) localStorage.removeItem(this.#key)
     else localStorage.setItem(this.#key, JSON.stringify(next))
     this.#tell()
+    this.#follow()
     void this.#goOn()
+    this.#restUnlessNeeded()
   }
 
   #tell(): void {

@@ -6,7 +6,7 @@ import { afterEach, expect, it, vi } from 'vitest'
 import { cacheService } from '@renderer/services/cache/CacheService'
 
 import { followupsKeyOf } from '../drafts'
-import { FollowupQueue, type SendFollowup } from './FollowupQueue'
+import { FollowupQueue, queues, type SendFollowup } from './FollowupQueue'
 
 const draft = (text: string) => ({ draft: { text, tokens: [] } })
 const texts = (send: { mock: { calls: Parameters<SendFollowup>[] } }) =>
@@ -52,6 +52,25 @@ it('sends at once what was queued just as the answer ended', async () => {
   answer('done', 1)
   queue.enqueue(draft('late'))
   await vi.waitFor(() => expect(texts(send)).toEqual(['late']))
+})
+
+it('keeps no conversation in mind that is closed, unless something waits there', async () => {
+  const send = vi.fn<SendFollowup>(async () => true)
+  cacheService.setShared('topic.stream.statuses.closed', { status: 'streaming' } as StreamStatus)
+  const queue = new FollowupQueue('closed', send)
+  queue.subscribe(() => {})()
+  expect(queues.has('closed')).toBe(false)
+
+  const close = queue.subscribe(() => {})
+  queue.enqueue(draft('later'))
+  close()
+  expect(queues.get('closed')).toBe(queue)
+  cacheService.setShared('topic.stream.statuses.closed', {
+    status: 'done',
+    lastCompletedAt: 1,
+  } as StreamStatus)
+  await vi.waitFor(() => expect(queues.has('closed')).toBe(false))
+  expect(texts(send)).toEqual(['later'])
 })
 
 it('goes on after a restart, which no answer has outlived', async () => {

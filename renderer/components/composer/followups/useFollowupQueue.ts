@@ -1,17 +1,10 @@
 import { useMemo, useSyncExternalStore } from 'react'
 
-import { FollowupQueue, type SendFollowup } from './FollowupQueue'
-
-/** They go on while their conversation isn't shown. */
-const queues = new Map<string, FollowupQueue>()
+import { FollowupQueue, queues, type SendFollowup } from './FollowupQueue'
 
 /** What waits in a conversation. `send` works without the component, and is that of the first call. */
 export function useFollowupQueue(topicId: string, send: SendFollowup) {
-  const queue = useMemo(() => {
-    const known = queues.get(topicId) ?? new FollowupQueue(topicId, send)
-    queues.set(topicId, known)
-    return known
-  }, [topicId, send])
+  const queue = useMemo(() => queues.get(topicId) ?? new FollowupQueue(topicId, send), [topicId, send])
   return { queue, ...useSyncExternalStore(queue.subscribe, queue.getState) }
 }
 
