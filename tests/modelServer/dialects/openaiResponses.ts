@@ -20,8 +20,9 @@ export const openaiResponses: Dialect = {
   key: (request) => bearer(request) ?? request.headers['api-key'],
   streamType: 'text/event-stream; charset=utf-8',
 
-  read({ body }) {
+  read({ body, path }) {
     const request = check(RequestSchema, body)
+    if (path.includes('/codex/')) checkForCodex(request)
     const input =
       typeof request.input === 'string' ? [{ role: 'user' as const, content: request.input }] : request.input
     checkToolAnswers(input)
@@ -194,6 +195,8 @@ const ItemSchema = z
 const RequestSchema = z.looseObject({
   model: z.string().min(1),
   input: z.union([z.string().min(1), z.array(ItemSchema).min(1)]),
+  instructions: z.string().nullish(),
+  store: z.boolean().nullish(),
   stream: z.boolean().nullish(),
   temperature: z.number().min(0).max(2).nullish(),
   max_output_tokens: z.number().int().min(16).nullish(),
@@ -208,6 +211,14 @@ const RequestSchema = z.looseObject({
     )
     .optional(),
 })
+
+/** The same API behind the sign-in of ChatGPT. */
+function checkForCodex({ instructions, stream, store, input }: z.infer<typeof RequestSchema>): void {
+  if (!instructions) throw bad('Instructions are required')
+  if (!stream) throw bad('Stream must be set to true')
+  if (store !== false) throw bad('Store must be set to false')
+  if (typeof input === 'string') throw bad('Input must be a list')
+}
 
 function checkToolAnswers(input: Record<string, unknown>[]): void {
   const idsOf = (type: string) =>

@@ -58,7 +58,7 @@ function createTidyStream(): TransformStream<Uint8Array, Uint8Array> {
 const MAX_MESSAGE = 1000
 
 /** Nothing for comments and for events that only have a name. */
-function dataOf(event: string): string | undefined {
+export function dataOf(event: string): string | undefined {
   if (event.startsWith('data:') && !event.includes('\n')) return event.slice(5).trimStart()
   const lines = event.split(/\r?\n/).filter((line) => line.startsWith('data:'))
   return lines.length > 0 ? lines.map((line) => line.slice(5).trimStart()).join('\n') : undefined

@@ -1,7 +1,9 @@
 import { createHmac } from 'node:crypto'
 
+import { createOpenAI } from '@ai-sdk/openai'
 import { startModelServer } from '@tests/modelServer'
-import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
+import { generateText, streamText } from 'ai'
+import { afterAll, afterEach, beforeAll, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 
 import { appendDashScopeWebExtractor, stripArkUnsupportedIncludes } from './bodyRewrites'
 import { buildCodexFetch, coerceCodexRequestBody } from './codex'
@@ -212,6 +214,8 @@ describe('sign-ins', () => {
     expect(codex?.body).toEqual({
       model: 'xai/Grok-4',
       input: 'Hi',
+      instructions: 'You are a helpful assistant.',
+      stream: true,
       reasoning: { effort: 'low' },
       store: false,
       include: ['reasoning.encrypted_content'],
@@ -224,14 +228,53 @@ describe('sign-ins', () => {
   })
 })
 
+it('ask the sign-in of ChatGPT as it wants, and get the answer in one piece where they want that', async () => {
+  onTestFinished(
+    serveSignIns((_id, build, send) => {
+      const { input, init } = build({ accessToken: 'token' })
+      return send(input, init)
+    }),
+  )
+  const settings = { baseURL: `${server.url}/backend-api/codex`, apiKey: 'x', fetch: buildCodexFetch() }
+  const model = createOpenAI(settings).responses('gpt-5')
+  const ask = () => generateText({ model, instructions: 'Be brief', prompt: 'Hello', maxRetries: 0 })
+  server.next({ text: 'Good day', reasoning: 'Let me see.' }, { breakOff: { by: 'error' } })
+  expect(await ask()).toMatchObject({
+    text: 'Good day',
+    usage: { outputTokens: expect.any(Number) as number },
+  })
+  await expect(ask()).rejects.toThrow()
+  server.next('Good night')
+  const { text } = streamText({ model, prompt: 'Hello' })
+  expect(await text).toBe('Good night')
+})
+
 describe('bodies', () => {
   const tools = (...types: string[]) => ({ tools: types.map((type) => ({ type })) })
   it.each([
     [
       'Codex',
       coerceCodexRequestBody,
-      { include: ['x', 'x'], max_output_tokens: 9 },
-      { store: false, include: ['x', 'reasoning.encrypted_content'] },
+      {
+        include: ['x', 'x'],
+        max_output_tokens: 9,
+        input: [
+          { role: 'developer', content: 'Be kind' },
+          { role: 'system', content: [{ type: 'input_text', text: 'Be brief' }] },
+          { role: 'user', content: 'Hi' },
+          { role: 'developer', content: 'Hurry' },
+        ],
+      },
+      {
+        instructions: 'Be kind\n\nBe brief',
+        input: [
+          { role: 'user', content: 'Hi' },
+          { role: 'developer', content: 'Hurry' },
+        ],
+        store: false,
+        stream: true,
+        include: ['x', 'reasoning.encrypted_content'],
+      },
     ],
     [
       'DashScope',

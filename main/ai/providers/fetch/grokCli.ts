@@ -5,6 +5,7 @@ import { isRecord } from '@shared/utils/isRecord'
 import { findServiceSetting } from '../serviceSettings'
 import { customFetch } from './customFetch'
 import { parseJsonBody } from './jsonBody'
+import { isInstruction, textOfItem } from './responsesInput'
 import { authenticatedFetch } from './signIn'
 
 type JsonObject = Record<string, unknown>
@@ -74,20 +75,12 @@ function moveInstructions(items: unknown[], existing: unknown): { input: unknown
   const input = items.filter((item) => {
     if (!isRecord(item)) return true
     if (item['type'] === 'reasoning' || item['content'] === '') return false
-    if (item['role'] !== 'developer' && item['role'] !== 'system') return true
-    const text = textOf(item['content']).trim()
+    if (!isInstruction(item)) return true
+    const text = textOfItem(item).trim()
     if (text) texts.push(text)
     return false
   })
   if (!texts.length) return { input }
   if (typeof existing === 'string' && existing) texts.unshift(existing)
   return { input, instructions: texts.join('\n\n') }
-}
-
-const textOf = (content: unknown): string => {
-  if (typeof content === 'string') return content
-  if (!Array.isArray(content)) return ''
-  return content
-    .map((part) => (isRecord(part) && typeof part['text'] === 'string' ? part['text'] : ''))
-    .join('')
 }
