@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
 import { providerService } from '../../data/provider/ProviderService'
 import { customFetch } from './fetch/customFetch'
+import { SignedOutError } from './oauth/errors'
 
 /** Copilot answers editors, and wants to know which one asks. */
 export const COPILOT_DEFAULT_HEADERS: Readonly<Record<string, string>> = {
@@ -16,6 +17,9 @@ const RENEW_BEFORE_MS = 60_000
 
 const TokenSchema = z.object({ token: z.string().min(1), expires_at: z.number() })
 
+const signedOut = () =>
+  new SignedOutError('Not signed in to GitHub Copilot. Open the provider settings and sign in.', 'copilot')
+
 /** Trades the GitHub sign-in for the short-lived tokens that Copilot takes. */
 class CopilotService {
   private current: { githubToken: string; token: string; expiresAt: number } | undefined
@@ -23,8 +27,7 @@ class CopilotService {
   async getToken(headers: Readonly<Record<string, string>>): Promise<{ token: string }> {
     const auth = providerService.getAuthConfig('copilot')
     const githubToken = auth?.type === 'oauth' ? auth.accessToken : undefined
-    if (!githubToken)
-      throw new Error('Not signed in to GitHub Copilot. Open the provider settings and sign in.')
+    if (!githubToken) throw signedOut()
     const { current } = this
     if (current?.githubToken === githubToken && Date.now() < current.expiresAt - RENEW_BEFORE_MS)
       return current
@@ -32,6 +35,7 @@ class CopilotService {
     const response = await customFetch(TOKEN_URL, {
       headers: { ...headers, Accept: 'application/json', Authorization: `token ${githubToken}` },
     })
+    if (response.status === 401) throw signedOut()
     if (!response.ok)
       throw new Error(`GitHub gave no Copilot token: ${response.status} ${response.statusText}`)
     const { token, expires_at } = TokenSchema.parse(await response.json())

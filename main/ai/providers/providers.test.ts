@@ -133,6 +133,7 @@ describe('every API', () => {
       model: await create(dialect),
       prompt: 'How warm is it?',
       tools: { weather },
+      providerOptions: { anthropic: { toolStreaming: false } },
       stopWhen: isStepCount(3),
     })
     const steps = await result.steps

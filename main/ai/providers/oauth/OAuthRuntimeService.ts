@@ -9,7 +9,13 @@ import { type AuthenticatedFetch, type Credentials, serveSignIns } from '../fetc
 import { DeepLinkCallbackTransport } from './DeepLinkCallbackTransport'
 import { createOAuthProviderDefinitions, type OAuthProviderDefinition } from './definitions'
 import { DeviceCodeTransport } from './DeviceCodeTransport'
-import { describeOAuthError, isTerminalRefreshError, OAuthServiceError, OAuthTransientError } from './errors'
+import {
+  describeOAuthError,
+  isTerminalRefreshError,
+  OAuthServiceError,
+  OAuthTransientError,
+  SignedOutError,
+} from './errors'
 import { LoopbackCallbackTransport } from './LoopbackCallbackTransport'
 import type { OAuthTokenData, PkceOAuthClient } from './PkceOAuthClient'
 import { readRegistrations } from './registrations'
@@ -181,7 +187,7 @@ export class OAuthRuntimeService extends BaseService {
       return doFetch(input, init)
     }
     const credentials = await this.getValidAccessToken(providerId)
-    if (!credentials) throw new OAuthServiceError(notSignedInMessage)
+    if (!credentials) throw new SignedOutError(notSignedInMessage, providerId)
     let response = await ask(credentials)
     if (response.status !== 401) return response
 
@@ -189,10 +195,10 @@ export class OAuthRuntimeService extends BaseService {
     const forceRefresh = tokenStore.get(providerId)?.accessToken === credentials.accessToken
     try {
       const fresh = await this.getValidAccessToken(providerId, { forceRefresh })
-      if (fresh) {
-        await response.body?.cancel()
-        response = await ask(fresh)
-      }
+      // What the service says of a key would mislead: there is none.
+      if (!fresh) throw new SignedOutError(notSignedInMessage, providerId)
+      await response.body?.cancel()
+      response = await ask(fresh)
     } catch (error) {
       if (!response.bodyUsed) await response.body?.cancel()
       throw error

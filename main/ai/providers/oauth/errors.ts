@@ -3,6 +3,20 @@ export class OAuthServiceError extends Error {
   override readonly name: string = 'OAuthServiceError'
 }
 
+/** Nobody is signed in, or no longer. Messages lead from it to the settings of the provider. */
+export class SignedOutError extends OAuthServiceError {
+  override readonly name = 'SignedOutError'
+  readonly i18nKey = 'signed_out'
+  readonly statusCode = 401
+
+  constructor(
+    message: string,
+    readonly providerId: string,
+  ) {
+    super(message)
+  }
+}
+
 /** A refresh failed that may work a little later; the person stays signed in. */
 export class OAuthTransientError extends OAuthServiceError {
   override readonly name = 'OAuthTransientError'

@@ -171,6 +171,14 @@ describe('tokens', () => {
     await expect(ask()).rejects.toThrow('Not signed in')
     expect(read()).toMatchObject({ isEnabled: false, authType: 'api-key' })
     expect(logs()).not.toContain('secret-of-the-answer')
+
+    // Also when the token is refused before its time.
+    server.refusal = undefined
+    server.lifetime = undefined
+    await service.signIn(CODEX)
+    server.accessToken = 'withdrawn'
+    server.refusal = { status: 401, body: '{}' }
+    await expect(ask()).rejects.toMatchObject({ i18nKey: 'signed_out', providerId: CODEX, statusCode: 401 })
   })
 
   it('of a sign-out or another person are not overwritten by a late refresh', async () => {
