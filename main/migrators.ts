@@ -37,5 +37,8 @@ export const migrators: readonly (new () => Migrator)[] = [
   BootConfigMigrator,
 ]
 
-/** What the window that takes over old data can do besides. */
-export const saveDiagnostics = () => exportBundle({ includeLogs: true, includeTraces: false, range: 'day' })
+/** The window that takes over old data offers it when that fails. */
+export async function saveDiagnostics(): Promise<string | undefined> {
+  const result = await exportBundle({ includeLogs: true, includeTraces: false, range: 'day' })
+  return result.status === 'saved' ? result.filePath : undefined
+}

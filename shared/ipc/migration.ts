@@ -14,6 +14,8 @@ export const MigrationIpcChannels = {
   Restart: 'migration:Restart',
   /** Request: asks where the report for support goes. Answers whether it was written. */
   SaveDiagnosticBundle: 'migration:SaveDiagnosticBundle',
+  /** Request: shows the file of the last report. */
+  ShowDiagnosticBundleInFolder: 'migration:ShowDiagnosticBundleInFolder',
   /** Request: shows where the previous version is to be had. */
   OpenDownloadPage: 'migration:OpenDownloadPage',
   /** Request: ends the program, whatever it is doing. */

@@ -54,7 +54,7 @@ it('holds the lines of the chosen time, whole entries of them, and what is known
   const destination = path.join(app.folder, 'documents/report.zip')
   choose(destination)
   const result = await exportBundle({ includeLogs: true, includeTraces: true, range: 'hour' })
-  expect(result).toMatchObject({ status: 'saved', fileName: 'report.zip' })
+  expect(result).toMatchObject({ status: 'saved', filePath: expect.stringMatching(/report\.zip$/) })
   const { 'diagnostics.json': manifest, ...sources } = await read(destination)
   expect(sources).toEqual({
     [`logs/${path.basename(logFile())}`]: recent,

@@ -52,7 +52,12 @@ export const diagnosticsHandlers: HandlersOf<typeof diagnosticsRoutes> = {
       traces: sum(await discoverTraces(span, warnings)),
     }
   },
-  'diagnostics.bundle.export': (choice, context) => exportBundle(choice, callingWindow(context).window),
+  async 'diagnostics.bundle.export'(choice, context) {
+    const result = await exportBundle(choice, callingWindow(context).window)
+    if (result.status !== 'saved') return result
+    const { bundleId, filePath } = result
+    return { status: 'saved', bundleId, fileName: path.basename(filePath) }
+  },
 }
 
 interface BundleChoice {
@@ -82,7 +87,7 @@ export async function exportBundle(choice: BundleChoice, parent?: AppWindow) {
     if (!filePath) return { status: 'canceled' as const }
     await assertDestinationOutsideSources(filePath)
     await writeBundle(filePath, bundleId, choice)
-    return { status: 'saved' as const, bundleId, fileName: path.basename(filePath) }
+    return { status: 'saved' as const, bundleId, filePath }
   } finally {
     isBusy = false
   }

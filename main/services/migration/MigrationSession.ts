@@ -1,4 +1,4 @@
-import { app } from '@runtime'
+import { app, desktop } from '@runtime'
 
 import { LEGACY_DOWNLOAD_PAGE } from '@shared/data/legacyNames'
 import type { MigrationProgress } from '@shared/ipc/migration'
@@ -19,14 +19,16 @@ const logger = loggerService.withContext('Migration')
 /** What stands above this floor. */
 export interface MigrationParts {
   migrators: readonly (new () => Migrator)[]
-  /** Asks the person where the report for support goes. */
-  saveDiagnostics(): Promise<unknown>
+  /** Asks the person where the report for support goes, and answers where it lies. */
+  saveDiagnostics(): Promise<string | undefined>
 }
 
 /** A start that is only there to take over old data, in a window of its own. */
 export class MigrationSession {
   private progress: MigrationProgress
   private isRunning = false
+  /** The last report for support. */
+  private diagnostics = ''
   private readonly window: MigrationWindow
 
   constructor(
@@ -44,7 +46,8 @@ export class MigrationSession {
       start: (inAnyCase) => this.start(inAnyCase),
       skip: () => this.skip(),
       restart: () => this.unlessRunning(() => application.relaunch()),
-      saveDiagnostics: () => this.unlessRunning(() => this.parts.saveDiagnostics()),
+      saveDiagnostics: () => this.unlessRunning(() => this.saveDiagnostics()),
+      showDiagnostics: () => desktop.showItemInFolder(this.diagnostics),
       openDownloadPage: () => openWebsite(LEGACY_DOWNLOAD_PAGE),
     })
   }
@@ -85,6 +88,12 @@ export class MigrationSession {
       skipMigration(application.getPath('app.database.file'), application.getPath('app.database.migrations'))
       await application.relaunch()
     })
+  }
+
+  private async saveDiagnostics(): Promise<boolean> {
+    const file = await this.parts.saveDiagnostics()
+    if (file) this.diagnostics = file
+    return file !== undefined
   }
 
   /** A page that was loaded anew knows nothing of the run that it has begun. */

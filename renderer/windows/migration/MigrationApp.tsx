@@ -47,14 +47,18 @@ function Stage({ progress }: { progress: MigrationProgress }) {
             {t('migration.introduction.description')}
           </Heading>
           <Folder folder={folder} />
-          {error && <Problem>{error}</Problem>}
+          {error && (
+            <Problem>
+              {error}
+              {isOldProgramRunning && (
+                <Button variant="link" className="ml-1 h-auto p-0" onClick={actions.startInAnyCase}>
+                  {t('migration.introduction.start_anyway')}
+                </Button>
+              )}
+            </Problem>
+          )}
           <Buttons>
             <SkipButton />
-            {isOldProgramRunning && (
-              <Button variant="outline" onClick={actions.startInAnyCase}>
-                {t('migration.introduction.start_anyway')}
-              </Button>
-            )}
             <Button autoFocus onClick={actions.start}>
               {t('migration.introduction.start')}
             </Button>
@@ -200,7 +204,7 @@ function SkipButton() {
         onOpenChange={setIsAsking}
         title={t('migration.skip.title')}
         description={t('migration.skip.message')}
-        cancelText={t('migration.close.continue')}
+        cancelText={t('migration.skip.cancel')}
         confirmText={t('migration.skip.confirm')}
         destructive
         onConfirm={actions.skip}
@@ -209,24 +213,24 @@ function SkipButton() {
   )
 }
 
+/** Then shows the report, which is to be sent to somebody. */
 function SaveReportButton() {
   const { t } = useTranslation()
-  const [outcome, setOutcome] = useState('')
+  const [isSaved, setIsSaved] = useState(false)
+  const [failure, setFailure] = useState('')
   const save = async () => {
     try {
-      const { status } = await actions.saveReport()
-      setOutcome(status === 'saved' ? t('migration.saved') : '')
+      setFailure('')
+      setIsSaved(await actions.saveReport())
     } catch (error) {
-      setOutcome(t('migration.save_failed', { reason: getErrorMessage(error) }))
+      setFailure(t('migration.save_failed', { reason: getErrorMessage(error) }))
     }
   }
   return (
     <>
-      <span role="status" className="mr-auto self-center text-xs text-muted-foreground">
-        {outcome}
-      </span>
-      <Button variant="ghost" onClick={save}>
-        {t('migration.save_report')}
+      {failure && <p className="w-full text-destructive">{failure}</p>}
+      <Button variant="ghost" className="mr-auto -ml-3" onClick={isSaved ? actions.showReport : save}>
+        {isSaved ? t('migration.show_report') : t('migration.save_report')}
       </Button>
     </>
   )

@@ -1,11 +1,11 @@
 import { useTranslation } from 'react-i18next'
 
-import { CopyButton } from '@renderer/components/kit'
+import { cn, CopyButton } from '@renderer/components/kit'
 import type { ReportEntry } from '@shared/ipc/migration'
 
 /** A line for each thing that could not be taken over, or not as it was. */
 export function Report({ entries }: { entries: readonly ReportEntry[] }) {
-  const { t } = useTranslation()
+  const { t, i18n } = useTranslation()
   const text = entries
     .map(
       ({ subject, reason, count, names }, i) =>
@@ -18,19 +18,24 @@ export function Report({ entries }: { entries: readonly ReportEntry[] }) {
         <h3 className="font-medium">{t('migration.completed.report')}</h3>
         <CopyButton textToCopy={text} successFeedback="icon" tooltip={t('migration.completed.copy')} />
       </header>
-      <ul className="overflow-y-auto px-3 select-text">
-        {entries.map(({ subject, reason, isLeftOut, count, names }) => (
-          <li key={`${subject} ${reason} ${isLeftOut}`} className="border-b py-2 last:border-b-0">
-            <div className="flex justify-between gap-4">
-              <span className="font-medium">{subject}</span>
-              <span className="shrink-0 text-muted-foreground tabular-nums">
-                {count} {isLeftOut ? t('migration.completed.left_out') : t('migration.completed.changed')}
+      <ul className="overflow-y-auto px-3 pb-1 select-text">
+        {entries.map(({ subject, reason, isLeftOut, count, names }, i) => (
+          <li key={`${subject} ${reason} ${isLeftOut}`}>
+            {subject !== entries[i - 1]?.subject && (
+              <h4 className={cn('pt-2 font-medium', i > 0 && 'mt-2 border-t')}>{subject}</h4>
+            )}
+            <div className="flex justify-between gap-4 py-1 text-muted-foreground">
+              <div className="min-w-0">
+                <p>{reason}</p>
+                {names.length > 0 && (
+                  <p className="line-clamp-2 text-xs wrap-anywhere">{names.join(' · ')}</p>
+                )}
+              </div>
+              <span className="shrink-0 tabular-nums">
+                {count.toLocaleString(i18n.language)}{' '}
+                {isLeftOut ? t('migration.completed.left_out') : t('migration.completed.changed')}
               </span>
             </div>
-            <p className="text-muted-foreground">{reason}</p>
-            {names.length > 0 && (
-              <p className="line-clamp-2 text-xs wrap-anywhere text-muted-foreground">{names.join(' · ')}</p>
-            )}
           </li>
         ))}
       </ul>

@@ -49,7 +49,9 @@ export const actions = {
   startInAnyCase: () => window.runtime.ipc.invoke<void>(MigrationIpcChannels.StartMigration, true),
   skip: ask(MigrationIpcChannels.SkipMigration),
   restart: ask(MigrationIpcChannels.Restart),
-  saveReport: ask<{ status: 'saved' | 'canceled' | 'busy' }>(MigrationIpcChannels.SaveDiagnosticBundle),
+  /** False when the person would rather not. */
+  saveReport: ask<boolean>(MigrationIpcChannels.SaveDiagnosticBundle),
+  showReport: ask(MigrationIpcChannels.ShowDiagnosticBundleInFolder),
   openDownloadPage: ask(MigrationIpcChannels.OpenDownloadPage),
   quit: ask(MigrationIpcChannels.CloseWindow),
 }

@@ -19,7 +19,8 @@ interface Callbacks {
   start(inAnyCase: boolean): Promise<void>
   skip(): Promise<void>
   restart(): Promise<unknown>
-  saveDiagnostics(): Promise<unknown>
+  saveDiagnostics(): Promise<boolean>
+  showDiagnostics(): Promise<void>
   openDownloadPage(): Promise<void>
   end(): void
 }
@@ -33,7 +34,7 @@ export class MigrationWindow {
   async open(): Promise<void> {
     const window = createWindow({
       title: 'Vorelith',
-      width: 640,
+      width: 680,
       height: 520,
       useContentSize: true,
       resizable: false,
@@ -55,8 +56,7 @@ export class MigrationWindow {
   }
 
   private serve(window: AppWindow): void {
-    const { getProgress, isRunning, start, skip, restart, saveDiagnostics, openDownloadPage, end } =
-      this.callbacks
+    const { getProgress, isRunning, start, skip, restart, openDownloadPage, end } = this.callbacks
     const handle = (channel: string, answer: (value?: unknown) => unknown) =>
       messages.handle(channel, ({ sender }: MessageEvent, value?: unknown) => {
         if (sender !== window.page) throw new Error(`Rejected request from untrusted sender: ${channel}`)
@@ -66,7 +66,8 @@ export class MigrationWindow {
     handle(MigrationIpcChannels.StartMigration, (inAnyCase) => start(inAnyCase === true))
     handle(MigrationIpcChannels.SkipMigration, skip)
     handle(MigrationIpcChannels.Restart, restart)
-    handle(MigrationIpcChannels.SaveDiagnosticBundle, saveDiagnostics)
+    handle(MigrationIpcChannels.SaveDiagnosticBundle, this.callbacks.saveDiagnostics)
+    handle(MigrationIpcChannels.ShowDiagnosticBundleInFolder, this.callbacks.showDiagnostics)
     handle(MigrationIpcChannels.OpenDownloadPage, openDownloadPage)
     handle(MigrationIpcChannels.CloseWindow, end)
     window.on('close', (request) => {
