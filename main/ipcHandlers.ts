@@ -30,6 +30,7 @@ import { commandHandlers } from './services/command/commandHandlers'
 import { selectionHandlers } from './selection/selectionHandlers'
 import { notificationHandlers } from './services/desktop/notificationService'
 import { systemHandlers } from './services/desktop/systemHandlers'
+import { appUpdaterHandlers } from './updates/AppUpdaterService'
 import { quickAssistantHandlers } from './services/quickAssistant/QuickAssistantService'
 import { userDataHandlers } from './services/userData/userDataHandlers'
 import { navigationHandlers, tabHandlers, windowHandlers } from './services/windows/windowHandlers'
@@ -88,6 +89,7 @@ export const ipcHandlers: HandlersOf<IpcRoutes> = {
   ...profileHandlers,
   ...providerImportHandlers,
   ...quickAssistantHandlers,
+  ...appUpdaterHandlers,
   ...shortAnswerHandlers,
   ...selectionHandlers,
   ...skillHandlers,

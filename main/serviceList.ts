@@ -48,6 +48,7 @@ import { QuickAssistantService } from './services/quickAssistant/QuickAssistantS
 import { SchedulerService } from './services/scheduler/SchedulerService'
 import { MainWindowService } from './services/windows/MainWindowService'
 import { WindowManager } from './services/windows/WindowManager'
+import { AppUpdaterService } from './updates/AppUpdaterService'
 import { WebSearchService } from './web/search/WebSearchService'
 
 /**
@@ -106,6 +107,7 @@ export const serviceList = {
   QuickAssistantService,
   ShortcutService,
   TrayService,
+  AppUpdaterService,
 }
 
 type Listed = { [Name in keyof typeof serviceList]: (typeof serviceList)[Name]['prototype'] }

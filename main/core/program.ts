@@ -7,9 +7,29 @@ export const PROGRAM_ROOT = findProgramRoot(import.meta.dirname)
 /** What was built from the sources: pages and bundles. */
 export const BUILD_ROOT = path.join(PROGRAM_ROOT, 'dist')
 
-export const { productName: PROGRAM_NAME, version: PROGRAM_VERSION } = JSON.parse(
-  readFileSync(path.join(PROGRAM_ROOT, 'package.json'), 'utf8'),
-) as { productName: string; version: string }
+interface Manifest {
+  productName: string
+  version: string
+  /** Written by the build of a package that can update itself. */
+  updates?: UpdateSource
+}
+
+export interface UpdateSource {
+  /** The folder of the feeds on the web. */
+  feed: string
+  /** By which their signatures are checked: Ed25519, as SPKI in base64. */
+  publicKey: string
+}
+
+export const {
+  productName: PROGRAM_NAME,
+  version: PROGRAM_VERSION,
+  updates: UPDATE_SOURCE,
+} = readManifest(PROGRAM_ROOT)
+
+export function readManifest(folder: string): Manifest {
+  return JSON.parse(readFileSync(path.join(folder, 'package.json'), 'utf8')) as Manifest
+}
 
 function findProgramRoot(from: string): string {
   if (existsSync(path.join(from, 'package.json'))) return from

@@ -24,6 +24,7 @@ export const SCRIPTS = [
   'services/network/proxy/scriptWorker',
   'services/userData/relocation/databaseProbe',
   'startInstalled',
+  'updates/placeVersion',
   'web/readable/readableWorker',
 ] as const
 

@@ -34,6 +34,8 @@ export interface SavedBounds extends Rectangle {
 /** The few values of the main process that outlive it. Others that are found in the file are dropped. */
 const DefaultMainPersistCache = {
   'internal.persist_probe': 0 as number,
+  /** Names this installation to the update feed. */
+  'app.client_id': '',
   /** Questions of agents that stand in stored messages and wait for the person. */
   'agents.open_approvals': [] as { approvalId: string; sessionId: string; messageId: string }[],
   /** What agents may do in single sessions, as after an accepted plan. */

@@ -7,6 +7,7 @@ import { aiImageRoutes } from './aiImage'
 import { aiStreamRoutes, type AiStreamEvents } from './aiStream'
 import { aiTraceRoutes } from './aiTrace'
 import { appRoutes } from './app'
+import { type AppUpdaterEvents, appUpdaterRoutes } from './appUpdater'
 import { assistantFileRoutes } from './assistantFile'
 import { backupRoutes, type BackupEvents } from './backup'
 import { chatChannelRoutes, type ChatChannelEvents } from './chatChannels'
@@ -61,6 +62,7 @@ export const ipcRequestSchemas = {
   ...aiStreamRoutes,
   ...aiTraceRoutes,
   ...appRoutes,
+  ...appUpdaterRoutes,
   ...assistantFileRoutes,
   ...backupRoutes,
   ...chatChannelRoutes,
@@ -113,6 +115,7 @@ export type IpcOutput<Route extends IpcRoute> = z.output<IpcRoutes[Route]['outpu
 export interface IpcEvents
   extends
     AiStreamEvents,
+    AppUpdaterEvents,
     BackupEvents,
     ChatChannelEvents,
     BinaryEvents,

@@ -14,6 +14,8 @@ const START_TIMEOUT = 1.5 * PATIENCE_MS
 const STOP_TIMEOUT = PATIENCE_MS / 2
 
 export interface StartOptions {
+  /** The starter of an installed program, in place of the built one. */
+  starter?: string
   /** The profile of an earlier start, to see what the program remembers. */
   folder?: string
   /** Further arguments of the program. */
@@ -64,9 +66,9 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
   const outside = pretendToOpen(folder)
   const port = await freePort()
   const program = spawn(
-    process.execPath,
+    options.starter ?? process.execPath,
     [
-      PROGRAM,
+      ...(options.starter ? [] : [PROGRAM]),
       ...(headless ? ['--headless'] : []),
       `--user-data-dir=${userData}`,
       `--debug-port=${port}`,

@@ -39,6 +39,7 @@ const MODULES: Record<string, string[] | undefined> = {
 export function putTogether(system: System, folder: string, options: VersionOptions): void {
   const sqlite = `prebuilds/${system.platform}-${system.arch}.node`
   putProgram(folder, options)
+  putSources(folder)
   putNode(system, folder)
   putModule(folder, 'better-sqlite3', ['lib', sqlite])
   for (const [name, files] of Object.entries(MODULES)) putModule(folder, name, files)
@@ -58,6 +59,13 @@ export function putProgram(folder: string, { version, updates }: VersionOptions)
   }
   for (const part of ['migrations', 'resources'])
     cpSync(path.join(root, part), path.join(folder, part), { recursive: true })
+}
+
+/** The application's own assistant reads them to explain what the program does. */
+function putSources(folder: string): void {
+  const isNeeded = (file: string) => !/\.test\.tsx?$|[\\/]fixtures$/.test(file)
+  for (const part of ['bridge', 'main', 'renderer', 'runtime', 'shared'])
+    cpSync(path.join(root, part), path.join(folder, part), { recursive: true, filter: isNeeded })
 }
 
 function putNode({ node, platform }: System, folder: string): void {

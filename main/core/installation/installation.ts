@@ -2,7 +2,7 @@ import os from 'node:os'
 import path from 'node:path'
 
 import { isMac } from '../platform'
-import { PROGRAM_ROOT } from '../program'
+import { PROGRAM_ROOT, readManifest } from '../program'
 
 /**
  * What starts the installed program, whatever version it has by then; nothing where it runs from a checkout.
@@ -21,3 +21,12 @@ export const INSTALL_FOLDER = STARTER ? path.resolve(STARTER, isMac ? '../../..'
 export const UPDATES_FOLDER = isMac
   ? path.join(os.homedir(), 'Library/Application Support/Vorelith')
   : INSTALL_FOLDER
+
+/**
+ * What `current` says when this version is to be used. A Mac's starter also wants to know which version the program
+ * itself held by then: when people have replaced it since, theirs counts.
+ */
+export function describeCurrent(version: string): string {
+  if (!isMac) return `${version}\n`
+  return `${version}\n${readManifest(path.join(INSTALL_FOLDER, 'Contents/Resources/program')).version}\n`
+}

@@ -10,7 +10,7 @@ import { promisify } from 'node:util'
 import { openPromise } from 'yauzl'
 import { z } from 'zod'
 
-import { DamagedDownload, download } from '../worker/download.ts'
+import { DamagedDownload, download } from '../../services/network/download.ts'
 
 /** Installs the newest OpenVINO Model Server into the folder given. The exit code says what went wrong. */
 const CODES = {

@@ -4,7 +4,8 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { createGunzip } from 'node:zlib'
 
-import { download, type Place, replaceFolder } from './download.ts'
+import { download } from '../../services/network/download.ts'
+import { type Place, replaceFolder } from './download.ts'
 
 /** Takes the files of this system out of the package, once it is what its publisher made. */
 export async function loadRuntime(

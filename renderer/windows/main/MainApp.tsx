@@ -6,6 +6,7 @@ import { openRoute } from '@renderer/services/openRoute'
 import { receiveQuotes } from '@renderer/services/quotes'
 import { AppShell } from '@renderer/shell/AppShell'
 import { useMainWindowNavigation } from '@renderer/shell/navigation/useMainWindowNavigation'
+import { useAppUpdateHandler } from '@renderer/shell/notices/useAppUpdateHandler'
 import { useAutoBackupEvents, useRestoreOutcome } from '@renderer/shell/notices/useAutoBackupEvents'
 import { useStorageMonitorNotification } from '@renderer/shell/notices/useStorageMonitorNotification'
 import { useTopicNamingErrorNotification } from '@renderer/shell/notices/useTopicNamingErrorNotification'
@@ -33,6 +34,7 @@ function MainWindowRuntime() {
   useMainWindowNavigation()
   useStorageMonitorNotification()
   useTopicNamingErrorNotification()
+  useAppUpdateHandler()
   useAutoBackupEvents()
   useRestoreOutcome()
   usePythonRuntime()

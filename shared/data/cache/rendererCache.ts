@@ -1,3 +1,5 @@
+import type { ReleaseInfo } from '../../ipc/appUpdater'
+
 /** What the windows keep for themselves. The main process only passes changes of the persist tier on. */
 
 // ---- persist tier: kept over restarts, the same in all windows ------------------------------------------
@@ -72,7 +74,7 @@ export interface MemoryCacheSchema {
     downloaded: boolean
     available: boolean
     downloadProgress: number
-    info: Record<string, unknown> | null
+    info: ReleaseInfo | null
     manualCheck: boolean
     ignore: boolean
   }

@@ -12,7 +12,7 @@ import { application } from '../../../core/application'
 import { bootConfigService } from '../../../core/bootConfig'
 import { isPathInside } from '../../../core/fs'
 import { isDev } from '../../../core/platform'
-import { PROGRAM_NAME, PROGRAM_VERSION } from '../../../core/program'
+import { PROGRAM_NAME, PROGRAM_ROOT, PROGRAM_VERSION } from '../../../core/program'
 import { mcpServerService } from '../../../data/mcp/McpServerService'
 import { providerService } from '../../../data/provider/ProviderService'
 import { nearestExistingRealPath } from '../../../files/pathGuards'
@@ -234,11 +234,10 @@ const MAX_SOURCE_LINES = 1000
 
 async function readSource({ filePath, lines }: Question): Promise<string> {
   if (!filePath) throw new Error("'file_path' is required for read_source action")
-  const install = application.getPath('app.install')
   const [root, target, ...closed] = await Promise.all(
     [
-      install,
-      path.resolve(install, filePath),
+      PROGRAM_ROOT,
+      path.resolve(PROGRAM_ROOT, filePath),
       application.getPath('app.userdata'),
       application.getPath('zentri.home'),
     ].map(nearestExistingRealPath),

@@ -2,20 +2,23 @@ import { BugIcon, type LucideIcon, MessageSquareIcon, MonitorIcon } from 'lucide
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, isMac, isWin, toast } from '@renderer/components/kit'
-import { SettingGroup, SettingRow, SettingsContentColumn } from '@renderer/components/settings'
+import { isMac, isWin, toast } from '@renderer/components/kit'
+import { SettingGroup, SettingsContentColumn } from '@renderer/components/settings'
 import i18n from '@renderer/i18n'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { openRoute } from '@renderer/services/openRoute'
 
+import { AboutActionRow } from './AboutActionRow'
 import { DiagnosticBundleDialog } from './DiagnosticBundleDialog'
+import { UpdateRow, UpdateSettings, useHasUpdater } from './UpdateSettings'
 
 const logger = loggerService.withContext('AboutSettings')
 
 /** Which program this is, and help when something is wrong with it. */
 export function AboutSettings() {
   const { t } = useTranslation()
+  const hasUpdater = useHasUpdater()
   const [info, setInfo] = useState<{ version: string; arch: string }>()
   useEffect(() => {
     ipcApi
@@ -41,6 +44,7 @@ export function AboutSettings() {
           }
           trailing={<span className="text-xs text-muted-foreground">{[system, info?.arch].join(' ')}</span>}
         />
+        {hasUpdater && <UpdateRow />}
         <AboutActionRow
           icon={BugIcon}
           title={t('settings.about.diagnostics.title')}
@@ -54,6 +58,7 @@ export function AboutSettings() {
           onAction={() => void openFeedback()}
         />
       </SettingGroup>
+      {hasUpdater && <UpdateSettings />}
     </SettingsContentColumn>
   )
 }
@@ -67,27 +72,6 @@ async function openFeedback(): Promise<void> {
     logger.error('Failed to prepare Vorelith Assistant feedback session', error)
     void toast.error(i18n.t('settings.about.feedback.agent_error'))
   }
-}
-
-interface AboutActionRowProps {
-  icon: LucideIcon
-  title: ReactNode
-  actionLabel: ReactNode
-  onAction: () => void
-}
-
-function AboutActionRow({ actionLabel, icon: Icon, onAction, title }: AboutActionRowProps) {
-  return (
-    <SettingRow>
-      <span className="flex min-w-0 grow items-center gap-3 text-sm">
-        <Icon size={16} aria-hidden className="text-icon" />
-        {title}
-      </span>
-      <Button variant="outline" size="sm" onClick={onAction}>
-        {actionLabel}
-      </Button>
-    </SettingRow>
-  )
 }
 
 function PlatformItem({

@@ -1,0 +1,92 @@
+import { execFile } from 'node:child_process'
+import { createHash } from 'node:crypto'
+import fs from 'node:fs/promises'
+import path from 'node:path'
+import { promisify } from 'node:util'
+
+import { extract } from 'tar'
+
+import { untilFree } from '../core/atomicFiles/heldFiles.ts'
+import { download } from '../services/network/download.ts'
+import type { Release } from './release.ts'
+
+/**
+ * Brings a version and puts it beside the one in use, in a process of its own: a kill at any step leaves nothing but
+ * names that begin with a dot.
+ */
+export interface PlaceOrder {
+  /** The one with all versions. */
+  folder: string
+  url: string
+  release: Pick<Release, 'version' | 'file' | 'size' | 'sha512'>
+}
+/** Progress from 0 to 1; a failure is the last word. */
+export type PlaceReply = { progress: number } | { failure: string }
+
+/** The archive and what is in it lie side by side for a while. */
+const ROOM = 4.5
+/** Windows looks into every new file before it lets them go. */
+const HELD_MS = 60_000
+/** `Vorelith/versions/2.1.0` */
+const FOLDERS_ABOVE = 3
+
+const say = (reply: PlaceReply) => process.send!(reply)
+
+async function placeVersion({ folder, url, release }: PlaceOrder): Promise<void> {
+  const { version, file, size, sha512 } = release
+  await fs.mkdir(folder, { recursive: true })
+  const { bavail, bsize } = await fs.statfs(folder)
+  if (bavail * bsize < ROOM * size)
+    throw new Error(
+      `ENOSPC: no space left on device, the update needs ${Math.ceil((ROOM * size) / 2 ** 20)} MB`,
+    )
+
+  const archive = path.join(folder, `.${file}`)
+  const unpacked = path.join(folder, `.${version}`)
+  const published = { size, sum: sha512, createHash: () => createHash('sha512') }
+  let last = 0
+  await download(url, archive, published, (part) => {
+    if (part - last < 0.01) return
+    last = part
+    say({ progress: 0.9 * part })
+  })
+  await fs.rm(unpacked, { recursive: true, force: true })
+  await fs.mkdir(unpacked)
+  await extract({ file: archive, cwd: unpacked, strip: FOLDERS_ABOVE, strict: true })
+  await fs.rm(archive)
+  say({ progress: 0.95 })
+  await flush(unpacked)
+  await testVersion(unpacked)
+  await untilFree(() => fs.rename(unpacked, path.join(folder, version)), HELD_MS)
+}
+
+/** After a power cut a file that was only written can be there and empty. */
+async function flush(folder: string): Promise<void> {
+  const entries = await fs.readdir(folder, { recursive: true, withFileTypes: true })
+  const files = entries.filter((entry) => entry.isFile()).values()
+  const flushNext = async () => {
+    for (const { parentPath, name } of files) {
+      const file = await fs.open(path.join(parentPath, name), 'r+')
+      await file.sync().finally(() => file.close())
+    }
+  }
+  // A disk takes many at once in the time of one.
+  await Promise.all(Array.from({ length: 8 }, flushNext))
+}
+
+/** Whether its own Node.js runs on this computer, and loads what was built for it. */
+async function testVersion(folder: string): Promise<void> {
+  const node = path.join(folder, process.platform === 'win32' ? 'node.exe' : 'node')
+  const options = { timeout: 60_000, windowsHide: true }
+  await promisify(execFile)(node, [path.join(folder, 'start.js'), '--self-test'], options)
+}
+
+process.on('disconnect', () => process.exit()) // Whoever wanted it is gone, or has it.
+try {
+  await placeVersion(JSON.parse(process.argv[2]!) as PlaceOrder)
+} catch (error) {
+  const { message, cause } = error as Error
+  say({ failure: cause instanceof Error ? `${message}: ${cause.message}` : message })
+  process.exitCode = 1
+}
+process.disconnect()

@@ -1,0 +1,86 @@
+import type { ReleaseInfo } from '@shared/ipc/appUpdater'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import {
+  Button,
+  createPopup,
+  Dialog,
+  DialogContent,
+  DialogDescription,
+  DialogFooter,
+  DialogHeader,
+  DialogTitle,
+  type PopupComponentProps,
+  toast,
+} from '@renderer/components/kit'
+import { useAppUpdateState } from '@renderer/hooks/useAppUpdateState'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { ReleaseNotes } from './ReleaseNotes'
+
+export { ReleaseNotes }
+
+const logger = loggerService.withContext('UpdateDialog')
+
+type Props = PopupComponentProps<Record<string, never>> & { releaseInfo: ReleaseInfo }
+
+/** A new version is there: what it brings, and whether to start it now. */
+function UpdateDialog({ releaseInfo, open, resolve }: Props) {
+  const { t } = useTranslation()
+  const { updateAppUpdateState } = useAppUpdateState()
+  const [isInstalling, setIsInstalling] = useState(false)
+  const { version, releaseNotes } = releaseInfo
+  useEffect(() => void logger.info('Update dialog opened', { version }), [version])
+
+  const close = (isPostponed: boolean) => {
+    updateAppUpdateState(isPostponed ? { ignore: true, manualCheck: false } : { manualCheck: false })
+    resolve({})
+  }
+  const install = async () => {
+    setIsInstalling(true)
+    try {
+      await ipcApi.request('app.updater.quit_and_install')
+      resolve({})
+    } catch (error) {
+      logger.error('Failed to save data before update', error)
+      setIsInstalling(false)
+      toast.error(t('update.saveDataError'))
+    }
+  }
+
+  return (
+    <Dialog open={open} onOpenChange={(next) => !next && !isInstalling && close(false)}>
+      <DialogContent data-ui="ui.update-dialog" className="sm:max-w-xl">
+        <DialogHeader>
+          <DialogTitle>{t('update.title')}</DialogTitle>
+          <DialogDescription>{t('update.message', { version })}</DialogDescription>
+        </DialogHeader>
+        <ReleaseNotes
+          className="max-h-[50vh] overflow-y-auto border-y py-4 text-sm select-text"
+          content={textOf(releaseNotes) || t('update.noReleaseNotes')}
+        />
+        <DialogFooter>
+          <Button variant="outline" disabled={isInstalling} onClick={() => close(true)}>
+            {t('update.later')}
+          </Button>
+          <Button loading={isInstalling} onClick={() => void install()}>
+            {t('update.install')}
+          </Button>
+        </DialogFooter>
+      </DialogContent>
+    </Dialog>
+  )
+}
+
+function textOf(notes: ReleaseInfo['releaseNotes']): string | undefined {
+  if (!Array.isArray(notes)) return notes
+  return notes
+    .map(({ note }) => note)
+    .filter(Boolean)
+    .join('\n\n')
+}
+
+const UpdateDialogPopup = createPopup(UpdateDialog, { dismissResult: {} })
+export default UpdateDialogPopup

@@ -1,0 +1,33 @@
+import { z } from 'zod'
+
+import { defineRoute, nothing } from './define'
+
+const releaseInfoSchema = z.object({
+  version: z.string(),
+  /** Markdown, already in the person's language. */
+  releaseNotes: z.union([z.string(), z.array(z.object({ note: z.string().nullable() }))]).optional(),
+  releaseDate: z.string().optional(),
+})
+export type ReleaseInfo = z.infer<typeof releaseInfoSchema>
+
+export const appUpdaterRoutes = {
+  /** False where nothing can be updated, as in a checkout. */
+  'app.updater.is_available': defineRoute({ input: nothing, output: z.boolean() }),
+  /** Answers when it is known whether there is a newer version, and never fails; events tell the rest. */
+  'app.updater.check': defineRoute({
+    input: nothing,
+    output: z.object({ currentVersion: z.string(), updateInfo: releaseInfoSchema.nullable() }),
+  }),
+  /** Ends the program in good order and starts the version that has been downloaded. */
+  'app.updater.quit_and_install': defineRoute({ input: nothing, output: nothing }),
+}
+
+/** To main windows only. */
+export interface AppUpdaterEvents {
+  'app.updater.available': ReleaseInfo
+  'app.updater.not_available': undefined
+  /** From 0 to 100. */
+  'app.updater.download_progress': { percent: number }
+  'app.updater.downloaded': ReleaseInfo
+  'app.updater.error': { message: string }
+}

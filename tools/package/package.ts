@@ -1,0 +1,59 @@
+import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import path from 'node:path'
+import { parseArgs } from 'node:util'
+
+import { buildAll } from '../build.ts'
+import { packArchive } from './archive.ts'
+import { publicKeyOf, readSigningKey, writeFeeds } from './feed.ts'
+import { putTogether, readManifest } from './putTogether.ts'
+import { requirePrograms } from './runProgram.ts'
+import { SYSTEMS } from './systems.ts'
+
+/**
+ * `npm run package` makes what people install, for all systems, and what tells installed programs of it. All of it lies
+ * in `dist/packages` then, to be put on a web server as it is. `npm run package -- linux-x64` makes only some of it.
+ */
+const root = path.resolve(import.meta.dirname, '../..')
+const out = path.join(root, 'dist/packages')
+const work = path.join(root, 'dist/packing')
+
+const { values: options, positionals: names } = parseArgs({
+  allowPositionals: true,
+  options: {
+    /** Markdown for people; see `releaseNotes.ts` for notes in several languages. */
+    notes: { type: 'string' },
+  },
+})
+const systems = SYSTEMS.filter(({ name }) => names.length === 0 || names.includes(name))
+requirePrograms(['zstd'])
+
+/** Where the packages will lie on the web, and the file with the key that signs for them. */
+const { UPDATE_FEED: feed, UPDATE_KEY: keyFile } = process.env
+const key = keyFile ? readSigningKey(keyFile) : undefined
+const updates = feed && key ? { feed, publicKey: publicKeyOf(key) } : undefined
+if (!updates) console.log('Without UPDATE_FEED and UPDATE_KEY these packages will not update themselves.')
+
+const { version, productName } = readManifest(root)
+const notes = options.notes ? readFileSync(options.notes, 'utf8') : undefined
+
+await buildAll()
+rmSync(out, { recursive: true, force: true })
+mkdirSync(out, { recursive: true })
+for (const system of systems) {
+  console.log(`Packing ${productName} ${version} for ${system.name} …`)
+  rmSync(work, { recursive: true, force: true })
+  const folder = path.join(work, productName)
+  putTogether(system, path.join(folder, 'versions', version), { version, updates })
+  const archive = path.join(out, `${productName}-${version}-${system.name}.tar.zst`)
+  if (system.platform === 'linux') putStarter(folder)
+  packArchive(work, productName, archive)
+  if (key) await writeFeeds({ version, system: system.name, archive, notes }, key)
+}
+rmSync(work, { recursive: true, force: true })
+
+/** What makes a version an installed program on Linux. */
+function putStarter(folder: string): void {
+  cpSync(path.join(import.meta.dirname, 'starters/vorelith'), path.join(folder, 'vorelith'))
+  cpSync(path.join(root, 'resources/icon.png'), path.join(folder, 'icon.png'))
+  writeFileSync(path.join(folder, 'current'), `${version}\n`)
+}
