@@ -1,6 +1,7 @@
 import { isSystemProviderId } from '@shared/data/provider/systemProviders'
 import { getProviderLabelKey } from '@shared/data/provider/labels'
 import { type MessagePart, type MessageSnapshot, readZentriMeta } from '@shared/data/message'
+import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import DOMPurify from 'dompurify'
 
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
@@ -41,7 +42,7 @@ const MAIN_PARTS: ReadonlySet<string> = new Set(['text', 'data-code'])
 export const getMainTextContent = ({ parts }: Pick<ExportedMessage, 'parts'>): string =>
   parts
     .filter(({ type }) => MAIN_PARTS.has(type))
-    .map(getRenderableTextContent)
+    .map((part) => mendMarkdown(getRenderableTextContent(part)))
     .filter(Boolean)
     .join('\n\n')
 

@@ -1,4 +1,5 @@
 import type { Nodes, Table } from 'mdast'
+import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import { remarkGfm } from '@shared/markdown/remarkGfm'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
@@ -6,7 +7,7 @@ import { unified } from 'unified'
 const parser = unified().use(remarkParse).use(remarkGfm)
 
 /** What models write, in the dialect of Telegram: it refuses a message in which a single sign is left bare. */
-export const toMarkdownV2 = (markdown: string): string => write(parser.parse(markdown)).trim()
+export const toMarkdownV2 = (markdown: string): string => write(parser.parse(mendMarkdown(markdown))).trim()
 
 const escapeText = (text: string): string => text.replace(/[\\_*[\]()~`>#+\-=|{}.!]/g, '\\$&')
 const escapeCode = (text: string): string => text.replace(/[\\`]/g, '\\$&')

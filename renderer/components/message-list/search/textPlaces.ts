@@ -1,4 +1,5 @@
 import type { Nodes } from 'mdast'
+import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import { remarkGfm } from '@shared/markdown/remarkGfm'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
@@ -50,7 +51,7 @@ export function readSearchPieces(markdown: string): SearchPiece[] {
     else if ('children' in node) node.children.forEach(read)
     if (BLOCKS.has(node.type)) text += '\n'
   }
-  read(parser.parse(processLatexBrackets(markdown)))
+  read(parser.parse(processLatexBrackets(mendMarkdown(markdown))))
   endPiece()
   return pieces
 }

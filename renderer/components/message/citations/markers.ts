@@ -1,4 +1,4 @@
-import { codeRanges, replaceRanges, type TextRange } from '../markdown/source/ranges'
+import { codeRanges, replaceRanges, type TextRange } from '@shared/markdown/ranges'
 import type { CitationRecord } from './record'
 
 /** How an answer names its sources: "[cite:ID]" after a statement, with the exact id of a tool's result. */

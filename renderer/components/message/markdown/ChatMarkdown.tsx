@@ -59,6 +59,7 @@ export function ChatMarkdown({
   const prepared = usePreparedText(revealed, {
     singleDollarMath: mathEnableSingleDollar,
     keepsHtml: inlineHtmlPreviewMode,
+    isGrowing: isRevealing,
     postProcess,
   })
   const isStopped = block.status === 'paused' && !block.content

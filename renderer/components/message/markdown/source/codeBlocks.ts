@@ -1,3 +1,5 @@
+import { nestFences } from '@shared/markdown/mendMarkdown'
+import { knownTagsOnly } from '@shared/markdown/tags'
 import type { Code } from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'
 
@@ -16,9 +18,10 @@ function hash(text: string): string {
 }
 
 /** Writes new code into a stored text; everything around it stays as it is. Throws when the block isn't there. */
-export function updateCodeBlock(markdown: string, id: string, code: string): string {
+export function updateCodeBlock(stored: string, id: string, code: string): string {
+  const markdown = nestFences(stored)
   const blocks: Code[] = []
-  forEachNode(fromMarkdown(markdown), (node) => {
+  forEachNode(fromMarkdown(markdown, { extensions: [knownTagsOnly] }), (node) => {
     if (node.type === 'code') blocks.push(node)
   })
   const [, index, content] = /^(\d+)-(\w+)$/.exec(id) ?? []

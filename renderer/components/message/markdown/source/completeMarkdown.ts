@@ -1,4 +1,4 @@
-import { codeRanges, replaceRanges, type TextRange } from './ranges'
+import { codeRanges, replaceRanges, type TextRange } from '@shared/markdown/ranges'
 
 /**
  * A last line of nothing but marks: a bullet, a rule, an underline that would turn the text above into a heading. Also

@@ -3,7 +3,7 @@ import { fromMarkdown } from 'mdast-util-from-markdown'
 import type { VFile } from 'vfile'
 
 import { PassageReader } from '../tree/PassageReader'
-import { replaceRanges, type TextRange } from './ranges'
+import { replaceRanges, type TextRange } from '@shared/markdown/ranges'
 
 const HTML_LANGUAGE_REGEX = /^(?:html|htm|xhtml)$/i
 const HTML_DOCUMENT_START_REGEX = /^\s*<html[\s>]/i

@@ -1,25 +1,44 @@
-import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges'
+import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from '@shared/markdown/ranges'
 
-const HAS_LATEX = /\\[[(]/
+const HAS_LATEX = /\\[[(]|\$\$|\\begin\{/
 /** The text of a link may hold brackets one level deep. */
 const LINK = /\[(?:[^[\]]|\[[^[\]]*\])*\]\([^)]*\)/g
 
+const DISPLAYED = /\$\$(?!\$)(?:[^$]|\$(?!\$))+\$\$/g
+/** What stands in a line of its own without any mark around it. */
+const ENVIRONMENT =
+  /\\begin\{((?:equation|align|alignat|gather|CD|array|aligned|alignedat|gathered|[pbBvV]?matrix|cases)\*?)\}[^]{0,5000}?\\end\{\1\}/g
+/** Marks that have lines of their own. */
+const IS_BLOCK = /^[ \t]*\n[^]*\n[ \t>]*$/
+
 /**
- * Turns `\[…\]` and `\(…\)`, as many models write formulas, into `$$…$$` and `$…$`. Code and links stay as they are.
- * `inlineMark` is for texts in which a single dollar is just a dollar.
+ * Turns `\[…\]` and `\(…\)`, as many models write formulas, into `$$…$$` and `$…$`, also where there are no marks. Code
+ * and links stay as they are. `inlineMark` is for texts in which a single dollar is just a dollar.
  */
 export function processLatexBrackets(text: string, inlineMark = '$'): string {
   if (!HAS_LATEX.test(text)) return text
   const withoutCode = blankOut(text, codeRanges(text))
   const searched = blankOut(withoutCode, findRanges(withoutCode, LINK))
-  const display = findLatexMatches(searched, '\\[', '\\]')
-  const inline = findLatexMatches(blankOut(searched, display), '\\(', '\\)')
-  const formulas = [...display, ...inline].toSorted((a, b) => a[0] - b[0])
-  return replaceRanges(text, formulas, (formula) => {
-    const mark = formula.startsWith('\\[') ? '$$' : inlineMark
-    return mark + formula.slice(2, -2) + mark
+  const brackets = findLatexMatches(searched, '\\[', '\\]')
+  const dollars = findRanges(blankOut(searched, brackets), DISPLAYED)
+  const marked = [...brackets, ...dollars].toSorted((a, b) => a[0] - b[0])
+  const rest = blankOut(searched, marked)
+  const inline = findLatexMatches(rest, '\\(', '\\)')
+  const bare = findRanges(blankOut(rest, inline), ENVIRONMENT)
+  const formulas = [...marked, ...inline, ...bare].toSorted((a, b) => a[0] - b[0])
+  return replaceRanges(text, formulas, (formula, index) => {
+    if (formula.startsWith('\\(')) return inlineMark + formula.slice(2, -2) + inlineMark
+    const body = formula.startsWith('\\begin') ? formula : formula.slice(2, -2)
+    const [start] = formulas[index]!
+    const before = text.slice(text.lastIndexOf('\n', start - 1) + 1, start)
+    const isBlock = IS_BLOCK.test(body) && /^[ \t>]*$/.test(start > 0 ? before : '')
+    return `$$${isBlock ? body : joinLines(body)}$$`
   })
 }
+
+/** A mark that shares its line with a formula would not end before the next one that doesn't. */
+const joinLines = (tex: string): string =>
+  tex.includes('\n') ? tex.replace(/(?<!\\)%.*$/gm, '').replace(/\s*\n[\s>]*/g, ' ') : tex
 
 /** The outermost pairs of two delimiters that begin with a backslash; one that is never closed is passed over. */
 function findLatexMatches(text: string, open: string, close: string): TextRange[] {

@@ -1,9 +1,11 @@
 import type { Nodes } from 'mdast'
+import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import { remarkGfm } from '@shared/markdown/remarkGfm'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
 
 const parser = unified().use(remarkParse).use(remarkGfm)
+const parse = (markdown: string) => parser.parse(mendMarkdown(markdown))
 
 const BLOCKS = new Set<Nodes['type']>(['paragraph', 'heading', 'code', 'tableCell', 'listItem', 'blockquote'])
 
@@ -17,12 +19,12 @@ export function markdownToPlainText(markdown: string): string {
     else if ('children' in node) node.children.forEach(read)
     if (BLOCKS.has(node.type) && !text.endsWith('\n')) text += '\n'
   }
-  read(parser.parse(markdown))
+  read(parse(markdown))
   return text.trimEnd()
 }
 
 /** The same for a text that goes on without Markdown: its blocks stay apart, and lists keep their marks. */
-export const markdownToPlainDocument = (markdown: string): string => writePlain(parser.parse(markdown))
+export const markdownToPlainDocument = (markdown: string): string => writePlain(parse(markdown))
 
 function writePlain(node: Nodes): string {
   const writeAll = (nodes: readonly Nodes[], separator: string) =>

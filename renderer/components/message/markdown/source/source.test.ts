@@ -24,6 +24,14 @@ it.each([
   ['\\(a\\)\n```js\nf(\\(x\\))', '$a$\n```js\nf(\\(x\\))'],
   ['- ```js\n  \\(x\\)\n  ```\n  \\(y\\)', '- ```js\n  \\(x\\)\n  ```\n  $y$'],
   ['~~~\n```\n\\(x\\)\n~~~\n\\(y\\)', '~~~\n```\n\\(x\\)\n~~~\n$y$'],
+  ['$$a\n+ b$$ so\n\nc', '$$a + b$$ so\n\nc'],
+  ['> \\[a % b\n> = c\\]', '> $$a = c$$'],
+  ['$$\na\n$$\n$$ b $$', '$$\na\n$$\n$$ b $$'],
+  ['So\n\\begin{align}\na \\\\\nb\n\\end{align}\nand', 'So\n$$\\begin{align} a \\\\ b \\end{align}$$\nand'],
+  [
+    '`\\begin{cases}a\\end{cases}` $$\\begin{cases}a\\end{cases}$$',
+    '`\\begin{cases}a\\end{cases}` $$\\begin{cases}a\\end{cases}$$',
+  ],
   ['\\(a `$&` b\\) __ZENTRI_STUDIO_PROTECTED_0__', '$a `$&` b$ __ZENTRI_STUDIO_PROTECTED_0__'],
 ])('reads the formulas of %j', (text, result) => {
   expect(processLatexBrackets(text)).toBe(result)

@@ -1,4 +1,4 @@
-import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges'
+import { blankOut, codeRanges, findRanges, replaceRanges } from '@shared/markdown/ranges'
 
 const END = '</svg>'
 

@@ -1,0 +1,27 @@
+import { expect, it } from 'vitest'
+
+import { mendMarkdown } from './mendMarkdown'
+
+it.each([
+  [
+    '```markdown\n# Tool\n```bash\nnpm i\n```\n\n| a |\n```\n\nDone.',
+    '````markdown\n# Tool\n```bash\nnpm i\n```\n\n| a |\n````\n\nDone.',
+  ],
+  // By the letter: nothing would close the outer one.
+  ['```md\n```sh\nx\n```\n\nDone.', '```md\n```sh\nx\n```\n\nDone.'],
+  ['```md\n# a\n```\n\n```js\nb\n```', '```md\n# a\n```\n\n```js\nb\n```'],
+  ['```sh\n```md\n```\n\nb', '```sh\n```md\n```\n\nb'],
+  [
+    '| a | b |\n|-|-|\n| $P(A|B)$ | `c|d` |\n\n$e|f$',
+    '| a | b |\n|-|-|\n| $P(A\\vert B)$ | `c\\|d` |\n\n$e|f$',
+  ],
+  ['x | $|y|$\n--- | ---\n$5 | $6\n', 'x | $\\vert y\\vert $\n--- | ---\n$5 | $6\n'],
+  ['```\na|`b|c`\n-|-\n```', '```\na|`b|c`\n-|-\n```'],
+])('reads %j as it is meant', (text, meant) => {
+  expect(mendMarkdown(text)).toBe(meant)
+})
+
+it('takes a block for open while it is being written', () => {
+  const part = '```md\n```sh\nx\n```\n\nDo'
+  expect(mendMarkdown(part, { isGrowing: true })).toBe(`\`${part}`)
+})

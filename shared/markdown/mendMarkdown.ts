@@ -1,0 +1,101 @@
+import { codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
+
+/**
+ * What models write often says something else by the letter of Markdown than they mean. Whoever reads it, shows it or hands
+ * it on reads it this way. While a text grows, what is open is taken to be closed later.
+ */
+export const mendMarkdown = (text: string, { isGrowing = false } = {}): string =>
+  escapeCells(nestFences(text, isGrowing))
+
+// ---- Markdown within Markdown -----------------------------------------------------------------------------
+
+const FENCE = /^([ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*)(`{3,}|~{3,})[ \t]*([^`\n]*?)[ \t\r]*$/
+const HAS_MARKDOWN_BLOCK = /^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*(?:`{3,}|~{3,})[ \t]*(?:markdown|md)\b/im
+
+/**
+ * A README in an answer holds blocks of code of its own, whose ends would end it. Its own fence becomes longer than theirs,
+ * where one is left to close it.
+ */
+export function nestFences(text: string, isGrowing = false): string {
+  if (!HAS_MARKDOWN_BLOCK.test(text)) return text
+  const lines = text.split('\n')
+  for (let at = 0; at < lines.length; at += 1) {
+    const [, , fence, info = ''] = FENCE.exec(lines[at]!) ?? []
+    if (!fence) continue
+    const isMarkdown = /^(?:markdown|md)\b/i.test(info)
+    const { end, longest } = findEnd(lines, at, fence, isMarkdown)
+    if (isMarkdown && longest > 0 && (end < lines.length || isGrowing)) {
+      const mark = fence[0]!.repeat(longest + 1)
+      lines[at] = lines[at]!.replace(fence, mark)
+      if (end < lines.length) lines[end] = lines[end]!.replace(/`{3,}|~{3,}/, mark)
+      at = end
+    } else at = longest > 0 ? findEnd(lines, at, fence, false).end : end
+  }
+  return lines.join('\n')
+}
+
+/** The line that closes a fence, and how long the fences between them are that count. */
+function findEnd(lines: readonly string[], start: number, fence: string, mayHoldOthers: boolean) {
+  let inner = ''
+  let longest = 0
+  let end = start + 1
+  for (; end < lines.length; end += 1) {
+    const [, , mark, info] = FENCE.exec(lines[end]!) ?? []
+    if (!mark?.startsWith(inner || fence)) continue
+    if (inner) {
+      if (!info) inner = ''
+    } else if (!info) break
+    else if (mayHoldOthers) inner = mark
+    if (mayHoldOthers) longest = Math.max(longest, mark.length)
+  }
+  return { end, longest }
+}
+
+// ---- tables -----------------------------------------------------------------------------------------------
+
+const DASHES = /^[ \t>]*\|?(?:[ \t]*:?-+:?[ \t]*\|)+(?:[ \t]*:?-+:?[ \t]*)?\r?$/
+const HAS_TABLE = /^[ \t>]*\|?[ \t]*:?-+:?[ \t]*\|/m
+/** Code and formulas, in which a bar is no border. */
+const SPAN = /(?<!`)(`+)(?!`)[^\n]*?[^`]\1(?!`)|\$+(?!\s)[^$\n]*[^\s$\\]\$+(?!\d)/g
+const BAR = /(?<!\\)\|/g
+
+/** "$P(A|B)$" and "`a|b`" stay whole in a row that would have more cells than the table has columns. */
+function escapeCells(text: string): string {
+  if (!HAS_TABLE.test(text)) return text
+  const blocks = codeRanges(text).filter(([start, end]) => text.slice(start, end).includes('\n'))
+  return outside(text, blocks, (stretch) => {
+    const lines = stretch.split('\n')
+    for (let at = 1; at < lines.length; at += 1) {
+      if (!DASHES.test(lines[at]!)) continue
+      const columns = countCells(lines[at]!)
+      lines[at - 1] = escapeRow(lines[at - 1]!, columns)
+      for (at += 1; at < lines.length && lines[at]!.includes('|'); at += 1)
+        lines[at] = escapeRow(lines[at]!, columns)
+    }
+    return lines.join('\n')
+  })
+}
+
+function outside(text: string, ranges: readonly TextRange[], change: (text: string) => string): string {
+  const edges = [0, ...ranges.flat(), text.length]
+  const stretches = edges.flatMap((start, index): TextRange[] =>
+    index % 2 === 0 ? [[start, edges[index + 1]!]] : [],
+  )
+  return replaceRanges(text, stretches, change)
+}
+
+const countCells = (row: string): number => {
+  const inner = row
+    .trim()
+    .replace(/^[\s>]*\|/, '')
+    .replace(/(?<!\\)\|$/, '')
+  return (inner.match(BAR)?.length ?? 0) + 1
+}
+
+function escapeRow(row: string, columns: number): string {
+  if (countCells(row) <= columns) return row
+  const escaped = replaceRanges(row, findRanges(row, SPAN), (span) =>
+    span.replace(BAR, span.startsWith('$') ? '\\vert ' : '\\|'),
+  )
+  return countCells(escaped) >= columns ? escaped : row
+}

@@ -1,0 +1,108 @@
+import { htmlFlow } from 'micromark-core-commonmark'
+import type { Code, Construct, Extension, State } from 'micromark-util-types'
+
+/**
+ * HTML in a text. "Press <Enter>", "run it with <your-name>" and "Map<String, Integer>" have none: what no browser knows
+ * is written for people.
+ */
+
+const words = (text: string) => new Set(text.trim().split(/\s+/))
+
+const HTML = words(`
+  a abbr acronym address applet area article aside audio b base basefont bdi bdo bgsound big blink blockquote body br
+  button canvas caption center cite code col colgroup data datalist dd del details dfn dialog dir div dl dt em embed
+  fieldset figcaption figure font footer form frame frameset h1 h2 h3 h4 h5 h6 head header hgroup hr html i iframe img
+  input ins kbd label legend li link main map mark marquee math menu meta meter nav nobr noembed noframes noscript
+  object ol optgroup option output p param picture plaintext pre progress q rb rp rt rtc ruby s samp script search
+  section select slot small source span strike strong style sub summary sup svg table tbody td template textarea tfoot
+  th thead time title tr track tt u ul var video wbr xmp
+`)
+/** Anywhere else these are words, too. */
+const IN_DRAWINGS = words(`
+  animate animatemotion animatetransform circle clippath defs desc ellipse filter foreignobject g image line
+  lineargradient marker mask metadata mpath path pattern polygon polyline radialgradient rect set stop switch symbol text
+  textpath tspan use view maction annotation annotation-xml menclose merror mfenced mfrac mi mmultiscripts mn mo mover
+  mpadded mphantom mprescripts mroot mrow ms mspace msqrt mstyle msub msubsup msup mtable mtd mtext mtr munder munderover
+  semantics
+`)
+/** Without any attribute they stand for what belongs in their place: "<title>, <date>". */
+const PLACEHOLDERS = words(`
+  address area button data dialog embed form frame image label link map menu meter object option output param progress
+  search select slot source template time title track
+`)
+
+const LESS_THAN = 60
+const isNamePart = (code: Code) => code !== null && code > 0 && /[\w:.-]/.test(String.fromCharCode(code))
+
+/** What looks like a tag and is none; takes nothing. */
+const word = (place: 'text' | 'flow'): Construct => ({
+  partial: true,
+  tokenize(effects, ok, nok) {
+    const { previous, events } = this
+    const isInDrawing = () =>
+      place === 'flow' ||
+      events.some(
+        ([kind, token]) =>
+          kind === 'enter' && token.type === 'htmlText' && /^<(svg|math)\b/i.test(this.sliceSerialize(token)),
+      )
+    let name = ''
+    let isClosing = false
+    const begin: State = (code) => {
+      effects.enter('data')
+      effects.consume(code)
+      return afterBracket
+    }
+    const afterBracket: State = (code) => {
+      isClosing = code === 47
+      if (!isClosing) return inName(code)
+      effects.consume(code)
+      return inName
+    }
+    const inName: State = (code) => {
+      if (isNamePart(code)) {
+        effects.consume(code)
+        name += String.fromCharCode(code!)
+        return inName
+      }
+      effects.exit('data')
+      return isWord(code) ? ok(code) : nok(code)
+    }
+    const isWord = (next: Code): boolean => {
+      if (!/^[a-z]/i.test(name)) return false
+      // "List<A>" and "<Button>" are no tags of today's HTML, "<B>" and "<BR>" may be of yesterday's.
+      const isType = !isClosing && isNamePart(previous) && /^[A-Z]$/.test(name)
+      if (isType || /^[A-Z]\w*[a-z]/.test(name)) return true
+      const tag = name.toLowerCase()
+      if (IN_DRAWINGS.has(tag) || tag.startsWith('fe')) return !isInDrawing()
+      return !HTML.has(tag) || (place === 'text' && next === 62 && PLACEHOLDERS.has(tag))
+    }
+    return begin
+  },
+})
+
+const wordInText: Construct = {
+  name: 'wordInBrackets',
+  tokenize(effects, ok, nok) {
+    const bracket: State = (code) => {
+      effects.enter('data')
+      effects.consume(code)
+      effects.exit('data')
+      return ok
+    }
+    return effects.check(word('text'), bracket, nok)
+  },
+}
+
+const knownHtmlFlow: Construct = {
+  ...htmlFlow,
+  name: 'knownHtmlFlow',
+  tokenize(effects, ok, nok) {
+    return effects.check(word('flow'), nok, htmlFlow.tokenize.call(this, effects, ok, nok))
+  },
+}
+
+export const knownTagsOnly: Extension = {
+  text: { [LESS_THAN]: wordInText },
+  flow: { [LESS_THAN]: knownHtmlFlow },
+  disable: { null: ['htmlFlow'] },
+}
