@@ -19,6 +19,7 @@ interface PaintingComposerProps {
   painting: PaintingData
   model: Model | undefined
   couldAddImageFile: boolean
+  canSend: boolean
   isGenerating: boolean
   onPaintingChange: (change: Partial<PaintingData>) => void
   onInputFilesChange: (files: readonly PaintingFile[]) => void
@@ -33,6 +34,7 @@ export function PaintingComposer({
   field,
   painting,
   couldAddImageFile,
+  canSend,
   isGenerating,
   onPaintingChange,
   onInputFilesChange,
@@ -51,8 +53,10 @@ export function PaintingComposer({
       <div
         data-ui="paintings.composer"
         className="flex cursor-text flex-col rounded-2xl border border-input bg-field shadow-md transition-[border-color] focus-within:border-control"
-        onClick={({ target }) => {
-          if (!(target as Element).closest('button, img, textarea, [role=dialog]')) field.current?.focus()
+        onClick={({ target, currentTarget }) => {
+          // Lists that open from here stand elsewhere in the page, and their clicks come by as well.
+          const isOwn = currentTarget.contains(target as Element)
+          if (isOwn && !(target as Element).closest('button, img, textarea')) field.current?.focus()
         }}
         onDragOver={(event) => couldAddImageFile && event.preventDefault()}
         onDrop={(event) => {
@@ -94,7 +98,8 @@ export function PaintingComposer({
           {isGenerating ? (
             <PauseButton onPause={onStop} />
           ) : (
-            <SendMessageButton disabled={false} sendMessage={onSend} />
+            // Pressed all the same, it says what is missing.
+            <SendMessageButton disabled={!canSend} onDisabledClick={onSend} sendMessage={onSend} />
           )}
         </div>
       </div>

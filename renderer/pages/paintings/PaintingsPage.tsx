@@ -11,7 +11,8 @@ import { useProviders } from '@renderer/hooks/providers'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
 
 import { Artboard } from './artboard/Artboard'
-import { readSupport } from './generation/generate'
+import { isPromptMissing, readSupport } from './generation/generate'
+import { PaintingGenerateError, presentPaintingGenerateError } from './generation/paintingErrors'
 import { PaintingComposer } from './PaintingComposer'
 import { PaintingStrip } from './PaintingStrip'
 import { PaintingTemplates } from './PaintingTemplates'
@@ -58,6 +59,7 @@ export function PaintingsPage() {
   })
   const items = imageGenerationToFields(support, { mode })
   const canEdit = Boolean(support?.modes['edit'] ?? model?.inputModalities?.includes('image'))
+  const canSend = !isPromptMissing(current, support)
   const isGenerating = runs.has(current.id)
   const promptField = useRef<HTMLTextAreaElement>(null)
 
@@ -162,10 +164,15 @@ export function PaintingsPage() {
           painting={current}
           model={model}
           couldAddImageFile={canEdit}
+          canSend={canSend}
           isGenerating={isGenerating}
           onPaintingChange={changePainting}
           onInputFilesChange={changeInput}
-          onSend={() => void startPainting()}
+          onSend={() =>
+            void (canSend
+              ? startPainting()
+              : presentPaintingGenerateError(new PaintingGenerateError('PROMPT_REQUIRED')))
+          }
           onStop={() => stopPainting(current.id)}
           controls={controls}
         />

@@ -16,7 +16,10 @@ export function SendMessageButton({ disabled, onDisabledClick, sendMessage }: Se
     <Button
       data-ui="chat.composer.action.send"
       size="icon"
-      className={cn('size-8 rounded-full', disabled && 'cursor-not-allowed opacity-50')}
+      className={cn(
+        'size-8 rounded-full',
+        disabled && 'cursor-not-allowed opacity-50 aria-disabled:pointer-events-auto',
+      )}
       aria-label={t('chat.input.send')}
       aria-disabled={disabled}
       tabIndex={disabled ? -1 : 0}

@@ -33,7 +33,9 @@ export function PaintingReveal(props: PaintingRevealProps) {
     const timers: number[] = []
     const later = (work: () => void, delay: number) => timers.push(window.setTimeout(work, delay))
     const run = async () => {
-      const picture = marker.current!.parentElement!.querySelector('img')!
+      const picture = marker.current?.parentElement?.querySelector('img')
+      // The page was left in the middle of it and is back: the picture is no news any more.
+      if (!picture) return handlers.current.onDone()
       await picture.decode()
       const found = matchMedia('(prefers-reduced-motion: reduce)').matches ? undefined : coverOf(picture)
       if (isOver) return
@@ -48,8 +50,9 @@ export function PaintingReveal(props: PaintingRevealProps) {
       later(() => handlers.current.onDone(), FILL_MS + FADE_MS + LONGEST_DELAY_MS + 100)
     }
     run().catch((error: unknown) => {
+      if (isOver) return
       logger.warn('Failed to prepare painting image reveal', error as Error)
-      if (!isOver) handlers.current.onDone()
+      handlers.current.onDone()
     })
     return () => {
       isOver = true

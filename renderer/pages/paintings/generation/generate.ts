@@ -24,6 +24,16 @@ interface Generation {
   input: PaintingFile[]
 }
 
+/** Some models change a picture without being told how; all others want words. */
+export function isPromptMissing(
+  { prompt, mode: wanted }: PaintingData,
+  support: ImageGenerationSupport | null | undefined,
+): boolean {
+  const mode = getEffectiveMode(support, wanted)
+  const entry = mode === undefined ? undefined : support?.modes[mode]
+  return !prompt.trim() && (entry?.requirePrompt ?? true)
+}
+
 /** Checks what the person has asked for, and has the model draw it. */
 export async function paintingGenerate(painting: PaintingData, signal: AbortSignal): Promise<Generation> {
   const model = await findModel(painting)
@@ -39,7 +49,7 @@ export async function paintingGenerate(painting: PaintingData, signal: AbortSign
   }
   if (checkedMode !== 'generate' && images.length === 0)
     throw new PaintingGenerateError('EDIT_IMAGE_REQUIRED')
-  if (!prompt && (entry?.requirePrompt ?? true)) throw new PaintingGenerateError('PROMPT_REQUIRED')
+  if (isPromptMissing(painting, support)) throw new PaintingGenerateError('PROMPT_REQUIRED')
 
   const input = await Promise.all(images.map(keepInput))
   const inputImages = await Promise.all(input.map(readAsDataUrl))
