@@ -120,6 +120,15 @@ describe('what a service sends', () => {
     expect(textOf(message)).toBe('Good day')
   })
 
+  it('is an answer in one piece although it counts in texts', async () => {
+    const { addModel, ai } = await testAi()
+    const uniqueModelId = addModel('gpt-4o')
+    const choices = [{ index: 0, message: { role: 'assistant', content: 'Good day' }, finish_reason: 'stop' }]
+    const usage = { prompt_tokens: '3', completion_tokens: '4', total_tokens: '7' }
+    vi.stubGlobal('fetch', async () => Response.json({ id: '1', model: 'a', created: 1, choices, usage }))
+    expect((await ai.generateText({ uniqueModelId, prompt: 'Hello' })).text).toBe('Good day')
+  })
+
   it('ends where the service says so', async () => {
     const message = await hear([
       piece({ content: 'Good day' }),

@@ -1,4 +1,5 @@
 import { isRecord } from '@shared/utils/isRecord'
+import { parseJSON } from '@shared/utils/parseJson'
 
 import { loggerService } from '../../../core/logger'
 
@@ -64,7 +65,8 @@ export function dataOf(event: string): string | undefined {
   return lines.length > 0 ? lines.map((line) => line.slice(5).trimStart()).join('\n') : undefined
 }
 
-const ODD = /_tokens"\s*:\s*"|"error"\s*:\s*null/
+const COUNT_AS_TEXT = /_tokens"\s*:\s*"/
+const ODD = new RegExp(`${COUNT_AS_TEXT.source}|"error"\\s*:\\s*null`)
 
 /** Nothing for what is no piece of an answer. */
 function tidyPiece(data: string): string | undefined {
@@ -85,6 +87,13 @@ function tidyPiece(data: string): string | undefined {
     choices: Array.isArray(choices) ? choices : [],
     ...(isRecord(usage) && { usage: withNumbers(usage) }),
   })
+}
+
+/** The same for an answer in one piece. */
+export function tidyCounts(text: string): string {
+  const answer = COUNT_AS_TEXT.test(text) ? parseJSON(text) : undefined
+  if (!isRecord(answer) || !isRecord(answer['usage'])) return text
+  return JSON.stringify({ ...answer, usage: withNumbers(answer['usage']) })
 }
 
 /** {"prompt_tokens": "12"} → {"prompt_tokens": 12}, as deep as it goes. */

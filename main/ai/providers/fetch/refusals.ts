@@ -2,6 +2,8 @@ import type { FetchFunction } from '@ai-sdk/provider-utils'
 import { isRecord } from '@shared/utils/isRecord'
 import { parseJSON } from '@shared/utils/parseJson'
 
+import { tidyCounts } from './eventStream'
+
 /** Some services say "200 OK" and then, in one piece, what went wrong. The user should read that. */
 
 const MAX_MESSAGE = 1000
@@ -15,7 +17,7 @@ export async function refuseFailure(response: Response): Promise<Response> {
   const answer = parseJSON(text)
   if (isRecord(answer) && !answer['choices'])
     throw new Error(findReason(answer) ?? text.slice(0, MAX_MESSAGE))
-  return new Response(text, response)
+  return new Response(tidyCounts(text), response)
 }
 
 /** For calls that are answered in one piece of JSON: pictures, embeddings, rankings, lists of models. */
@@ -29,7 +31,7 @@ export function refuseFailures(ask: FetchFunction = fetch): FetchFunction {
     const text = await response.text()
     const reason = text.length > MAX_REFUSAL ? undefined : findRefusal(text)
     if (reason !== undefined) throw new Error(reason.slice(0, MAX_MESSAGE))
-    return new Response(text || null, response)
+    return new Response(tidyCounts(text) || null, response)
   }
   refusing.set(ask, refuse)
   return refuse
