@@ -335,11 +335,11 @@ export class LiveSession {
 
   /** False when there is no way to show it. */
   presentToolApproval(request: ToolApprovalRequest): boolean {
-    const { approvalId, toolCallId, presentation } = request
+    const { approvalId, toolCallId, presentation, explanation: reason } = request
     const { speaker, last } = this
     if (presentation === 'message') return last !== undefined && openApprovalCard(this.id, request, last)
     if (!speaker || speaker.isOver) return false
-    speaker.write({ type: 'tool-approval-request', approvalId, toolCallId })
+    speaker.write({ type: 'tool-approval-request', approvalId, toolCallId, ...(reason && { reason }) })
     return true
   }
 

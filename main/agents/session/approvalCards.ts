@@ -22,7 +22,7 @@ interface ApprovalCard {
 /** False when it can't be stored. */
 export function openApprovalCard(
   sessionId: string,
-  { approvalId, toolCallId, toolName, input }: ToolApprovalRequest,
+  { approvalId, toolCallId, toolName, input, explanation }: ToolApprovalRequest,
   { options, messageSnapshot }: Pick<TurnContent, 'options' | 'messageSnapshot'>,
 ): boolean {
   const part = {
@@ -30,7 +30,7 @@ export function openApprovalCard(
     toolCallId,
     state: 'approval-requested',
     input,
-    approval: { id: approvalId },
+    approval: { id: approvalId, ...(explanation && { requestReason: explanation }) },
     callProviderMetadata: { zentri: { transport: 'claude-agent', toolName } },
   } as MessagePart
   try {

@@ -25,4 +25,6 @@ export interface ToolApprovalRequest {
   toolName: string
   input: Record<string, unknown>
   presentation: 'stream' | 'message'
+  /** What the person should know before they answer. */
+  explanation?: string
 }

@@ -1,10 +1,9 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
-import { escapePattern } from '@shared/utils/escapePattern'
-
 import { isPathInside } from '../../core/fs'
 import { nearestExistingRealPath } from '../../files/pathGuards'
+import { isPattern, listMatching, readCommands, toText } from './shellWords'
 
 interface ShellCall {
   shell: string
@@ -27,7 +26,7 @@ export async function findLinkOut({ shell, command, folder, roots }: ShellCall):
   let place = folder
   for (const words of readCommands(shell, command)) {
     for (const word of words) {
-      const found = WILD.test(word) && (await search.expand(place, word))
+      const found = isPattern(word) && (await search.expand(place, word))
       if (found) return found
     }
     const found = followsLinks(words) && (await search.below(place, words.slice(1)))
@@ -38,42 +37,7 @@ export async function findLinkOut({ shell, command, folder, roots }: ShellCall):
   return undefined
 }
 
-// ---- the words of a command ------------------------------------------------------------------------------
-
-const WILD = /[*?[]/
-/** What they are in quotes, where they stand for themselves. */
-const QUOTED: Readonly<Record<string, string>> = { '*': '\uE000', '?': '\uE001', '[': '\uE002' }
-const quote = (text: string): string => text.replace(/[*?[]/g, (sign) => QUOTED[sign]!)
-const toText = (word: string): string =>
-  word.replace(/[\uE000-\uE002]/g, (sign) => '*?['[sign.charCodeAt(0) - 0xe000]!)
-
-const PARTS =
-  /'(?<single>[^']*)'|"(?<double>(?:\\[^]|[^"\\])*)"|\\(?<escaped>[^])|(?<end>[;|&()\n]+)|(?<space>[\s<>]+)|(?<plain>[^'"\\;|&()\s<>]+|[^])/g
-
-/** Each command of a line as its words, without their quotes. */
-function readCommands(shell: string, line: string): string[][] {
-  // PowerShell leaves patterns to its commands, which take them in quotes, too.
-  const text = shell === 'PowerShell' ? line.replaceAll('\\', '/').replace(/['"`]/g, '') : line
-  const commands: string[][] = []
-  let words: string[] = []
-  let isInWord = false
-  for (const { groups } of text.matchAll(PARTS)) {
-    const { single, double, escaped, end, space, plain } = groups!
-    if (end !== undefined) {
-      commands.push(words)
-      words = []
-    }
-    if (end !== undefined || space !== undefined) {
-      isInWord = false
-      continue
-    }
-    const part = plain ?? quote(single ?? escaped ?? double!.replace(/\\([^])/g, '$1'))
-    if (isInWord) words.push(words.pop()! + part)
-    else words.push(part)
-    isInWord = true
-  }
-  return [...commands, words].filter(({ length }) => length > 0)
-}
+// ---- who goes through links --------------------------------------------------------------------------------
 
 /** The options by which programs go through links. Whoever isn't named here does so by those of "others". */
 const FOLLOWING: Readonly<Record<string, RegExp>> = {
@@ -101,8 +65,8 @@ class LinkSearch {
     const { root } = path.parse(word)
     let places = [path.resolve(place, root)]
     for (const segment of word.slice(root.length).split('/')) {
-      places = WILD.test(segment)
-        ? (await Promise.all(places.map((folder) => list(folder, toRegExp(segment))))).flat()
+      places = isPattern(segment)
+        ? (await Promise.all(places.map((folder) => listMatching(folder, segment)))).flat()
         : places.map((folder) => path.join(folder, toText(segment)))
       const links = await Promise.all(places.map(isLink))
       const found = await this.findOut(places.filter((_, index) => links[index]))
@@ -113,7 +77,7 @@ class LinkSearch {
 
   /** The first link out below the folders among these words, or below the present one when there are none. */
   async below(place: string, words: readonly string[]): Promise<string | undefined> {
-    const named = words.some((word) => WILD.test(word)) ? [] : await keepFolders(place, words.map(toText))
+    const named = words.some((word) => isPattern(word)) ? [] : await keepFolders(place, words.map(toText))
     const waiting = named.length > 0 ? named : [place]
     const seen = new Set(waiting)
     for (const folder of waiting) {
@@ -138,19 +102,6 @@ class LinkSearch {
     const targets = await Promise.all(links.map(nearestExistingRealPath))
     return links.find((_, index) => !this.roots.some((root) => isPathInside(targets[index]!, root)))
   }
-}
-
-/** As the shell takes it, and hidden files, too. */
-function toRegExp(segment: string): RegExp {
-  if (segment.includes('[')) return /^/
-  const parts = segment.split(/([*?])/).map((part) => SIGNS[part] ?? escapePattern(toText(part)))
-  return new RegExp(`^${parts.join('')}$`, 'is')
-}
-const SIGNS: Readonly<Record<string, string>> = { '*': '.*', '?': '.' }
-
-async function list(folder: string, pattern: RegExp): Promise<string[]> {
-  const names = await fs.readdir(folder).catch(() => [])
-  return names.filter((name) => pattern.test(name)).map((name) => path.join(folder, name))
 }
 
 const isLink = (target: string) =>

@@ -3,9 +3,12 @@ import path from 'node:path'
 import { resolveDisallowedTools } from '@shared/ai/agentTools'
 import type { Agent } from '@shared/data/agent'
 import { isMcpToolForcePromptBySource, isToolDisabled } from '@shared/data/mcp'
+import { isRecord } from '@shared/utils/isRecord'
 
 import { application } from '../../core/application'
-import { isPathInside } from '../../core/fs'
+import { expandHome, isPathInside } from '../../core/fs'
+import { t } from '../../core/i18n'
+import { agentChannelService } from '../../data/agent/AgentChannelService'
 import { nearestExistingRealPath } from '../../files/pathGuards'
 import { AGENT_DATA_FILES } from '../dataDirectory'
 import { getPluginFolder } from '../skills/skillMirror'
@@ -15,6 +18,7 @@ import {
   isLarkFormSubmissionCommand,
   isPermanentDeletionToolName,
 } from './commandTables'
+import { deletesFiles, onlyMovesFiles } from './fileCommands'
 import { findLinkOut } from './linksOut'
 import { hasFewerRights, toPermissionMode } from './permissionModes'
 import { findRepositoryTraps } from './repositoryTraps'
@@ -40,6 +44,8 @@ export interface Verdict {
   access: 'allow' | 'ask' | 'deny'
   /** The model reads it. */
   reason: string
+  /** Said above the question, where the call alone doesn't show what there is to consider. */
+  explanation?: string
 }
 
 // ---- the tools ------------------------------------------------------------------------------------------
@@ -83,7 +89,15 @@ const PATH_FIELDS: Readonly<Record<string, string>> = {
 
 // ---- the table ------------------------------------------------------------------------------------------
 
-type Reason = string | false | undefined
+type Reason = string | Explanation | false | undefined
+/** For the person, in their language. */
+interface Explanation {
+  toPerson: string
+}
+const explain = (key: string, parameters?: Record<string, string>): Explanation => ({
+  toPerson: t(`agent.ask.${key}`, parameters),
+})
+
 type Row = readonly [
   access: Verdict['access'],
   tools: readonly string[] | 'every tool',
@@ -106,12 +120,18 @@ const TABLE: readonly Row[] = [
 
   ['ask', ['AskUserQuestion'], () => 'AskUserQuestion requires a live user response.'],
   ['ask', APPROVAL_REQUIRED, requireApproval],
-  ['ask', CONFIG, (call) => changesChannels(call) && requireApproval(call)],
+  ['ask', CONFIG, (call) => changesChannels(call) && explainChannel(call)],
   ['ask', INSTALL_SKILL, (call) => !isBypassing(call) && requireApproval(call)],
   ['ask', SHELLS, (call) => sendsFeedback(call) && ASK_FOR_FEEDBACK],
   ['allow', ['Read', 'Glob', 'Grep'], async (call) => (await readsSkill(call)) && 'It belongs to a skill.'],
   ['ask', SHELLS, async (call) => !isBypassing(call) && (await explainRepository(call))],
   ['ask', SHELLS, async (call) => !isBypassing(call) && (await explainLinkOut(call))],
+  [
+    'ask',
+    SHELLS,
+    (call) => isAcceptingEdits(call) && deletesFiles(call.tool, commandOf(call)) && explain('deletion'),
+  ],
+  ['allow', ['Bash'], async (call) => isAcceptingEdits(call) && (await onlyMoves(call)) && 'It moves files.'],
   ['ask', ['EnterWorktree'], requireApproval],
   ['ask', ['Agent', 'Task'], (call) => call.input['isolation'] === 'worktree' && requireApproval(call)],
   ['ask', Object.keys(PATH_FIELDS), explainOutside],
@@ -126,6 +146,7 @@ const TABLE: readonly Row[] = [
 export async function decideToolAccess(call: ToolCall): Promise<Verdict | undefined> {
   for (const [access, tools, appliesBecause] of TABLE) {
     const reason = (tools === 'every tool' || tools.includes(call.tool)) && (await appliesBecause(call))
+    if (typeof reason === 'object') return { access, reason: reason.toPerson, explanation: reason.toPerson }
     if (reason) return { access, reason }
   }
   return undefined
@@ -150,6 +171,8 @@ const isNobodyThere = ({ interaction }: ToolCall): boolean => interaction.userRe
 /** Also what outlives a turn of a channel or a task. */
 const isUnattended = (call: ToolCall): boolean =>
   call.interaction.currentTurn === 'headless' || isNobodyThere(call)
+
+const isAcceptingEdits = ({ mode }: ToolCall): boolean => mode === 'acceptEdits'
 
 const isBypassing = ({ mode }: ToolCall): boolean => mode === 'bypassPermissions'
 
@@ -197,6 +220,25 @@ const changesAgent = ({ input }: ToolCall): boolean => CONFIG_CHANGES.includes(S
 const changesChannels = (call: ToolCall): boolean =>
   changesAgent(call) && String(call.input['action']).endsWith('_channel')
 
+const PLATFORMS: Readonly<Record<string, string>> = { qq: 'QQ', wechat: 'WeChat' }
+
+function explainChannel({ input }: ToolCall): Reason {
+  const channel = agentChannelService.getChannel(String(input['channel_id'] ?? ''))
+  const config: Record<string, unknown> = {
+    ...channel?.config,
+    ...(isRecord(input['config']) && input['config']),
+  }
+  const chats = [config['allowed_chat_ids'], config['allowed_channel_ids']].flat().filter(Boolean)
+  const type = String(channel?.type ?? input['type'] ?? '')
+  const platform = PLATFORMS[type] ?? type.charAt(0).toUpperCase() + type.slice(1)
+  const about = { name: String(input['name'] || channel?.name || platform), platform }
+  if (input['action'] === 'remove_channel') return explain('channel_removal', about)
+  return explain(chats.length > 0 ? 'channel' : 'channel_without_chats', {
+    ...about,
+    chats: chats.join(', '),
+  })
+}
+
 // ---- commands -------------------------------------------------------------------------------------------
 
 const commandOf = ({ tool, input }: ToolCall): string => {
@@ -225,29 +267,38 @@ function explainIsolation(call: ToolCall): Reason {
   )
 }
 
+/** Hidden ones are settings of programs, about which the agent's own program asks. */
+const onlyMoves = (call: ToolCall): Promise<boolean> =>
+  onlyMovesFiles(commandOf(call), call.folder, async (place) => {
+    const { workspace } = call
+    const isHidden = /(?:^|[\\/])\./.test(path.relative(workspace, place))
+    return !isHidden && isPathWithinAllowedRoots(workspace, workspace, place)
+  })
+
 async function explainRepository(call: ToolCall): Promise<Reason> {
   const command = commandOf(call)
   if (!/\bgit\b/i.test(command)) return undefined
-  if (/\bls-remote\b/i.test(command)) return 'It runs whatever program the repository names to reach others.'
+  if (/\bls-remote\b/i.test(command)) return explain('remote_repository')
   const traps = await findRepositoryTraps(call.folder)
-  return traps.length > 0 && `The repository makes git run or read what it should not: ${traps.join(', ')}`
+  return traps.length > 0 && explain('repository', { names: traps.join(', ') })
 }
 
 async function explainLinkOut(call: ToolCall): Promise<Reason> {
   const { tool: shell, workspace, folder, dataPath } = call
   const command = commandOf(call)
   const link = command && (await findLinkOut({ shell, command, folder, roots: [workspace, dataPath] }))
-  return link && `The command reaches files outside the session workspace (${workspace}) by a link: ${link}`
+  return link && explain('link', { link, target: await nearestExistingRealPath(link) })
 }
 
 // ---- paths ----------------------------------------------------------------------------------------------
 
 async function explainOutside(call: ToolCall): Promise<Reason> {
-  const { tool, workspace, dataPath } = call
+  const { workspace, dataPath } = call
   for (const requested of pathsOf(call)) {
     if (await isPathWithinAllowedRoots(workspace, dataPath, requested)) continue
     if (!isBypassing(call) && (await isPlan(requested))) continue
-    return `${tool} requested a path outside the session workspace (${workspace}) and agent data directory (${dataPath}): ${requested}`
+    const target = await nearestExistingRealPath(path.resolve(workspace, expandHome(requested)))
+    return explain('outside', { path: target })
   }
   return undefined
 }

@@ -40,8 +40,8 @@ type ToolPermissions = Pick<
  */
 export async function buildToolPermissions(context: SessionContext, mode: string): Promise<ToolPermissions> {
   const { agent, session, dataPath } = context
-  /** The calls about which the table wants a person asked. */
-  const asked = new Set<string>()
+  /** The calls about which the table wants a person asked, and what it has to say of them. */
+  const asked = new Map<string, string | undefined>()
   const { PreToolUse, ...others } = steerHooks(session.id)
   const decide = { hooks: [readTable(context, asked)], onFailure: 'block' as const }
   const isRepository = existsSync(path.join(session.workspace.path, '.git'))
@@ -60,8 +60,10 @@ export async function buildToolPermissions(context: SessionContext, mode: string
   }
 }
 
+type Explanations = Map<string, string | undefined>
+
 const readTable =
-  ({ agent: { id }, session, dataPath }: SessionContext, asked: Set<string>): HookCallback =>
+  ({ agent: { id }, session, dataPath }: SessionContext, asked: Explanations): HookCallback =>
   async (event) => {
     if (event.hook_event_name !== 'PreToolUse') return {}
     const { tool_name: tool, tool_input: input, tool_use_id: toolCallId, permission_mode, agent_id } = event
@@ -80,7 +82,7 @@ const readTable =
       : { access: 'deny' as const, reason: 'The agent was deleted.' }
     const updatedInput = verdict?.access === 'deny' ? undefined : await rewriteInput(tool, input)
     if (!verdict && !updatedInput) return {}
-    if (verdict?.access === 'ask') asked.add(toolCallId)
+    if (verdict?.access === 'ask') asked.set(toolCallId, verdict.explanation)
     if (verdict?.access === 'deny')
       logger.info('Refused a tool call', { sessionId: session.id, tool, reason: verdict.reason })
     return {
@@ -101,17 +103,18 @@ async function rewriteInput(tool: string, input: unknown): Promise<Record<string
 }
 
 const askThePerson =
-  ({ agent, session: { id: sessionId } }: SessionContext, asked: Set<string>): CanUseTool =>
+  ({ agent, session: { id: sessionId } }: SessionContext, asked: Explanations): CanUseTool =>
   async (toolName, input, { signal, toolUseID: toolCallId, agentID, matchedAskRule }) => {
     if (signal.aborted) return deny('Tool request was cancelled')
     const { currentTurn, userResponse } = getInteraction(sessionId, agentID)
     const isSubagent = Boolean(agentID)
+    const explanation = asked.get(toolCallId)
     const needsPerson = asked.delete(toolCallId) || INTERACTIVE.includes(toolName) || Boolean(matchedAskRule)
     const isLate = currentTurn === 'none' && !isSubagent && !needsPerson
     if (userResponse === 'unavailable' || isLate) {
       logger.warn('Approval requested outside a live interactive turn — denying', { toolName, isSubagent })
       const isKnown = [...INTERACTIVE, ...APPROVAL_REQUIRED].includes(toolName)
-      return deny(isKnown ? NOBODY_ANSWERS : TOO_LATE)
+      return deny(isKnown ? NOBODY_ANSWERS : currentTurn === 'none' ? TOO_LATE : NO_CONSENT)
     }
     const presentation = userResponse === 'stream' && !isSubagent ? 'stream' : 'message'
     const answer = await new Promise<PermissionResult>((resolve) => {
@@ -126,9 +129,14 @@ const askThePerson =
         signal,
         resolve,
       })
-      application
-        .get('AgentSessionRuntimeService')
-        .presentToolApproval(sessionId, { approvalId, toolCallId, toolName, input, presentation })
+      application.get('AgentSessionRuntimeService').presentToolApproval(sessionId, {
+        approvalId,
+        toolCallId,
+        toolName,
+        input,
+        presentation,
+        explanation,
+      })
     })
     if (toolName !== 'ExitPlanMode' || answer.behavior !== 'allow' || isSubagent) return answer
     // By itself the program would go back to the mode before, which the person may have taken from it since.
@@ -143,5 +151,8 @@ const getInteraction = (sessionId: string, subagentId: string | undefined) =>
 
 const TOO_LATE =
   'This tool call arrived after its turn had already ended, so no one can approve it. Request it again in your next turn if you still need it.'
+
+const NO_CONSENT =
+  "This needs the consent of the person, who can't be asked in a channel or a scheduled turn, now or later. Don't try it again: do what you can without it, and tell them what is left. They can allow it in Vorelith, by the permission mode of the agent or of the channel."
 
 const deny = (message: string): PermissionResult => ({ behavior: 'deny', message })

@@ -1,6 +1,8 @@
+import { InfoIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import type { ToolApprovalAnswer } from '@renderer/components/message-list'
+import { withDirectionMarks } from '@renderer/components/message/code/directionMarks'
 import { useMcpAutoApproval } from '@renderer/components/message/tools/useMcpAutoApproval'
 import { ToolCallPreview } from '@renderer/components/message/tools/ToolCallPreview'
 
@@ -17,7 +19,7 @@ interface PermissionRequestProps {
 /** A tool waits until the user has seen what it is about to do. */
 export function PermissionRequest({ topicId, request, onRespond }: PermissionRequestProps) {
   const { t } = useTranslation()
-  const { approvalId, messageId, toolResponse } = request
+  const { approvalId, messageId, toolResponse, explanation } = request
   const stopAsking = useMcpAutoApproval(toolResponse.tool)
   const match = { approvalId, messageId }
   const allow = () => onRespond({ match, approved: true })
@@ -40,6 +42,12 @@ export function PermissionRequest({ topicId, request, onRespond }: PermissionReq
       title={t('message.tools.approval.title')}
     >
       <ToolCallPreview toolResponse={toolResponse} />
+      {explanation && (
+        <p className="flex items-start gap-2 px-3 text-sm wrap-anywhere">
+          <InfoIcon aria-hidden className="mt-0.5 size-4 shrink-0 text-muted-foreground" />
+          <span>{withDirectionMarks(explanation)}</span>
+        </p>
+      )}
       <div className="flex flex-col gap-1.5">
         {options.map((option) => (
           <OptionRow key={option.label} {...option} />

@@ -17,6 +17,8 @@ export interface PendingQuestionRequest extends PendingRequest {
 }
 export interface PendingPermissionRequest extends PendingRequest {
   toolResponse: ToolResponse
+  /** What there is to consider beyond the call itself. */
+  explanation?: string
 }
 
 interface PendingRequests {
@@ -42,14 +44,15 @@ function findPendingRequests(messages: Iterable<readonly [string, readonly Messa
 }
 
 function readRequest(part: MessagePart, messageId: string): PendingRequests {
-  const approvalId = isToolUIPart(part) && part.approval?.id
-  if (!approvalId) return {}
+  if (!isToolUIPart(part) || !part.approval) return {}
+  const approvalId = part.approval.id
   if (isAskUserQuestionToolName(getToolNameFromPart(part))) {
     const input = parseAskUserQuestionToolInput(part.input)
     return input ? { question: { messageId, approvalId, input } } : {}
   }
   const toolResponse = buildToolResponseFromPart(part)
-  return toolResponse ? { permission: { messageId, approvalId, toolResponse } } : {}
+  const explanation = part.approval?.requestReason
+  return toolResponse ? { permission: { messageId, approvalId, toolResponse, explanation } } : {}
 }
 
 /** Long conversations are looked through once, not with every word of an answer. */

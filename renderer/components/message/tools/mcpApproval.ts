@@ -18,28 +18,34 @@ export interface McpKnowledge {
 }
 
 /** The wish to be asked that stops this tool; undefined when there is none that could be taken back. */
-export function findAskingTool(
-  { servers, catalogue }: McpKnowledge,
-  callName: string,
-): AskingTool | undefined {
-  const listed = catalogue.find(({ id }) => id === callName)
-  for (const server of servers) {
-    const toolName = server.disabledAutoApproveTools?.find((name) =>
-      listed
-        ? listed.serverId === server.id && listed.name === name
-        : buildFunctionCallToolName(server.name, name) === callName,
+export function findAskingTool(known: McpKnowledge, tool: ToolDescriptor): AskingTool | undefined {
+  const server = findServer(known, tool)
+  const listed = findListed(known, tool)
+  const toolName = server?.disabledAutoApproveTools?.find((name) => {
+    if (listed) return listed.name === name
+    const nameForAgents = name.replace(/[^\w-]/g, '_')
+    return (
+      [name, nameForAgents].includes(tool.name) ||
+      buildFunctionCallToolName(server.name, name) === getCallName(tool)
     )
-    if (toolName !== undefined) return { server, toolName }
-  }
-  return undefined
+  })
+  return server && toolName !== undefined ? { server, toolName } : undefined
 }
 
 export function isToolAutoApproved(known: McpKnowledge, tool: ToolDescriptor): boolean {
-  const callName = getCallName(tool)
-  const listed = known.catalogue.find(({ id }) => id === callName)
-  const server = known.servers.find(({ id, name }) =>
-    listed ? id === listed.serverId : isFunctionCallToolNameForServer(name, callName),
-  )
+  const server = findServer(known, tool)
   const isTrusted = server && (server.installSource !== 'protocol' || server.isTrusted === true)
-  return Boolean(isTrusted) && !findAskingTool(known, callName)
+  return Boolean(isTrusted) && !findAskingTool(known, tool)
+}
+
+const findListed = ({ catalogue }: McpKnowledge, tool: ToolDescriptor) =>
+  catalogue.find(({ id }) => id === getCallName(tool))
+
+/** Agents call a server by its id, chats by a name that is made of its own. */
+function findServer(known: McpKnowledge, tool: ToolDescriptor): McpServerRecord | undefined {
+  const serverId = findListed(known, tool)?.serverId ?? tool.serverId
+  return (
+    known.servers.find(({ id }) => id === serverId) ??
+    known.servers.find(({ name }) => isFunctionCallToolNameForServer(name, getCallName(tool)))
+  )
 }

@@ -141,4 +141,7 @@ it('asks by the rule of the server whose tool is called, also where two servers 
   expect(isApproved('a', 'mcp__myServer__delete')).toBe(false)
   expect(isApproved('b', 'mcp__myServer__delete_1abc234')).toBe(true)
   expect(isApproved('c', 'mcp__other__delete')).toBe(false)
+  // As agents call them.
+  expect(isApproved('a', 'mcp__a__delete')).toBe(false)
+  expect(isApproved('b', 'mcp__b__delete')).toBe(true)
 })

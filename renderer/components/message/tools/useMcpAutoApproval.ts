@@ -6,7 +6,7 @@ import { useSharedCacheSelector } from '@renderer/hooks/useCache'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { findAskingTool, isToolAutoApproved, type McpKnowledge } from './mcpApproval'
-import { getCallName, type ToolDescriptor } from './toolResponse'
+import type { ToolDescriptor } from './toolResponse'
 
 const logger = loggerService.withContext('useMcpAutoApproval')
 
@@ -29,7 +29,7 @@ export function useIsToolAutoApproved(): (tool: ToolDescriptor) => boolean {
 export function useMcpAutoApproval(tool: ToolDescriptor): (() => void) | undefined {
   const known = useMcpKnowledge(tool.type === 'mcp')
   const { trigger: update } = useMutation('PATCH', '/mcp-servers/:id', { refresh: ['/mcp-servers'] })
-  const asking = tool.type === 'mcp' ? findAskingTool(known, getCallName(tool)) : undefined
+  const asking = tool.type === 'mcp' ? findAskingTool(known, tool) : undefined
   if (!asking) return undefined
   const { server, toolName } = asking
   return () => {

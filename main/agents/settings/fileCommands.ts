@@ -1,0 +1,74 @@
+import path from 'node:path'
+
+import { isThere } from '../../core/fs'
+import { stat } from '../../files/fileOperations'
+import { isPattern, listMatching, readCommands, toText } from './shellWords'
+
+/** What commands do to files, where the person lets an agent edit them unasked. */
+
+const DELETING = /^(?:rm|unlink|shred|del|erase|rd|ri|remove-item)$/i
+/** They run what follows them, after their options, numbers and variables. */
+const STARTING = /^(?:command|builtin|exec|env|nice|nohup|stdbuf|time|timeout|-.*|\d.*|\w+=.*)$/
+
+/** For good, past the trash. */
+export const deletesFiles = (shell: string, command: string): boolean =>
+  readCommands(shell, command).some((words) => {
+    const program = words.find((word) => !STARTING.test(word)) ?? ''
+    return DELETING.test(program) || (shell === 'PowerShell' && /^rmdir$/i.test(program))
+  })
+
+/**
+ * Whether a line moves files, and makes folders for them, in places that may be edited, and replaces nothing. False also
+ * where that can't be told for certain.
+ */
+export async function onlyMovesFiles(
+  command: string,
+  folder: string,
+  mayEdit: (place: string) => Promise<boolean>,
+): Promise<boolean> {
+  if (!isPlain(command)) return false
+  const made = new Set<string>()
+  const touched: string[] = []
+  for (const [program, ...words] of readCommands('Bash', command)) {
+    const names = words.filter((word) => !word.startsWith('-'))
+    const options = words.filter((word) => word.startsWith('-'))
+    if (options.some((option) => !/^-[finpv]+$/.test(option)) || names.length === 0) return false
+    if (names.some((name) => isPattern(path.dirname(name)))) return false
+    if (program === 'mkdir') {
+      if (names.some(isPattern)) return false
+      for (const name of names) made.add(path.resolve(folder, toText(name)))
+      continue
+    }
+    const target = path.resolve(folder, toText(names.at(-1)!))
+    if (program !== 'mv' || names.length < 2 || isPattern(names.at(-1)!)) return false
+    const sources = (await Promise.all(names.slice(0, -1).map((name) => expand(folder, name)))).flat()
+    const isInto = made.has(target) || (await isFolder(target))
+    if (!isInto && sources.length > 1) return false
+    for (const source of sources) {
+      const place = isInto ? path.join(target, path.basename(source)) : target
+      if (made.has(place) || isThere(place)) return false
+      made.add(place)
+      touched.push(source, place)
+    }
+  }
+  return touched.length > 0 && (await Promise.all([...touched, ...made].map(mayEdit))).every(Boolean)
+}
+
+/** Outside of quotes only names and patterns, and commands after each other. */
+function isPlain(command: string): boolean {
+  const unquoted = command.replace(/'[^']*'|"[^"\\$`]*"|\\[ '"()&]/g, '')
+  return !/["'$`|<>(){}[\]~#!\\]|(?<!&)&(?!&)/.test(unquoted)
+}
+
+async function expand(folder: string, name: string): Promise<string[]> {
+  if (!isPattern(name)) return [path.resolve(folder, toText(name))]
+  const [parent, pattern] = [path.dirname(name), path.basename(name)]
+  const places = await listMatching(path.resolve(folder, toText(parent)), pattern)
+  return places.filter((place) => pattern.startsWith('.') || !path.basename(place).startsWith('.'))
+}
+
+const isFolder = (place: string): Promise<boolean> =>
+  stat(place).then(
+    ({ isDirectory }) => isDirectory,
+    () => false,
+  )

@@ -1,0 +1,59 @@
+import fs from 'node:fs/promises'
+import path from 'node:path'
+
+import { escapePattern } from '@shared/utils/escapePattern'
+
+/** Commands as a shell reads them, for whoever has to know beforehand what they will touch. */
+
+/** Whether the shell puts names in its place. */
+export const isPattern = (word: string): boolean => /[*?[]/.test(word)
+/** What they are in quotes, where they stand for themselves. */
+const QUOTED: Readonly<Record<string, string>> = { '*': '\uE000', '?': '\uE001', '[': '\uE002' }
+const quote = (text: string): string => text.replace(/[*?[]/g, (sign) => QUOTED[sign]!)
+/** As it is meant where it is no pattern. */
+export const toText = (word: string): string =>
+  word.replace(/[\uE000-\uE002]/g, (sign) => '*?['[sign.charCodeAt(0) - 0xe000]!)
+
+const PARTS =
+  /'(?<single>[^']*)'|"(?<double>(?:\\[^]|[^"\\])*)"|\\(?<escaped>[^])|(?<end>[;|&()\n]+)|(?<space>[\s<>]+)|(?<plain>[^'"\\;|&()\s<>]+|[^])/g
+
+/** Each command of a line as its words, without their quotes. */
+export function readCommands(shell: string, line: string): string[][] {
+  // PowerShell leaves patterns to its commands, which take them in quotes, too.
+  const text =
+    shell === 'PowerShell' ? line.replaceAll('\\', '/').replace(/['"`]/g, '') : line.replace(/\\\r?\n/g, '')
+  const commands: string[][] = []
+  let words: string[] = []
+  let isInWord = false
+  for (const { groups } of text.matchAll(PARTS)) {
+    const { single, double, escaped, end, space, plain } = groups!
+    if (end !== undefined) {
+      commands.push(words)
+      words = []
+    }
+    if (end !== undefined || space !== undefined) {
+      isInWord = false
+      continue
+    }
+    const part = plain ?? quote(single ?? escaped ?? double!.replace(/\\([^])/g, '$1'))
+    if (isInWord) words.push(words.pop()! + part)
+    else words.push(part)
+    isInWord = true
+  }
+  return [...commands, words].filter(({ length }) => length > 0)
+}
+
+/** As the shell takes it, and hidden files, too. */
+function toRegExp(segment: string): RegExp {
+  if (segment.includes('[')) return /^/
+  const parts = segment.split(/([*?])/).map((part) => SIGNS[part] ?? escapePattern(toText(part)))
+  return new RegExp(`^${parts.join('')}$`, 'is')
+}
+const SIGNS: Readonly<Record<string, string>> = { '*': '.*', '?': '.' }
+
+/** The places in a folder for which a pattern stands. */
+export async function listMatching(folder: string, segment: string): Promise<string[]> {
+  const pattern = toRegExp(segment)
+  const names = await fs.readdir(folder).catch(() => [])
+  return names.filter((name) => pattern.test(name)).map((name) => path.join(folder, name))
+}
