@@ -101,6 +101,28 @@ it('leaves nothing running when the person stops it, and goes on when they ask a
   expect(JSON.stringify(server.requests.at(-1)!.body)).toContain('Wait for me')
 })
 
+it('tells the agent with the next message what it was told and could not hear before it was stopped', async () => {
+  const { app, server, openSession } = await testAgents()
+  const session = openSession()
+  const isAsked = () => vi.waitUntil(() => server.requests.some(({ call }) => call))
+  server.next({ silent: true })
+  await session.say('Tidy up')
+  await isAsked()
+  await session.say('No, not that folder')
+  session.stop()
+  await session.untilQuiet()
+  await app.restart()
+
+  server.next('I leave it alone', 'Done')
+  await session.say('Go on')
+  await session.untilQuiet()
+  const heard = () => JSON.stringify(server.requests.at(-1)!.body)
+  expect(heard()).toMatch(/No, not that folder[^]{1,20}Go on/)
+  await session.say('And now?')
+  await session.untilQuiet()
+  expect(heard().match(/not that folder/g)).toHaveLength(1)
+})
+
 it('says by itself what has become of those whom it has sent', async () => {
   const { server, openSession } = await testAgents()
   const session = openSession()

@@ -38,6 +38,8 @@ const DefaultMainPersistCache = {
   'app.client_id': '',
   /** Questions of agents that stand in stored messages and wait for the person. */
   'agents.open_approvals': [] as { approvalId: string; sessionId: string; messageId: string }[],
+  /** What the person has said to agents that were stopped before they heard it. */
+  'agents.unheard_messages': [] as { sessionId: string; messageId: string }[],
   /** What agents may do in single sessions, as after an accepted plan. */
   'agents.own_modes': [] as {
     sessionId: string

@@ -20,6 +20,7 @@ import { describeAgent, sourceOf } from './describeAgent'
 import { followEnd, prepareModel, reservedAnswer, storeAnswer, traceContextOf } from './prepareModel'
 import { recordInvocation } from './recordInvocation'
 import { SessionProgram } from './SessionProgram'
+import { findUnheard, noteHeard, noteUnheard } from './unheardMessages'
 import { isSameTurnOptions, Turn, type TurnContent, type TurnOptions } from './Turn'
 
 const logger = loggerService.withContext('AgentSessionRuntimeService')
@@ -76,12 +77,14 @@ export class LiveSession {
 
   /** For a session that isn't busy. Whoever prepares the turn gives it its stream. */
   begin(content: TurnContent): Turn {
+    if (content.userMessage) noteUnheard(this.id, content.userMessage.id)
     this.current = new Turn(content)
     return this.current
   }
 
   /** For a busy one: the message is answered after the running turn, or within it. */
   enqueue(content: TurnContent): void {
+    if (content.userMessage) noteUnheard(this.id, content.userMessage.id)
     this.waiting.push(new Turn({ ...content, isSteer: true }))
     this.launchNext()
   }
@@ -102,7 +105,12 @@ export class LiveSession {
     return new ReadableStream({
       start: (reader) => {
         turn.open(reader)
-        if (!turn.isBegun) this.ask(turn).catch((error: unknown) => turn.end({ error }))
+        if (turn.isBegun) return
+        this.ask(turn).catch((error: unknown) => {
+          // The person reads that it failed, and says it again.
+          noteHeard([turn.content.userMessage!])
+          turn.end({ error })
+        })
       },
       cancel: () => turn.end(),
     })
@@ -113,7 +121,13 @@ export class LiveSession {
     const traceEnv = await prepareTraceEnv(traceContextOf(this, turn))
     const { connection, canReadAttachments } = await this.program.connect(turn.content, traceEnv)
     const { modelId } = options
-    const content = await toSdkContent(userMessage!, { modelId, isSteer, canReadAttachments })
+    const waiting = [...this.waiting, ...this.injected].flatMap(
+      ({ content }) => content.userMessage?.id ?? [],
+    )
+    const said = [...findUnheard(userMessage!, waiting), userMessage!]
+    const data = { parts: said.flatMap((message) => message.data.parts) }
+    const message = { id: userMessage!.id, data }
+    const content = await toSdkContent(message, { modelId, isSteer, canReadAttachments })
     if (turn.isOver) {
       // The person has stopped it meanwhile.
       if (!this.speaker) await this.program.close()
@@ -125,6 +139,7 @@ export class LiveSession {
     this.speaker = turn
     this.last = turn.content
     connection.send(content)
+    noteHeard(said)
   }
 
   /** All of it is stored. */
@@ -283,6 +298,7 @@ export class LiveSession {
   private continueAfterSteer(): void {
     const [next] = this.injected
     if (!next) return
+    noteHeard(this.injected.flatMap(({ content }) => content.userMessage ?? []))
     this.injected = []
     this.speaker?.end()
     this.program.running?.connection.beginMessage()

@@ -223,15 +223,16 @@ const changesChannels = (call: ToolCall): boolean =>
 const PLATFORMS: Readonly<Record<string, string>> = { qq: 'QQ', wechat: 'WeChat' }
 
 function explainChannel({ input }: ToolCall): Reason {
-  const channel = agentChannelService.getChannel(String(input['channel_id'] ?? ''))
+  const read = (field: string) => (typeof input[field] === 'string' ? input[field] : '')
+  const channel = agentChannelService.getChannel(read('channel_id'))
   const config: Record<string, unknown> = {
     ...channel?.config,
     ...(isRecord(input['config']) && input['config']),
   }
   const chats = [config['allowed_chat_ids'], config['allowed_channel_ids']].flat().filter(Boolean)
-  const type = String(channel?.type ?? input['type'] ?? '')
+  const type = channel?.type ?? read('type')
   const platform = PLATFORMS[type] ?? type.charAt(0).toUpperCase() + type.slice(1)
-  const about = { name: String(input['name'] || channel?.name || platform), platform }
+  const about = { name: read('name') || channel?.name || platform, platform }
   if (input['action'] === 'remove_channel') return explain('channel_removal', about)
   return explain(chats.length > 0 ? 'channel' : 'channel_without_chats', {
     ...about,

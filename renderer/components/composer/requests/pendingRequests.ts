@@ -51,7 +51,7 @@ function readRequest(part: MessagePart, messageId: string): PendingRequests {
     return input ? { question: { messageId, approvalId, input } } : {}
   }
   const toolResponse = buildToolResponseFromPart(part)
-  const explanation = part.approval?.requestReason
+  const explanation = 'requestReason' in part.approval ? part.approval.requestReason : undefined
   return toolResponse ? { permission: { messageId, approvalId, toolResponse, explanation } } : {}
 }
 
