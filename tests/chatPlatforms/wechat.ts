@@ -4,7 +4,6 @@ import { calls } from '../../main/channels/adapters/wechat/weixinCalls.ts'
 import { startPlatformServer } from './platformServer.ts'
 
 const pathOf = ({ path }: { path: string }) => path.split('?')[0]
-/** Of the calls that nothing published describes the program's own table is all there is. */
 const PLACES = {
   qrCode: pathOf(calls.fetchQrCode()),
   qrStatus: pathOf(calls.pollQrStatus('')),
@@ -64,7 +63,12 @@ export async function startWeChat() {
       wakeUp.resolve()
       wakeUp = Promise.withResolvers()
     },
-    /** As part of an item. */
+    /** As part of an item; files are named in one way, pictures in the other. */
+    storePicture(content: Buffer, key: Buffer) {
+      const { encrypt_query_param } = wechat.store(content, key).media
+      const full_url = `https://elsewhere.example/c2c/download?encrypted_query_param=${encrypt_query_param}`
+      return { media: { full_url }, aeskey: key.toString('hex') }
+    },
     store(content: Buffer, key: Buffer) {
       const cipher = createCipheriv('aes-128-ecb', key, null)
       storage.set(`stored-${(count += 1)}`, Buffer.concat([cipher.update(content), cipher.final()]))
@@ -83,6 +87,8 @@ export async function startWeChat() {
       }
     }
     if (pathname === PLACES.qrStatus) {
+      if (headers['ilink-app-clientversion'] !== '1')
+        return { status: 400, body: { errmsg: 'client too old' } }
       if (wechat.status !== 'confirmed') return { body: { status: wechat.status } }
       const bot_token = `token-${(wechat.session += 1)}`
       const baseurl = `http://${headers.host}`
@@ -93,6 +99,7 @@ export async function startWeChat() {
     if (pathname === '/c2c/download') return { body: storage.get(searchParams.get('encrypted_query_param')!) }
     if (pathname === '/c2c/upload') {
       const name = searchParams.get('filekey')!
+      if (raw.length !== Number(searchParams.get('size'))) return { status: 400, body: {} }
       storage.set(name, raw)
       return { headers: { 'x-encrypted-param': name }, body: {} }
     }
@@ -119,7 +126,11 @@ export async function startWeChat() {
         wechat.typing.set(String(body['ilink_user_id']), body['status'] === 1)
         return { body: {} }
       case '/ilink/bot/getuploadurl':
-        return { body: { upload_param: String(body['rawfilemd5']) } }
+        return {
+          body: {
+            upload_full_url: `https://elsewhere.example/c2c/upload?filekey=${String(body['filekey'])}&size=${String(body['filesize'])}`,
+          },
+        }
     }
     const { msg } = body as {
       msg: { to_user_id: string; context_token: string; item_list: Item[] }

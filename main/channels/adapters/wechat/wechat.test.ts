@@ -68,19 +68,21 @@ it('reads and writes what only the storage of the platform holds', async () => {
   writeFileSync(path.join(workspace, 'answer.png'), picture)
   const input = { file_path: 'answer.png' }
   server.next({ toolCalls: [{ name: 'mcp__zentri-tools__notify', input }] }, 'Sent')
-  const image = wechat.store(picture, randomBytes(16))
+  const image = wechat.storePicture(picture, randomBytes(16))
   const file = wechat.store(Buffer.from('Low tide at six'), randomBytes(16))
   const damaged = { media: { ...file.media, aes_key: randomBytes(24).toString('base64') } }
   wechat.write('ada', [
     { type: 2, image_item: image },
     { type: 4, file_item: { ...file, file_name: 'tides.txt' } },
     { type: 4, file_item: { ...damaged, file_name: 'storms.txt' } },
+    { type: 4, file_item: { media: {}, file_name: 'nowhere.txt' } },
     { type: 3, voice_item: {} },
   ])
   await untilSent(2)
   expect(wechat.sent[0]!.image).toBe(createHash('md5').update(picture).digest('hex'))
   expect(asked()).toContain('[voice]')
   expect(asked()).toContain('[storms.txt — download failed]')
+  expect(asked()).toContain('[nowhere.txt — download failed]')
   const kept = path.join(workspace, '.zentri-studio')
   const [photo] = readdirSync(path.join(kept, 'channel-images'))
   expect(readFileSync(path.join(kept, 'channel-images', photo!))).toEqual(picture)

@@ -5,7 +5,7 @@ import type { z } from 'zod'
 import { platformFetch } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 import { BASE_INFO, buildHeaders, calls, SESSION_EXPIRED_CODES, type WeixinCall } from './weixinCalls'
-import { cdnUrl, encryptMedia } from './weixinMedia'
+import { cdnUrl, encryptMedia, storageUrl } from './weixinMedia'
 import {
   ConfigSchema,
   MessageItemType,
@@ -58,13 +58,13 @@ export class WeixinApi {
 
   private async ask<Schema extends z.ZodType>(
     schema: Schema,
-    { path, body }: WeixinCall,
+    { path, body, headers }: WeixinCall,
     { timeoutMs = TIMEOUT_MS, ...options }: Options = {},
   ): Promise<z.infer<Schema>> {
     const [label = ''] = path.split('?')
     const answer = await platformFetch(this.baseUrl + path, {
       method: body ? 'POST' : 'GET',
-      headers: buildHeaders(this.login?.token, this.uin),
+      headers: { ...buildHeaders(this.login?.token, this.uin), ...headers },
       ...(body && { body: JSON.stringify({ ...body, base_info: BASE_INFO }) }),
       timeoutMs,
       ...options,
@@ -110,6 +110,7 @@ export class WeixinApi {
   /** Encrypts it, hands it to WeChat's storage and gives back the item of a message that shows it. */
   async uploadImage(to_user_id: string, bytes: Buffer): Promise<Record<string, unknown>> {
     const key = randomBytes(16)
+    const sealed = encryptMedia(bytes, key)
     const filekey = randomBytes(16).toString('hex')
     const body = {
       filekey,
@@ -117,17 +118,21 @@ export class WeixinApi {
       to_user_id,
       rawsize: bytes.length,
       rawfilemd5: createHash('md5').update(bytes).digest('hex'),
-      filesize: bytes.length,
+      filesize: sealed.length,
       no_need_thumb: true,
       aeskey: key.toString('hex'),
     }
     const call = { path: '/ilink/bot/getuploadurl', body }
-    const { upload_param } = await this.ask(UploadSchema, call, { timeoutMs: UPLOAD_TIMEOUT_MS })
-    const sealed = encryptMedia(bytes, key)
-    const { ok, status, headers } = await platformFetch(
-      `${cdnUrl('upload', upload_param)}&filekey=${encodeURIComponent(filekey)}`,
-      { method: 'POST', headers: { 'content-type': 'application/octet-stream' }, body: sealed },
-    )
+    const place = await this.ask(UploadSchema, call, { timeoutMs: UPLOAD_TIMEOUT_MS })
+    const { upload_full_url, upload_param = '' } = place
+    const url = upload_full_url
+      ? storageUrl(upload_full_url)
+      : `${cdnUrl('upload', upload_param)}&filekey=${encodeURIComponent(filekey)}`
+    const { ok, status, headers } = await platformFetch(url, {
+      method: 'POST',
+      headers: { 'content-type': 'application/octet-stream' },
+      body: sealed,
+    })
     const encrypt_query_param = headers.get('x-encrypted-param')
     if (!ok || !encrypt_query_param) {
       throw new Error(`Failed to upload image to WeChat CDN (HTTP ${status})`)

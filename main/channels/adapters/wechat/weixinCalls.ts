@@ -1,20 +1,19 @@
 import type { OutgoingMessage } from './weixinRecords'
 
-/**
- * UNVERIFIED. Nothing published says how these requests look, and they have never been tried on the real service. What is
- * wrong with WeChat is most likely wrong here; all else knows their arguments and answers alone.
- */
+/** As public descriptions of the service have them. None was ever tried on the service itself. */
 
 export interface WeixinCall {
   path: string
   /** Without one it is a GET. */
   body?: Record<string, unknown>
+  headers?: Record<string, string>
 }
 
 export const calls = {
   fetchQrCode: (): WeixinCall => ({ path: '/ilink/bot/get_bot_qrcode?bot_type=3' }),
   pollQrStatus: (qrcode: string): WeixinCall => ({
     path: `/ilink/bot/get_qrcode_status?qrcode=${encodeURIComponent(qrcode)}`,
+    headers: { 'iLink-App-ClientVersion': '1' },
   }),
   getConfig: (userId: string, context_token: string): WeixinCall => ({
     path: '/ilink/bot/getconfig',

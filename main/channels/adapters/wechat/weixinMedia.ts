@@ -10,6 +10,12 @@ const CIPHER = 'aes-128-ecb'
 export const cdnUrl = (what: 'download' | 'upload', parameter: string): string =>
   `${hostOf('WECHAT_CDN_URL')}/c2c/${what}?encrypted_query_param=${encodeURIComponent(parameter)}`
 
+/** Some records name the whole address. It counts on WeChat's own storage alone. */
+export function storageUrl(address: string): string {
+  const { pathname, search } = new URL(address)
+  return hostOf('WECHAT_CDN_URL') + pathname + search
+}
+
 export function encryptMedia(bytes: Buffer, key: Buffer): Buffer<ArrayBuffer> {
   const cipher = createCipheriv(CIPHER, key, null)
   return Buffer.concat([cipher.update(bytes), cipher.final()])
@@ -32,18 +38,23 @@ export function parseAesKey(base64 = ''): Buffer {
 /** Where the pictures and files of a message lie, and how they are read. */
 export const findMedia = (items: readonly WeixinItem[]): MediaSource[] =>
   items.flatMap(({ image_item, file_item }) => [
-    ...describe(image_item?.media),
-    ...describe(file_item?.media, file_item?.file_name ?? 'file'),
+    ...describe(image_item?.media, { digits: image_item?.aeskey }),
+    ...describe(file_item?.media, { filename: file_item?.file_name ?? 'file' }),
   ])
 
-function describe({ encrypt_query_param, aes_key }: WeixinMedia = {}, filename?: string): MediaSource[] {
-  if (!encrypt_query_param) return []
+/** The key of a picture may stand beside it, in hexadecimal digits. */
+function describe(
+  media: WeixinMedia | undefined,
+  { filename, digits }: { filename?: string; digits?: string },
+): MediaSource[] {
+  if (!media) return []
+  const { encrypt_query_param: parameter, full_url = '', aes_key } = media
   return [
     {
-      url: cdnUrl('download', encrypt_query_param),
+      url: parameter ? cdnUrl('download', parameter) : full_url && storageUrl(full_url),
       host: hostOf('WECHAT_CDN_URL'),
       filename,
-      decrypt: (bytes) => decryptMedia(bytes, parseAesKey(aes_key)),
+      decrypt: (bytes) => decryptMedia(bytes, digits ? Buffer.from(digits, 'hex') : parseAesKey(aes_key)),
     },
   ]
 }

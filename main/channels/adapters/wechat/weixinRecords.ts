@@ -6,13 +6,13 @@ export const MessageItemType = { TEXT: 1, IMAGE: 2, VOICE: 3, FILE: 4, VIDEO: 5 
 
 const text = z.string().optional()
 
-const MediaSchema = z.looseObject({ encrypt_query_param: text, aes_key: text })
+const MediaSchema = z.looseObject({ encrypt_query_param: text, full_url: text, aes_key: text })
 export type WeixinMedia = z.infer<typeof MediaSchema>
 
 export const ItemSchema = z.looseObject({
   type: z.number(),
   text_item: z.looseObject({ text }).optional(),
-  image_item: z.looseObject({ media: MediaSchema.optional() }).optional(),
+  image_item: z.looseObject({ media: MediaSchema.optional(), aeskey: text }).optional(),
   voice_item: z.looseObject({ text }).optional(),
   file_item: z.looseObject({ media: MediaSchema.optional(), file_name: text }).optional(),
 })
@@ -45,7 +45,8 @@ export const QrStatusSchema = z.looseObject({
 })
 
 export const ConfigSchema = z.looseObject({ typing_ticket: text })
-export const UploadSchema = z.looseObject({ upload_param: z.string() })
+/** One of them says where to. */
+export const UploadSchema = z.looseObject({ upload_param: text, upload_full_url: text })
 
 export const LoginSchema = z.object({
   token: z.string(),
