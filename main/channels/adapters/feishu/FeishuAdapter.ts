@@ -17,6 +17,7 @@ import { FeishuApi } from './feishuApi'
 import { createCard } from './feishuCard'
 import { type FeishuFrame, feishuFrames, FRAME_METHOD } from './feishuFrames'
 import { registrationBegin, RegistrationError, registrationPoll } from './feishuRegistration'
+import { readPost } from './feishuPost'
 import { Fragments } from './Fragments'
 import { REACTION_DONE, REACTION_ERROR, StatusReactions } from './StatusReactions'
 
@@ -29,6 +30,14 @@ interface FeishuEvent {
     sender?: { sender_id?: { open_id?: string; user_id?: string } }
     message?: { message_id?: string; chat_id?: string; message_type?: string; content?: string }
   }
+}
+
+interface FeishuMessage {
+  chatId: string
+  userId: string
+  userName: string
+  messageId: string
+  text: string
 }
 
 /** A bot on Feishu or Lark. Without the keys of an app it has the person make one, by a code that they scan. */
@@ -119,19 +128,32 @@ export class FeishuAdapter extends ChannelAdapter<'feishu'> {
     const said = parseJSON(content)
     if (!isRecord(said)) return
     const { text = '', image_key, file_key, file_name = 'file' } = said as Record<string, string | undefined>
-    if (message_type === 'text') {
-      const clean = text.replace(/@_user_\d+/g, '').trim()
-      if (clean) void this.receive({ ...written, text: clean })
+    const post = message_type === 'post' ? readPost(said) : undefined
+    if (message_type === 'text' || post) {
+      const clean = (post?.text ?? text).replace(/@_user_\d+/g, '').trim()
+      const keys = post?.imageKeys ?? []
+      if (keys.length > 0) this.receiveImages({ ...written, text: clean }, keys)
+      else if (clean) void this.receive({ ...written, text: clean })
     } else if (message_type === 'image' && image_key) {
-      void this.receive({ ...written, text: '' }, async () => {
-        const media = await this.download(message_id, image_key, 'image')
-        return { ...media, notes: media.notes?.map(() => '[Image — download failed]') }
-      })
+      this.receiveImages({ ...written, text: '' }, [image_key])
     } else if (message_type === 'file' && file_key) {
       void this.receive({ ...written, text: `[File: ${file_name}]` }, () =>
         this.download(message_id, file_key, 'file', file_name),
       )
+    } else if (this.admits(chatId)) {
+      this.log.info(`Ignored a message of the type "${message_type}", which can not be read`)
     }
+  }
+
+  private receiveImages(written: FeishuMessage, keys: readonly string[]): void {
+    void this.receive(written, async () => {
+      const media = await Promise.all(keys.map((key) => this.download(written.messageId, key, 'image')))
+      return {
+        images: media.flatMap(({ images = [] }) => images),
+        files: media.flatMap(({ files = [] }) => files),
+        notes: media.flatMap(({ notes = [] }) => notes.map(() => '[Image — download failed]')),
+      }
+    })
   }
 
   protected override acknowledge(chatId: string, messageId: MessageId | undefined): void {

@@ -67,18 +67,33 @@ it('lets its answer grow in a card, and shows at the question how it is doing', 
 })
 
 it('takes pictures and files in and sends them out, and says what it could not have', async () => {
-  const { feishu, server, untilSent, workspace, asked } = await testFeishu(['oc_1'])
+  const { feishu, server, untilSent, workspace, asked, manager, channel } = await testFeishu(['oc_1'])
   feishu.addFile('f', Buffer.from('Low tide at six'))
   writeFileSync(path.join(workspace, 'answer.txt'), 'High tide at noon')
   const input = { file_path: 'answer.txt' }
   server.next({ toolCalls: [{ name: 'mcp__zentri-tools__notify', input }] }, 'Sent')
   feishu.write('oc_1', 'file', { file_key: 'f', file_name: 'tides.txt' })
-  feishu.write('oc_1', 'image', { image_key: 'gone' })
+  feishu.write('oc_1', 'post', {
+    title: 'The beach',
+    content: [
+      [
+        { tag: 'text', text: 'Is it ', style: [] },
+        { tag: 'text', text: 'warm', style: ['bold'] },
+        { tag: 'a', href: 'https://example.com/', text: ' there' },
+        { tag: 'at', user_id: '@_user_1', text: '@bot' },
+      ],
+      [{ tag: 'img', image_key: 'gone' }],
+    ],
+  })
   feishu.write('oc_1', 'sticker', { file_key: 'f' })
   await untilSent(2)
   expect(feishu.uploads).toEqual([{ name: 'answer.txt', content: 'High tide at noon' }])
   expect(feishu.sent[0]).toEqual({ chat: 'oc_1', type: 'file', content: { file_key: 'file_1' } })
+  expect(asked()).toContain('The beach\\nIs it warm[ there](https://example.com/)')
   expect(asked()).toContain('[Image — download failed]')
+  expect(manager.getChannelLogs(channel.id).map(({ message }) => message)).toContainEqual(
+    expect.stringContaining('"sticker"'),
+  )
   const [, file] = /- (\.zentri-studio\/channel-files\/[^\\"]+tides\.txt)/.exec(asked())!
   expect(readFileSync(path.join(workspace, file!), 'utf8')).toBe('Low tide at six')
 })
