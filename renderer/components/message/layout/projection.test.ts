@@ -113,6 +113,10 @@ describe('a finished answer: history | result | reports', () => {
     ['compaction:in-loop think', '0 1 |  | '],
     ['missing think tool text:Hi', '1 2 | 0 3 | '],
     ['text:Hi step tool', '2 | 0 1 | '],
+    // What a tool has saved, with a word about it.
+    ['text:-_eggs tool text:-_eggs_and_milk tool text:Saved', '0 1 3 | 2 4 | '],
+    [`text:${'long_'.repeat(70)} tool text:Saved`, '1 | 0 2 | '],
+    [`text:-_eggs tool text:There_are_eggs`, '0 1 | 2 | '],
   ])('%s', (words, expected) => expect(completed(words)).toBe(expected))
 
   it('needs no text when a token stands in it', () => {

@@ -88,7 +88,9 @@ export function projectCompletedMessageParts(entries: readonly PartEntry[]): Com
   )
   const [start, end] = findResultRange(content)
   const last = content.findLastIndex(({ part }) => !isHiddenPart(part))
+  const explanation = findExplanation(content, start, end)
   const isResult = ({ part }: PartEntry, position: number) =>
+    position === explanation ||
     isChannelAuthQrPart(part) ||
     isGeneratedImagePart(part) ||
     isNavigationPart(part) ||
@@ -126,6 +128,21 @@ function findResultRange(content: readonly PartEntry[]): [start: number, end: nu
   const start = hasQuestion ? afterTools : startOfRun(content, answer, ({ part }) => isResultPart(part))
   const next = content.findIndex((entry, position) => position > answer && !isCompanion(entry))
   return [start, next === -1 ? content.length : next]
+}
+
+const textOf = ({ part }: PartEntry): string => (part.type === 'text' ? part.text.trim() : '')
+
+/** A text of this length was written to be read, and so was one with a heading, a list, a table or code. */
+const FILLER_LENGTH = 300
+const HAS_STRUCTURE = /^[ \t]*(?:#{1,6} |[-*+] |\d+[.)] |\||`{3}|~{3})/m
+
+/** What the last calls were made of, such as a text that they have saved, where only "I have saved it" follows. */
+function findExplanation(content: readonly PartEntry[], start: number, end: number): number {
+  const position = content.findLastIndex((entry, at) => at < start && textOf(entry) !== '')
+  const text = position < 0 ? '' : textOf(content[position]!)
+  const after = content.slice(start, end).reduce((length, entry) => length + textOf(entry).length, 0)
+  const isAnswer = text.length > FILLER_LENGTH || HAS_STRUCTURE.test(text)
+  return isAnswer && text.length > after ? position : -1
 }
 
 /** Where the entries directly before `position` begin that pass the test. */
