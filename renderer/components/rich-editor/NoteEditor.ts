@@ -18,7 +18,7 @@ registerBuiltInCommands()
  */
 export class NoteEditor {
   readonly element = document.createElement('div')
-  readonly surroundings: EditorSurroundings = { codeTheme: 'one-light', onTableAction: () => {} }
+  readonly surroundings: EditorSurroundings
   readonly tiptap: Editor
   readonly #remoteImages = new RemoteImages()
   #onChange?: () => void
@@ -28,7 +28,9 @@ export class NoteEditor {
   #wasShown = false
   readonly #listeners = new Set<() => void>()
 
-  constructor(text: string) {
+  /** Pictures beside the note are looked for at once. */
+  constructor(text: string, notePath?: string) {
+    this.surroundings = { codeTheme: 'one-light', onTableAction: () => {}, notePath }
     destroyAbandoned()
     open.add(this)
     this.element.className = 'note-text'

@@ -96,7 +96,7 @@ export const RichEditor = memo(function RichEditor({
   fontSize = 16,
   isOutlineShown = false,
 }: RichEditorProps) {
-  const [editor] = useState(() => new NoteEditor(initialText))
+  const [editor] = useState(() => new NoteEditor(initialText, notePath))
   const container = useRef<HTMLDivElement>(null)
   const host = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => editor.show(host.current!), [editor])

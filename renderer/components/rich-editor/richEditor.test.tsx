@@ -8,6 +8,7 @@ import { preferenceService } from '@renderer/services/PreferenceService'
 
 import { renderUi } from '../kit/testing'
 import { RichEditor, type RichEditorHandle } from '.'
+import { ActionMenu } from './blocks/ActionMenu'
 
 async function open(initialText: string) {
   const ref = createRef<RichEditorHandle>()
@@ -130,6 +131,34 @@ it('leaves letters to the browser while it checks the spelling, which it does wh
   await userEvent.keyboard('wrng')
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('wrng\n')
   expect(onInput).toHaveBeenCalled()
+})
+
+it('makes a link of what is written like one', async () => {
+  const { onChange } = await open('')
+  await userEvent.keyboard('See [[the docs](https://a.example/b_c), a[[1](x) and more')
+  await expect
+    .poll(() => onChange.mock.lastCall?.[0]())
+    .toBe('See [the docs](https://a.example/b_c), a\\[1\\](x) and more\n')
+})
+
+it('shows pictures that lie beside the note', async () => {
+  window.api.file = { addressOf: (url: string) => `${url}?key` } as typeof window.api.file
+  await renderUi(<RichEditor initialText="![Beach](./pic.png)" notePath="/notes/Day.md" />)
+  await expect
+    .poll(() => document.querySelector('img[alt=Beach]')?.getAttribute('src'))
+    .toBe('file:///notes/pic.png?key')
+})
+
+it('keeps the menu of a table within the window', async () => {
+  await renderUi(
+    <ActionMenu
+      show
+      position={{ x: innerWidth, y: innerHeight }}
+      items={[{ key: 'a', label: 'Delete row', onClick() {} }]}
+      onClose={() => {}}
+    />,
+  )
+  await expect.element(page.getByText('Delete row')).toBeInViewport({ ratio: 1 })
 })
 
 it('hands links of a note that is read to the page, and leads the window nowhere', async () => {

@@ -31,6 +31,7 @@ import { cn } from '../classes'
 import { prepareCodeChanges, toLineFeeds } from './changes'
 import { type CodeEditorProps, DEFAULT_FONT_SIZE } from './CodeEditor'
 import * as framework from './framework'
+import { followIndentation } from './indentation'
 import {
   provideFramework,
   useBlurHandler,
@@ -194,6 +195,7 @@ export default function Editor({
         tabindex: '0',
       }),
       sizing,
+      followIndentation(language),
       languageExtensions,
       leaving,
       growing,

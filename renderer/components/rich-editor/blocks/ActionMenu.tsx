@@ -1,4 +1,4 @@
-import { type ReactNode, useEffect, useRef } from 'react'
+import { type ReactNode, useEffect, useLayoutEffect, useRef } from 'react'
 import { createPortal } from 'react-dom'
 
 import { useLatest } from '@renderer/hooks/useLatest'
@@ -22,12 +22,21 @@ interface ActionMenuProps {
   minWidth?: number
 }
 
-/** A menu at any point of the window. */
+/** So far from the edges of the window. */
+const EDGE = 8
+
+/** A menu at any point of the window, and wholly within it. */
 export const ActionMenu = (props: ActionMenuProps) =>
   props.show ? createPortal(<OpenMenu {...props} />, document.body) : null
 
 function OpenMenu({ position, items, onClose, minWidth = 168 }: ActionMenuProps) {
   const menu = useRef<HTMLDivElement>(null)
+  useLayoutEffect(() => {
+    const { style, offsetWidth, offsetHeight } = menu.current!
+    const { clientWidth, clientHeight } = document.documentElement
+    style.left = `${Math.max(EDGE, Math.min(position.x, clientWidth - offsetWidth - EDGE))}px`
+    style.top = `${Math.max(EDGE, Math.min(position.y, clientHeight - offsetHeight - EDGE))}px`
+  }, [position])
   const latestOnClose = useLatest(onClose)
   useEffect(() => {
     const closing = new AbortController()
@@ -48,7 +57,7 @@ function OpenMenu({ position, items, onClose, minWidth = 168 }: ActionMenuProps)
       ref={menu}
       data-ui="ui.action-menu"
       className="fixed z-[2000] rounded-lg border border-border bg-popover p-1 shadow-lg"
-      style={{ left: position.x, top: position.y, minWidth }}
+      style={{ minWidth }}
     >
       <MenuList>
         {items.map(({ key, label, icon, danger }) => (

@@ -1,4 +1,10 @@
-import { combineTransactionSteps, getChangedRanges, getMarkRange, type JSONContent } from '@tiptap/core'
+import {
+  combineTransactionSteps,
+  getChangedRanges,
+  getMarkRange,
+  InputRule,
+  type JSONContent,
+} from '@tiptap/core'
 import { Link } from '@tiptap/extension-link'
 import type { Mark, MarkType, Node } from '@tiptap/pm/model'
 import { Plugin, PluginKey } from '@tiptap/pm/state'
@@ -38,6 +44,9 @@ export const EnhancedLink = Link.extend({
           commands.unsetMark(this.name, { extendEmptyMarkRange: true }),
     }
   },
+  addInputRules() {
+    return [createWrittenLinkRule(this.type)]
+  },
   addProseMirrorPlugins() {
     return [...this.parent!(), createLinkAutoUpdatePlugin(this.type)]
   },
@@ -58,6 +67,19 @@ export const EnhancedLink = Link.extend({
     return isAddress && !attrs?.title ? ADDRESS.start + text + ADDRESS.end : writeLink(text, attrs)
   },
 })
+
+/** "[text](address)", as it stands in the file. The last bracket isn't in the text yet. */
+const createWrittenLinkRule = (type: MarkType): InputRule =>
+  new InputRule({
+    find: /(?<![!\\])\[([^[\]]+)\]\(([^\s()]*[.:/#][^\s()]*)\)$/,
+    handler: ({ state: { tr }, range: { from, to }, match: [, text = '', href] }) => {
+      const end = from + 1 + text.length
+      tr.delete(end, to)
+        .delete(from, from + 1)
+        .addMark(from, end - 1, type.create({ href }))
+        .removeStoredMark(type)
+    },
+  })
 
 /** For pictures too, with a "!" before it. */
 export function writeLink(text: string, { href, title }: Record<string, string | null> = {}): string {
