@@ -53,6 +53,20 @@ it('follows a new value without losing the place or the way back', async () => {
   await expect.poll(() => onChange.mock.lastCall).toEqual(['zero\none'])
 })
 
+it.each([
+  ['python', 'def f():\n    a = 1', '    b'],
+  ['python', 'def f():\n  a = 1', '  b'],
+  ['go', 'func f() {', '\tb'],
+])('goes on as far in as the code is, in %s: %j', async (language, code, next) => {
+  const onChange = vi.fn()
+  await renderUi(<CodeEditor value={code} language={language} onChange={onChange} />)
+  // The grammar comes a little later.
+  await expect.element(page.getByText(/^(def|func)$/)).toBeVisible()
+  await text.click()
+  await userEvent.keyboard('{Control>}{End}{/Control}{Enter}b')
+  await expect.poll(() => onChange.mock.lastCall).toEqual([`${code}\n${next}`])
+})
+
 it('keeps text and history while its tab is hidden', async () => {
   function Tab() {
     const [isShown, setIsShown] = useState(true)
