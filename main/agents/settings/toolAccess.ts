@@ -154,6 +154,8 @@ export async function decideToolAccess(call: ToolCall): Promise<Verdict | undefi
 
 export const NOBODY_ANSWERS =
   'This channel or scheduled turn has no interactive responder, so proceed without asking the user and state your assumptions instead.'
+export const NO_CONSENT =
+  "This needs the consent of the person, who can't be asked in a channel or a scheduled turn, now or later. Don't try it again: do what you can without it, and tell them what is left. They can allow it in Vorelith, by the permission mode of the agent or of the channel."
 const NO_CONFIG_CHANGE =
   'Headless channel or scheduled turns cannot mutate agent configuration. Ask the user to make this change in Vorelith.'
 const NO_PLANNING =
@@ -163,6 +165,12 @@ const NO_SKILL_INSTALL =
 const NO_FEEDBACK =
   'Headless channel or scheduled turns cannot submit Vorelith feedback. Keep the local feedback draft for an interactive user to review and submit.'
 const ASK_FOR_FEEDBACK = 'Submitting Vorelith feedback to Feishu requires live per-call user approval.'
+
+/** Said only where somebody could have allowed it who wasn't there. */
+export const isRefusedUnattended = (text: string): boolean =>
+  [NOBODY_ANSWERS, NO_CONSENT, NO_CONFIG_CHANGE, NO_PLANNING, NO_SKILL_INSTALL, NO_FEEDBACK].some((refusal) =>
+    text.includes(refusal),
+  )
 
 // ---- who and when ---------------------------------------------------------------------------------------
 

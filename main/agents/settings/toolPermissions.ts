@@ -18,7 +18,7 @@ import { steerHooks } from '../session/steerHooks'
 import { rewriteCommand } from './commandRewrite'
 import { getModeAfterPlan } from './permissionModes'
 import type { SessionContext } from './SessionContext'
-import { APPROVAL_REQUIRED, decideToolAccess, INTERACTIVE, NOBODY_ANSWERS } from './toolAccess'
+import { APPROVAL_REQUIRED, decideToolAccess, INTERACTIVE, NO_CONSENT, NOBODY_ANSWERS } from './toolAccess'
 import { toolApprovalRegistry } from './toolApprovals'
 
 const logger = loggerService.withContext('ClaudeCodeSettingsBuilder')
@@ -151,8 +151,5 @@ const getInteraction = (sessionId: string, subagentId: string | undefined) =>
 
 const TOO_LATE =
   'This tool call arrived after its turn had already ended, so no one can approve it. Request it again in your next turn if you still need it.'
-
-const NO_CONSENT =
-  "This needs the consent of the person, who can't be asked in a channel or a scheduled turn, now or later. Don't try it again: do what you can without it, and tell them what is left. They can allow it in Vorelith, by the permission mode of the agent or of the channel."
 
 const deny = (message: string): PermissionResult => ({ behavior: 'deny', message })

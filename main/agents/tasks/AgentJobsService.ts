@@ -23,7 +23,7 @@ import { agentTaskJobHandler, readAgentTaskJobInputTemplate, type AgentTaskJobIn
 
 const logger = loggerService.withContext('AgentJobsService')
 
-const DEFAULT_TIMEOUT_MINUTES = 2
+export const DEFAULT_TIMEOUT_MINUTES = 2
 const NO_TIMEOUT = 0
 
 export interface TaskSessionBinding {
@@ -71,7 +71,7 @@ export class AgentJobsService extends BaseService {
     const { id } = this.database.withWriteTx((tx) => {
       const schedule = this.jobs.registerJobScheduleTx(tx, {
         type: AGENT_TASK_TYPE,
-        name,
+        name: findFreeName(name),
         trigger,
         jobInputTemplate: template,
         // What was missed while the program wasn't running is not made up for.
@@ -119,7 +119,7 @@ export class AgentJobsService extends BaseService {
         ...(chatId && { chatId }),
       }
       const changes: JobSchedulePatch = {
-        ...(name !== undefined && { name }),
+        ...(name !== undefined && { name: findFreeName(name, taskId) }),
         ...(isNewTrigger && { trigger }),
         ...(isPlannedAnew && { enabled: true }),
         ...(isNewReuse && {
@@ -214,6 +214,15 @@ export class AgentJobsService extends BaseService {
     logger.info(what, { taskId, agentId })
     agentTaskService.notifyReadModelChange([taskId])
   }
+}
+
+/** Schedules are found by their names, also by those of other agents' tasks. */
+function findFreeName(wanted: string, ownId?: string): string {
+  const others = jobScheduleService.listAll({ type: AGENT_TASK_TYPE }).filter(({ id }) => id !== ownId)
+  const taken = new Set(others.map(({ name }) => name))
+  let name = wanted
+  for (let number = 2; taken.has(name); number += 1) name = `${wanted} (${number})`
+  return name
 }
 
 /** Nothing when nothing was said about it. */

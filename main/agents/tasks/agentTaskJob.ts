@@ -5,6 +5,7 @@ import { hideInAddresses } from '@shared/utils/addressSecrets'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { z } from 'zod'
 
+import { nullStreamListener, type StreamListener } from '../../ai/stream/StreamListener'
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { agentChannelService } from '../../data/agent/AgentChannelService'
@@ -12,6 +13,7 @@ import { agentTaskService } from '../../data/agent/AgentTaskService'
 import { jobScheduleService } from '../../data/job/JobScheduleService'
 import { jobService } from '../../data/job/JobService'
 import type { JobHandler, JobSettledEvent } from '../../services/jobs/jobHandler'
+import { isRefusedUnattended } from '../settings/toolAccess'
 import { runInSession } from './runInSession'
 import { resolveTaskSession } from './taskSession'
 
@@ -24,6 +26,8 @@ const MOST_RUNS_AT_ONCE = 4
 
 /** What a run remembers: a crash ends it in the same way, but leaves no word. */
 const CUT_OFF_BY_QUIT = { isCutOffByQuit: true }
+/** The run comes to its end all the same, and perhaps without what it was planned for. */
+const HAS_REFUSED_CALLS = { hasRefusedCalls: true }
 
 const AgentTaskJobInputSchema = z.object({
   agentId: z.string(),
@@ -55,7 +59,8 @@ export const agentTaskJobHandler: JobHandler = {
       const session = resolveTaskSession(task, scheduleId)
       await patchMetadata({ sessionId: session.id })
       if (scheduleId) agentTaskService.notifyReadModelChange([scheduleId])
-      return await runInSession(session, task.prompt, run.signal, jobId, chats.followTurn())
+      const watcher = watchRefusals(jobId, () => void patchMetadata(HAS_REFUSED_CALLS))
+      return await runInSession(session, task.prompt, run.signal, jobId, [watcher, ...chats.followTurn()])
     } catch (error) {
       chats.tellFailure(error)
       throw error
@@ -65,6 +70,15 @@ export const agentTaskJobHandler: JobHandler = {
   },
   onSettled: pauseAfterFailures,
 }
+
+/** Nobody is there to allow what the agent would ask about. */
+const watchRefusals = (runId: string, onRefusal: () => void): StreamListener => ({
+  ...nullStreamListener,
+  id: `agent-task-refusals:${runId}`,
+  onChunk(chunk) {
+    if (chunk.type === 'tool-output-error' && isRefusedUnattended(chunk.errorText)) onRefusal()
+  },
+})
 
 /** The chats that hear of the runs of a task. */
 function findChats(scheduleId: string | undefined, chatId: string | undefined) {

@@ -106,6 +106,28 @@ it('pauses itself when the program has crashed in each of its runs', async () =>
   await vi.waitFor(() => expect(agentTaskService.getTask(agentId, id)?.enabled).toBe(false))
 })
 
+it('says when it wanted to do what nobody was there to allow', async () => {
+  const { tasks, agentId, server, untilEnded } = await testTasks()
+  const write = { name: 'Write', input: { file_path: 'report.txt', content: 'All is well' } }
+  server.next({ toolCalls: [write] }, 'I could not write it', 'Nothing to do')
+  const { id, name } = tasks.createTask(agentId, {
+    ...EVERY_SECOND,
+    trigger: { kind: 'once', at: Date.now() + 100 },
+  })
+  expect(await untilEnded(id, 1)).toMatchObject([{ status: 'completed', hasRefusedCalls: true }])
+  expect(JSON.stringify(server.requests.at(-1)!.body)).toContain(
+    "can't be asked in a channel or a scheduled turn",
+  )
+
+  const other = tasks.createTask(agentId, {
+    ...EVERY_SECOND,
+    trigger: { kind: 'once', at: Date.now() + 100 },
+  })
+  expect([name, other.name]).toEqual(['News', 'News (2)'])
+  expect(tasks.updateTask(agentId, other.id, { name: 'News' })?.name).toBe('News (2)')
+  expect((await untilEnded(other.id, 1))[0]).not.toHaveProperty('hasRefusedCalls')
+})
+
 it('does not begin any more once it is deleted', async () => {
   const { agentId, tasks, app } = await testTasks()
   const { id } = tasks.createTask(agentId, { ...EVERY_SECOND, trigger: { kind: 'interval', ms: 3_600_000 } })

@@ -7,6 +7,7 @@ import { defineTool } from '../../ai/tools/toolServer'
 import { application } from '../../core/application'
 import { agentChannelService } from '../../data/agent/AgentChannelService'
 import { agentTaskService } from '../../data/agent/AgentTaskService'
+import { DEFAULT_TIMEOUT_MINUTES } from '../tasks/AgentJobsService'
 import type { SessionContext } from '../settings/SessionContext'
 
 const MOST_JOBS = 100
@@ -31,7 +32,9 @@ export const createCronTool = ({ agent, session }: SessionContext) =>
       timeout_minutes: z
         .number()
         .default(0)
-        .describe('The longest that a run may take; 0 for the usual time'),
+        .describe(
+          `The longest that a run may take, after which it is cut off and counts as failed; 0 for the usual ${DEFAULT_TIMEOUT_MINUTES} minutes, which are enough for a look and a message. Give work with files, long texts or many steps 30 or more`,
+        ),
       channel_ids: z
         .array(z.string())
         .optional()
@@ -67,7 +70,8 @@ export const createCronTool = ({ agent, session }: SessionContext) =>
         ...(channelIds.length > 0 && { channelIds }),
       }
       const task = jobs.createTask(agent.id, form, channel_ids ? undefined : chat?.chatId)
-      return `Job created:\n${JSON.stringify(task, null, 2)}`
+      const renamed = task.name === name ? '' : ` under the name "${task.name}", since the other was taken`
+      return `Job created${renamed}:\n${JSON.stringify(task, null, 2)}`
     },
   })
 

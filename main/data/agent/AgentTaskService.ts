@@ -104,7 +104,7 @@ export const agentTaskService = new AgentTaskService()
 registerDataService('AgentTaskService', agentTaskService)
 
 function toLog(
-  { id, status, startedAt, finishedAt, output, error, metadata: { sessionId } }: JobSnapshot,
+  { id, status, startedAt, finishedAt, output, error, metadata: { sessionId, hasRefusedCalls } }: JobSnapshot,
   taskId: string,
 ): AgentTaskLog {
   return {
@@ -117,5 +117,6 @@ function toLog(
     ...(typeof output === 'string' && { result: output }),
     ...(error && { error: error.message }),
     ...(typeof sessionId === 'string' && { sessionId }),
+    ...(hasRefusedCalls === true && { hasRefusedCalls }),
   }
 }

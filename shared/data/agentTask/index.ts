@@ -32,6 +32,8 @@ export interface AgentTaskLog {
   error?: string
   /** Where it said all that. */
   sessionId?: string
+  /** It wanted to do what nobody was there to allow. */
+  hasRefusedCalls?: boolean
 }
 
 // ---- the session that the runs of a task share --------------------------------------------------------

@@ -20,6 +20,7 @@ import {
   toast,
   UnsavedInput,
 } from '@renderer/components/kit'
+import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
 import { useAgents, useSessionMutations } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels'
 import { useInvalidateCache, useQuery } from '@renderer/hooks/dataApi'
@@ -96,6 +97,8 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
   }
 
   const trigger = scheduleToTrigger(draft.schedule)
+  const agent = agents.find(({ id }) => id === draft.agentId)
+  const mode = agent?.configuration?.permission_mode ?? 'default'
   const isTimeoutValid = !draft.timeout.trim() || isWholeMinutes(draft.timeout)
   const own = channels.filter(({ agentId }) => agentId === draft.agentId)
   const save = async () => {
@@ -145,6 +148,21 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
               options={agents.map(({ id, name }) => [id, name])}
               onChange={(agentId) => change({ agentId, channelIds: [] })}
             />
+          )}
+          {agent && mode !== 'bypassPermissions' && (
+            <p className="text-sm text-muted-foreground">
+              {t('agent.tasks.asks', {
+                name: agent.name,
+                mode: t(`agent.settings.permissionMode.${mode}.title`),
+              })}{' '}
+              <Button
+                type="button"
+                variant="link"
+                onClick={() => openResourceEditDialog({ kind: 'agent', id: agent.id })}
+              >
+                {t('agent.tasks.change_mode')}
+              </Button>
+            </p>
           )}
           <Field>
             <FieldLabel htmlFor="task-name">{t('common.name')}</FieldLabel>

@@ -158,6 +158,9 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
             {lastRuns?.items[0]?.status === 'failed' && (
               <span className="text-destructive"> · {t('agent.tasks.last_run_failed')}</span>
             )}
+            {lastRuns?.items[0]?.hasRefusedCalls && (
+              <span className="text-warning"> · {t('agent.tasks.last_run_refused')}</span>
+            )}
           </span>
         </button>
         <IconButton
@@ -202,24 +205,29 @@ function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
   }
   return (
     <ol className="flex flex-col gap-1 py-2 text-xs text-muted-foreground">
-      {data.items.map(({ id, status, startedAt, durationMs, result, error: failure, sessionId }) => (
-        <li key={id}>
-          <button
-            type="button"
-            title={t('agent.tasks.open_session')}
-            disabled={!sessionId}
-            className="flex w-full gap-3 rounded-md text-left enabled:hover:text-foreground"
-            onClick={() => openRoute('/app/agents', { sessionId: sessionId! })}
-          >
-            <span className="shrink-0 tabular-nums">{formatDateTime(startedAt, i18n.language)}</span>
-            <span className="shrink-0">{t(`agent.tasks.run_status.${status}`)}</span>
-            <span className="shrink-0 tabular-nums">
-              {durationMs !== null && `${Math.round(durationMs / 1000)}s`}
-            </span>
-            <span className="min-w-0 truncate">{failure ?? result}</span>
-          </button>
-        </li>
-      ))}
+      {data.items.map(
+        ({ id, status, startedAt, durationMs, result, error: failure, sessionId, hasRefusedCalls }) => (
+          <li key={id}>
+            <button
+              type="button"
+              title={t('agent.tasks.open_session')}
+              disabled={!sessionId}
+              className="flex w-full gap-3 rounded-md text-left enabled:hover:text-foreground"
+              onClick={() => openRoute('/app/agents', { sessionId: sessionId! })}
+            >
+              <span className="shrink-0 tabular-nums">{formatDateTime(startedAt, i18n.language)}</span>
+              <span className="shrink-0">
+                {t(`agent.tasks.run_status.${status}`)}
+                {hasRefusedCalls && <span className="text-warning"> · {t('agent.tasks.refused')}</span>}
+              </span>
+              <span className="shrink-0 tabular-nums">
+                {durationMs !== null && `${Math.round(durationMs / 1000)}s`}
+              </span>
+              <span className="min-w-0 truncate">{failure ?? result}</span>
+            </button>
+          </li>
+        ),
+      )}
     </ol>
   )
 }
