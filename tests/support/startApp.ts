@@ -23,8 +23,11 @@ export interface StartOptions {
   env?: Record<string, string>
   /** False: on the display of the environment. */
   headless?: boolean
-  /** False: don't wait for a window, for starts that are not meant to open one. */
-  waitForWindow?: boolean
+  /**
+   * The window that this start opens, by a part of its address; usually the main one. False: don't wait for any, for
+   * starts that are not meant to open one.
+   */
+  waitForWindow?: string | false
 }
 
 /** The built program, running without a display on a profile of its own. */
@@ -34,7 +37,7 @@ export interface StartedApp extends AsyncDisposable {
   userData: string
   pid: number
   debugPort: number
-  /** The main window's page. */
+  /** The page of the window that it waited for. */
   page: Page
   pages(): Page[]
   /** A page that is open or opens soon, by a part of its address. */
@@ -60,7 +63,7 @@ export interface StartedApp extends AsyncDisposable {
  *     await app.page.getByRole('button', { name: 'Send' }).click()
  */
 export async function startApp(options: StartOptions = {}): Promise<StartedApp> {
-  const { args = [], env, headless = true, waitForWindow = true } = options
+  const { args = [], env, headless = true, waitForWindow = '/windows/main/' } = options
   const folder = options.folder ?? mkdtempSync(path.join(os.tmpdir(), 'vorelith-e2e-'))
   const userData = path.join(folder, 'userData')
   const outside = pretendToOpen(folder)
@@ -127,7 +130,7 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
         context.on('dialog', () => {})
       }
     }
-    const page = waitForWindow ? await waitForPage('/windows/main/') : undefined
+    const page = waitForWindow ? await waitForPage(waitForWindow) : undefined
     return {
       folder,
       userData,

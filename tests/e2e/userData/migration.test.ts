@@ -2,12 +2,11 @@ import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
-import { chromium, type Page } from 'playwright-core'
 import { expect, it } from 'vitest'
 
 import { askDataApi } from '@tests/support/askDataApi'
 import { makeOldProfile, SECRET } from '@tests/support/oldProfile/oldProfile'
-import { type StartedApp, startApp } from '@tests/support/startApp'
+import { startApp } from '@tests/support/startApp'
 
 /** Where a file below the folder holds the word in the clear, in either way that browsers and databases write texts. */
 function findWord(folder: string, word: string): string[] {
@@ -22,18 +21,12 @@ function findWord(folder: string, word: string): string[] {
     })
 }
 
-async function migrationPage(app: StartedApp): Promise<Page> {
-  const browser = await chromium.connectOverCDP(`http://127.0.0.1:${app.debugPort}`)
-  return browser.contexts().flatMap((context) => context.pages())[0]!
-}
-
 it('takes over what the earlier generation has left, and leaves no key of it behind', async () => {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-old-'))
   const userData = path.join(folder, 'userData')
   await makeOldProfile(userData)
-  const first = await startApp({ folder, waitForWindow: false })
-  await expect.poll(() => migrationPage(first).then((page) => page.url())).toContain('/migration/')
-  const page = await migrationPage(first)
+  const first = await startApp({ folder, waitForWindow: '/windows/migration/' })
+  const { page } = first
   await page.getByRole('button', { name: 'Take Over My Data' }).click()
   await page.getByRole('heading', { name: 'Your data are here' }).waitFor()
   await first.quit()

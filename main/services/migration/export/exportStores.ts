@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { cp, mkdir, realpath, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -10,11 +11,14 @@ import { parseJSONOrText } from '@shared/utils/parseJson'
 
 import { application } from '../../../core/application'
 import { ExportedTables } from '../../../data/migration/sources/ExportedTables'
+import { assertEnoughFreeSpace, measureTree } from '../../userData/relocation/copyTree'
 import { removeTree } from '../../userData/stubbornFiles'
 import page from './page.js?raw'
 
 /** Copies of the old stores, and what is read out of them, lie below it: one folder to be removed. */
 const PARTITION = 'earlier-generation'
+/** The copy, its records as files, and the new database; the browser packs what it stores. */
+const SPACE_FACTOR = 6
 const PAGE_PATIENCE_MS = 120_000
 
 export interface ExportedStores {
@@ -24,6 +28,8 @@ export interface ExportedStores {
   /** Records that the browser itself can't read any more, as "table: key". */
   unreadable: string[]
 }
+
+const placeOf = (store: string): string => path.join(application.getPath('app.userdata'), store)
 
 /** For copies of old databases, which go with the rest. */
 export const copiesFolder = (): string => path.join(workFolder(), 'Copies')
@@ -38,10 +44,11 @@ export async function exportStores(onProgress: (share: number) => void): Promise
   await removeExport()
   const folder = workFolder()
   await mkdir(path.join(folder, 'Default'), { recursive: true, mode: 0o700 })
-  for (const store of ['IndexedDB', 'Local Storage']) {
-    const from = path.join(application.getPath('app.userdata'), store)
-    await cp(from, path.join(folder, 'Default', store), { recursive: true })
-  }
+  const stores = ['IndexedDB', 'Local Storage'].filter((store) => existsSync(placeOf(store)))
+  const sizes = await Promise.all(stores.map((store) => measureTree(placeOf(store))))
+  await assertEnoughFreeSpace(folder, SPACE_FACTOR * sizes.reduce((sum, size) => sum + size, 0))
+  for (const store of stores)
+    await cp(placeOf(store), path.join(folder, 'Default', store), { recursive: true })
   await app.whenReady()
   const browser = await app.openTabBrowser({ partition: PARTITION, isHeadless: true })
   try {
