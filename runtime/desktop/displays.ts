@@ -42,6 +42,11 @@ export const displays: Displays = {
   whenKnown: () => firstAnswer.promise,
 }
 
+/** Told by the first page of the browser, which knows best how large it draws. */
+export function learnScale(scale: number): void {
+  if (monitors?.learnScale(scale)) void refreshDisplays()
+}
+
 function current(): Display[] {
   if (Date.now() - askedAt > FRESH_MS) void refreshDisplays()
   return known

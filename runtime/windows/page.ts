@@ -421,7 +421,8 @@ export class BrowserPage implements Page {
   private noteScale(scale: number): void {
     const before = this.scale
     this.scale = scale
-    if (before && before !== scale) this.withTarget((target) => this.host.zoom.follow(target))
+    if (!before) this.withTarget((target) => this.host.zoom.measureScreen(target))
+    else if (before !== scale) this.withTarget((target) => this.host.zoom.follow(target))
   }
 
   /** The browser asks before a page goes only when the user has touched it. */

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
 import { type DevTools, GoneError, reportUnlessGone } from '../browser/devtools'
+import { learnScale } from '../desktop/displays'
 import type { Target } from './page'
 
 /** Only an extension may zoom a page as its user can. Ours is in the browser for a moment alone. */
@@ -69,9 +70,21 @@ export class Zoom {
     })
   }
 
-  private async read({ sessionId }: Target): Promise<number> {
+  /** What a page is drawn in without its zoom is the scale of the screen. */
+  measureScreen(page: Target): void {
+    this.enqueue('measuring the screen', async () => {
+      const zoom = await this.readExactly(page)
+      learnScale(Number(await this.evaluate(page.sessionId, 'devicePixelRatio')) / zoom)
+    })
+  }
+
+  private async read(page: Target): Promise<number> {
+    return (this.seen = Math.round((await this.readExactly(page)) * 100) / 100)
+  }
+
+  private async readExactly({ sessionId }: Target): Promise<number> {
     const { cssVisualViewport } = await this.devtools.send('Page.getLayoutMetrics', undefined, { sessionId })
-    return (this.seen = Math.round(cssVisualViewport.zoom * 100) / 100)
+    return cssVisualViewport.zoom
   }
 
   private async apply({ targetId }: Target, factor: number): Promise<void> {

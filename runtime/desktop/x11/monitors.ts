@@ -5,10 +5,14 @@ import { createProtocol, type Point } from './protocol'
 /** Dots per inch at which the desktop draws in its normal size. */
 const NORMAL_DPI = 96
 const SCREEN_CHANGED = 1
+/** The browser draws in sizes that are so many parts of the normal one. */
+const SCALE_STEPS = 64
 
 export interface Monitors {
   read(): Promise<Display[]>
   readPointer(): Promise<Point>
+  /** How large the browser draws. It heeds more settings than we know; true when that is news. */
+  learnScale(scale: number): boolean
   /** A monitor was added, removed or moved. */
   onChanged(listener: () => void): void
 }
@@ -23,16 +27,24 @@ export async function createMonitors(connection: X11Connection): Promise<Monitor
   const [code, firstEvent] = [extension.readUInt8(9), extension.readUInt8(10)]
   await ask(request(code, 0, 1, 5))
 
+  let learnt: number | undefined
   const scaleFactor = async () => {
+    if (learnt) return learnt
     const resources = (await x.getProperty(root, 'RESOURCE_MANAGER')).toString('latin1')
     const dpi = Number(/^Xft\.dpi:\s*([\d.]+)/m.exec(resources)?.[1] ?? NORMAL_DPI)
-    return Math.max(1, dpi / NORMAL_DPI)
+    return toSteps(Math.max(1, dpi / NORMAL_DPI)) * (Number(process.env.GDK_SCALE) || 1)
   }
 
   return {
     async readPointer() {
       const [reply, scale] = await Promise.all([ask(request(38, 0, root)), scaleFactor()])
       return { x: reply.readInt16LE(16) / scale, y: reply.readInt16LE(18) / scale }
+    },
+
+    learnScale(scale) {
+      const isNews = learnt !== toSteps(scale)
+      learnt = toSteps(scale)
+      return isNews
     },
 
     async read() {
@@ -75,6 +87,8 @@ export async function createMonitors(connection: X11Connection): Promise<Monitor
     },
   }
 }
+
+const toSteps = (scale: number): number => Math.round(scale * SCALE_STEPS) / SCALE_STEPS
 
 /** The window manager tells one work area for all monitors together; each gets its share. */
 function withoutPanels(monitor: Rectangle, [x, y, width, height]: number[]): Rectangle {
