@@ -47,7 +47,10 @@ export const toEntry = (tool: McpToolRecord, server: McpServerRecord, caller: Mc
 
 function createMcpTool(record: McpToolRecord, asksUser: boolean, caller: McpCaller): Tool {
   const { name, serverId, serverName } = record
+  // Models call it by another name, which tells people less.
+  const metadata = { type: 'mcp', name, serverId, serverName }
   return {
+    metadata,
     description: record.description || name,
     inputSchema: jsonSchema(record.inputSchema),
     needsApproval: () => asksUser,
@@ -62,7 +65,7 @@ function createMcpTool(record: McpToolRecord, asksUser: boolean, caller: McpCall
       try {
         const result = await caller.callTool({ serverId, name, args, callId })
         if (result.isError) throw new Error(mcpResultToTextSummary(result) || 'MCP tool call failed')
-        return { ...result, metadata: { serverName, serverId, type: 'mcp' } }
+        return { ...result, metadata }
       } finally {
         abortSignal?.removeEventListener('abort', abort)
       }

@@ -16,7 +16,7 @@ const TOOL_TYPES: readonly unknown[] = ['builtin', 'provider', 'mcp'] satisfies 
 const TEXTS = ['name', 'description', 'serverId', 'serverName'] as const
 
 /** Only what has the right kind; nothing for what is no record. */
-function readToolMetadata(value: unknown): ToolMetadata | undefined {
+export function readToolMetadata(value: unknown): ToolMetadata | undefined {
   if (!isRecord(value)) return undefined
   const metadata: ToolMetadata = {}
   for (const field of TEXTS) if (typeof value[field] === 'string') metadata[field] = value[field]

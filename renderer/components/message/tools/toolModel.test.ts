@@ -47,6 +47,11 @@ it('names MCP tools for people and for the model', () => {
     id: 'my__files__mcp__my__files__readFile',
   })
   expect(getCallName(tool)).toBe('mcp__my__files__readFile')
+  // Before it has run, too, as when the person is asked.
+  const toolMetadata = { type: 'mcp', name: 'read_file', serverId: 's', serverName: 'My files' }
+  const asked = read(call('mcp__myFiles__readFile', { toolMetadata })).tool
+  expect(asked).toMatchObject({ name: 'read_file', serverName: 'My files' })
+  expect(getCallName(asked)).toBe('mcp__myFiles__readFile')
 })
 
 it('leaves foreign outputs alone that only look like ours', () => {

@@ -10,7 +10,13 @@ import {
   type ToolPartState,
 } from '@shared/data/message'
 
-import { extractOutputMetadata, toErrorResult, type ToolMetadata, type ToolType } from './outputMetadata'
+import {
+  extractOutputMetadata,
+  readToolMetadata,
+  toErrorResult,
+  type ToolMetadata,
+  type ToolType,
+} from './outputMetadata'
 import { GENERATE_IMAGE_TOOL_NAME, isMetaToolName, isValidAgentToolsType } from './toolNames'
 
 export type ToolStatus =
@@ -77,7 +83,8 @@ export function buildToolResponseFromPart(part: MessagePart, fallbackId?: string
   if (!id) return undefined
   const name = getToolNameFromPart(part)
   const status = getStatus(part)
-  const { response, metadata = readZentriMeta(part)?.tool } = extractOutputMetadata(part.output)
+  const noted = readZentriMeta(part)?.tool ?? readToolMetadata('toolMetadata' in part && part.toolMetadata)
+  const { response, metadata = noted } = extractOutputMetadata(part.output)
   const type = resolveToolType(part, name, metadata)
   const parentToolUseId = getPartParentToolCallId(part)
   const isUnfinished = status === 'streaming' || status === 'invoking'
