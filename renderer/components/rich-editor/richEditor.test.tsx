@@ -149,6 +149,14 @@ it('shows pictures that lie beside the note', async () => {
     .toBe('file:///notes/pic.png?key')
 })
 
+it('deletes the row of a table in which somebody writes', async () => {
+  const { onChange } = await open('| a | b |\n| --- | --- |\n| c | d |\n| e | f |\n')
+  await page.getByText('d', { exact: true }).click()
+  await page.getByRole('button', { name: 'Row actions' }).click()
+  await page.getByText('Delete row').click()
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('| a | b |\n| --- | --- |\n| e | f |\n')
+})
+
 it('keeps the menu of a table within the window', async () => {
   await renderUi(
     <ActionMenu

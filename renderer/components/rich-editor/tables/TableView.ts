@@ -17,8 +17,8 @@ export interface TableAction {
 }
 
 /**
- * A table with a button at its end for another row or column, and, while cells are selected, one on its border that opens
- * the menu of the row or column.
+ * A table with a button at its end for another row or column, and, while somebody writes in it or selects cells, one on
+ * its border that opens the menu of the row or column.
  */
 export class TableView extends PlainTableView {
   readonly #buttons: Readonly<Record<Kind, HTMLButtonElement>>

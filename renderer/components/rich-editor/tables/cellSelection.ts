@@ -1,6 +1,6 @@
 import type { Node } from '@tiptap/pm/model'
 import type { Selection } from '@tiptap/pm/state'
-import { CellSelection, TableMap } from '@tiptap/pm/tables'
+import { cellAround, CellSelection, TableMap } from '@tiptap/pm/tables'
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 
 /** The selected cells as seen from their table; rows and columns count from 0, the last ones belong to them. */
@@ -19,7 +19,7 @@ interface SelectedCells extends CellSelectionBounds {
   cells: { position: number; node: Node; rect: ReturnType<TableMap['findCell']> }[]
 }
 
-function readCells(selection: Selection): SelectedCells | undefined {
+function readCells(selection: Selection | undefined): SelectedCells | undefined {
   if (!(selection instanceof CellSelection)) return undefined
   const { $anchorCell } = selection
   for (let depth = $anchorCell.depth; depth > 0; depth--) {
@@ -48,10 +48,16 @@ function readCells(selection: Selection): SelectedCells | undefined {
   return undefined
 }
 
-/** Undefined when no cells of this very table are selected. */
-export function getCellSelectionBounds({ state }: EditorView, table: Node): CellSelectionBounds | undefined {
-  const selected = readCells(state.selection)
+/** Of the selected cells, or of the one in which somebody writes. Undefined when they aren't of this very table. */
+export function getCellSelectionBounds(view: EditorView, table: Node): CellSelectionBounds | undefined {
+  const { selection } = view.state
+  const selected = readCells(selection) ?? (view.hasFocus() ? readCells(aroundCursor(selection)) : undefined)
   return selected?.table === table ? selected : undefined
+}
+
+function aroundCursor({ $from, $to }: Selection): CellSelection | undefined {
+  const cell = cellAround($from)
+  return cell && cell.pos === cellAround($to)?.pos ? new CellSelection(cell) : undefined
 }
 
 export function createCellSelectionDecorationSet(doc: Node, selection: Selection): DecorationSet {
