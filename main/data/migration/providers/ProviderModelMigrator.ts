@@ -5,13 +5,17 @@ import { parseJSONOrText } from '@shared/utils/parseJson'
 import { count } from 'drizzle-orm'
 import { v4 } from 'uuid'
 
+import { application } from '../../../core/application'
 import { insertWithOrderKey } from '../../db/orderKeys'
-import { userModelTable, userProviderTable } from '../../db/schema'
+import { providerLogoFileRefTable, userModelTable, userProviderTable } from '../../db/schema'
+import { reconcileLogoSlotTx } from '../../file/logoSlot'
 import { ModelService } from '../../model/ModelService'
 import { PinService } from '../../pin/PinService'
 import type { NewProviderRow } from '../../provider/ProviderService'
 import { readList, readText } from '../legacyValues'
 import { legacyChatModelToUniqueId } from '../messages/legacyModel'
+import { storeEntityPicture } from '../pictures'
+import { isPictureText } from '../storeFile'
 import type { MigrationContext, Migrator } from '../types'
 import { writeEach } from '../writeEach'
 import { transformModel } from './legacyModels'
@@ -48,8 +52,10 @@ export class ProviderModelMigrator implements Migrator {
       },
     })
     for (const [index, provider] of providers.entries()) {
-      if (written.has(provider)) writeModels(context, provider)
-      else for (const _ of provider.models) context.skip('refused', provider.row.name)
+      if (written.has(provider)) {
+        writeModels(context, provider)
+        await writeLogo(context, provider.row)
+      } else for (const _ of provider.models) context.skip('refused', provider.row.name)
       await context.progress(index / providers.length)
     }
     pinModels(context)
@@ -103,6 +109,26 @@ function writeModels(context: MigrationContext, { row: { providerId }, models }:
       const isKnown = registryData?.presetModel !== undefined
       return { dto: transformModel(found.get(modelId)!, { providerId, modelId, isKnown }), registryData }
     }),
+  )
+}
+
+/** People could give a logo to services of their own; it lay among the settings, under a name with the id in it. */
+async function writeLogo({ old, database }: MigrationContext, row: NewProviderRow): Promise<void> {
+  const { providerId } = row
+  if (row.presetProviderId === providerId) return
+  const settings = Array.from(old.dexieSettings.keys()).filter((key) => key.includes(providerId))
+  const logo = settings
+    .map((key) => readText(old.dexieSettings.get(key)))
+    .find((text) => text && isPictureText(text))
+  if (!logo) return
+  const store = { database, filesFolder: application.getPath('feature.files.data') }
+  const fileId = await storeEntityPicture(logo, store, {
+    name: 'logo',
+    cleanupPolicy: 'delete_when_unreferenced',
+  })
+  if (!fileId) return
+  database.withWriteTx((tx) =>
+    reconcileLogoSlotTx(tx, providerLogoFileRefTable, providerId, { kind: 'file', fileId }),
   )
 }
 

@@ -1,9 +1,10 @@
 import { beforeEach, describe, expect, it } from 'vitest'
 
+import { TINY_PNG } from '@tests/support/oldProfile/tables'
 import { testApp } from '@tests/support/testApp'
 
 import { AssistantDataService } from '../../assistant/AssistantDataService'
-import { userModelTable, userProviderTable } from '../../db/schema'
+import { providerLogoFileRefTable, userModelTable, userProviderTable } from '../../db/schema'
 import { GroupService } from '../../group/GroupService'
 import { McpServerService } from '../../mcp/McpServerService'
 import { PinService } from '../../pin/PinService'
@@ -99,6 +100,16 @@ describe('providers', () => {
       settings: { awsBedrock: { region: 'eu', accessKeyId: 'a', secretAccessKey: 's' } },
     })
     expect(rows()).toEqual([expect.objectContaining(row)])
+  })
+
+  it('keep a logo of their own', async () => {
+    await migration.run(new ProviderModelMigrator(), {
+      reduxState: { llm: { providers: [{ id: 'my-own', apiHost: '', models: [] }] } },
+      dexieExport: { settings: [{ id: 'picture://my-own', value: `data:image/png;base64,${TINY_PNG}` }] },
+    })
+    expect(migration.db.select().from(providerLogoFileRefTable).all()).toEqual([
+      expect.objectContaining({ sourceId: 'my-own', role: 'logo' }),
+    ])
   })
 
   it('bring their models and what is pinned, and cost nobody else when they are odd', async () => {
