@@ -9,7 +9,7 @@ import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'v
 
 import { findOnScreen, startDisplay, user, whyNoDisplay } from '../fixtures/display'
 import { failures, fixture, next, openWindow, PAGE, profile, soon, startRuntime } from '../fixtures/runtime'
-import { type AppWindow, createWindow } from '../index'
+import { type AppWindow, createWindow, dialogs } from '../index'
 
 describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${whyNoDisplay})`}`, () => {
   let window: AppWindow
@@ -138,6 +138,23 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
     await vi.waitFor(async () => expect(await pressed()).toEqual(keys.map((key) => [key, false])))
     await openWindow() // One of the browser would have come before it.
     expect(findOnScreen('Incognito|History|Untitled')).toBeUndefined()
+  })
+
+  it('takes no click while its dialog is open', async () => {
+    const parent = await openWindow({ x: 50, y: 50, width: 900, height: 600 })
+    await soon(() => expect(parent.isFocused()).toBe(true))
+    await parent.page.executeScript("window.clicks = 0, addEventListener('click', () => clicks++)")
+    const clickParent = () => user('mousemove', '100', '600', 'click', '1')
+    const answer = dialogs.showMessageBox({ title: 'Question', message: 'Go on?' }, parent)
+    await soon(() => expect(findOnScreen('Question')).toBeDefined())
+    clickParent()
+    // It leads to the dialog instead, which takes the key.
+    await soon(() => expect(user('getactivewindow', 'getwindowname')).toBe('Question'))
+    user('key', 'Return')
+    await answer
+    await soon(() => expect(parent.isFocused()).toBe(true))
+    clickParent()
+    await vi.waitFor(async () => expect(await parent.page.executeScript('clicks')).toBe(1))
   })
 
   it('gives each window its own page, however slow the browser is to open them', async () => {

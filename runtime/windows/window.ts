@@ -251,6 +251,12 @@ export class BrowserWindow implements AppWindow {
     return true
   }
 
+  setEnabled(on: boolean): void {
+    this.order('letting a window wait', () =>
+      this.page.command('Input.setIgnoreInputEvents', { ignore: !on }),
+    )
+  }
+
   setTitle(title: string): void {
     const expression = `document.title = ${JSON.stringify(title)}`
     this.order('naming a window', () => this.page.command('Runtime.evaluate', { expression }))

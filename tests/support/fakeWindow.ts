@@ -58,6 +58,7 @@ export class FakeWindow implements AppWindow {
   }
 
   setTitle(): void {}
+  setEnabled(): void {}
   alwaysOnTop: unknown[] = []
   setAlwaysOnTop = (...wish: unknown[]) => {
     this.alwaysOnTop = wish

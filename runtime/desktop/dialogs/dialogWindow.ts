@@ -45,10 +45,14 @@ export async function runDialog<Result>(
     minimizable: false,
     maximizable: false,
     fullscreenable: false,
+    // There the two are one window.
+    skipTaskbar: parent !== undefined,
     darkTheme: isDark,
     backgroundColor: isDark ? '#17191c' : '#fbfcfd',
   })
+  // Whoever went on working behind the dialog would have its answer where nobody looks any more.
   if (parent) openDialogs.set(parent, window)
+  parent?.setEnabled(false)
   const closed = new Promise<null>((resolve) => window.once('closed', () => resolve(null)))
   // Focusing the parent focuses the dialog; closing the parent closes it.
   const stops = [parent?.on('focus', () => window.focus()), parent?.on('closed', () => window.destroy())]
@@ -70,7 +74,10 @@ export async function runDialog<Result>(
     throw error
   } finally {
     for (const stop of stops) stop?.()
-    if (parent) openDialogs.delete(parent)
+    if (parent && openDialogs.get(parent) === window) {
+      openDialogs.delete(parent)
+      if (!parent.isDestroyed()) parent.setEnabled(true)
+    }
     window.destroy()
   }
 }
