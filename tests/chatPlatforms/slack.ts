@@ -12,8 +12,8 @@ const LONGEST = 4000
  *     slack.write('C1', 'Hello')
  */
 export async function startSlack() {
-  const sent: { ts: string; channel: string; text: string; edits: number }[] = []
-  const documents: { channel: string; filename: string; content: string }[] = []
+  const sent: { ts: string; channel: string; text: string; edits: number; thread?: string }[] = []
+  const documents: { channel: string; filename: string; content: string; thread?: string }[] = []
   const posted = new Map<string, (typeof sent)[number]>()
   const uploads = new Map<string, Buffer>()
   const files = new Map<string, Buffer>()
@@ -77,9 +77,15 @@ export async function startSlack() {
       if (user !== 'UADA') throw new Error('user_not_found')
       return { user: { name: 'ada', real_name: 'Ada Lovelace' } }
     },
-    'chat.postMessage': ({ channel = '', text = '', client_msg_id = newTime() }) => {
+    'chat.postMessage': ({ channel = '', text = '', client_msg_id = newTime(), thread_ts }) => {
       refuseLong(text)
-      const message = posted.get(client_msg_id) ?? { ts: newTime(), channel, text, edits: 0 }
+      const message = posted.get(client_msg_id) ?? {
+        ts: newTime(),
+        channel,
+        text,
+        edits: 0,
+        ...(thread_ts && { thread: thread_ts }),
+      }
       if (!posted.has(client_msg_id)) sent.push(message)
       posted.set(client_msg_id, message)
       return { ts: message.ts }
@@ -103,9 +109,14 @@ export async function startSlack() {
       if (!filename || !Number(length)) throw new Error('invalid_arguments')
       return { upload_url: `${server.url}/upload/${filename}`, file_id: filename }
     },
-    'files.completeUploadExternal': ({ channel_id = '', files: done }) => {
+    'files.completeUploadExternal': ({ channel_id = '', files: done, thread_ts }) => {
       for (const { id } of done as unknown as { id: string }[]) {
-        documents.push({ channel: channel_id, filename: id, content: uploads.get(id)!.toString() })
+        documents.push({
+          channel: channel_id,
+          filename: id,
+          content: uploads.get(id)!.toString(),
+          ...(thread_ts && { thread: thread_ts }),
+        })
       }
       return {}
     },

@@ -6,11 +6,12 @@ import { ChannelAdapter, type FileAttachment, type MessageId } from '../../Chann
 import { SLASH_COMMANDS } from '../../chatSessions'
 import { downloadMedia } from '../../content/downloads'
 import { RefusedError } from '../../keepConnected'
+import { withoutTables } from '../../content/writeMarkdown'
 import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 import { GrowingReply } from '../../replies/GrowingReply'
 import type { Reply } from '../../replies/Reply'
-import { splitMessage } from '../../replies/splitMessage'
+import { splitToFit } from '../../replies/splitMessage'
 import { timing } from '../../timing'
 import { DiscordApi, type DiscordInteraction, type DiscordMessage, type DiscordUser } from './discordApi'
 import { DiscordGateway } from './discordGateway'
@@ -119,9 +120,9 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
   // ---- what goes out --------------------------------------------------------------------------------------
 
   async sendMessage(chatId: string, text: string): Promise<void> {
-    for (const [index, piece] of splitMessage(text, DISCORD_MAX_LENGTH).entries()) {
+    for (const [index, piece] of splitToFit(text, DISCORD_MAX_LENGTH, withoutTables).entries()) {
       if (index > 0) await delay(timing.betweenPiecesMs)
-      await this.post(chatId, piece)
+      await this.post(chatId, withoutTables(piece))
     }
   }
 
@@ -136,6 +137,7 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
     return new GrowingReply({
       maxLength: DISCORD_MAX_LENGTH,
       everyMs: DISCORD_STREAM_THROTTLE_MS,
+      format: withoutTables,
       create: (content) => this.post(chatId, content),
       edit,
       complete: (id, content) => edit(id, content, delivery),

@@ -22,6 +22,8 @@ const NAME_PATIENCE_MS = 5000
 /** What is put on a message until it is answered; Slack shows nobody that a bot is typing. */
 const WORKING = 'eyes'
 
+const MOST_THREADS = 1000
+
 const delivery = { patienceMs: DELIVERY_PATIENCE_MS, isRepeatable: true }
 
 /** Slack hands its events over a socket that the bot opens; the computer need not be reachable from outside. */
@@ -31,6 +33,8 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
   private readonly userNames = new Map<string, string>()
   /** By channel, the messages that show that they are being answered. */
   private readonly marked = new Map<string, Map<string, Promise<void>>>()
+  /** Of messages that stand in one, so that their answers do, too. */
+  private readonly threads = new Map<string, string>()
   protected override readonly allowListName = 'Allowed Channel IDs'
 
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
@@ -75,10 +79,12 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
 
   /** Edits, joins and the like are messages, too, and so is what this bot and others say. */
   private async read(event: SlackEvent, ownId: string): Promise<void> {
-    const { type, subtype = 'file_share', channel, ts, user = '', bot_id, text = '', files = [] } = event
+    const { type, subtype = 'file_share', channel, ts, thread_ts, user = '', bot_id } = event
+    const { text = '', files = [] } = event
     if (type !== 'message' || subtype !== 'file_share' || bot_id || user === ownId) return
     const written = fromSlackMarkdown(text)
     if (!written && files.length === 0) return
+    if (thread_ts) this.rememberThread(`${channel} ${ts}`, thread_ts)
     const known = this.userNames.get(user)
     await this.receive(
       { chatId: channel, userId: user, userName: known ?? user, text: written, messageId: ts },
@@ -128,16 +134,17 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
   // ---- what goes out --------------------------------------------------------------------------------------
 
   async sendMessage(channel: string, text: string, { replyToMessageId }: SendOptions = {}): Promise<void> {
+    const thread_ts = this.threadOf(channel, replyToMessageId)
     this.unmark(channel, replyToMessageId)
     for (const [index, piece] of splitToFit(text, SLACK_MAX_LENGTH, toSlackMarkdown).entries()) {
       if (index > 0) await delay(timing.betweenPiecesMs)
-      await this.post(channel, toSlackMarkdown(piece))
+      await this.post(channel, toSlackMarkdown(piece), thread_ts)
     }
   }
 
   /** Slack knows by the id of its sender a message that it has taken already. */
-  private async post(channel: string, text: string): Promise<MessageId> {
-    const message = { channel, text, client_msg_id: crypto.randomUUID() }
+  private async post(channel: string, text: string, thread_ts?: string): Promise<MessageId> {
+    const message = { channel, text, thread_ts, client_msg_id: crypto.randomUUID() }
     return (await this.bot.call<{ ts: string }>('chat.postMessage', message, delivery)).ts
   }
 
@@ -147,7 +154,7 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
       everyMs: SLACK_STREAM_THROTTLE_MS,
       format: toSlackMarkdown,
       create: async (text) => {
-        const ts = await this.post(channel, text)
+        const ts = await this.post(channel, text, this.threadOf(channel, options.replyToMessageId))
         this.unmark(channel, options.replyToMessageId)
         return ts
       },
@@ -171,7 +178,20 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
     })
     if (!ok) throw new Error(`Slack did not take the file: HTTP ${status}`)
     const files = [{ id: place.file_id, title: filename }]
-    await this.bot.call('files.completeUploadExternal', { files, channel_id })
+    const thread_ts = this.threadOf(channel_id)
+    await this.bot.call('files.completeUploadExternal', { files, channel_id, thread_ts })
+  }
+
+  private rememberThread(message: string, thread: string): void {
+    this.threads.set(message, thread)
+    const [oldest] = this.threads.keys()
+    if (this.threads.size > MOST_THREADS) this.threads.delete(oldest!)
+  }
+
+  /** What goes out in the middle of an answer belongs to the question that waits for it. */
+  private threadOf(channel: string, answered?: MessageId): string | undefined {
+    const question = answered ?? [...(this.marked.get(channel)?.keys() ?? [])].at(-1)
+    return question === undefined ? undefined : this.threads.get(`${channel} ${question}`)
   }
 
   // ---- who waits for an answer ------------------------------------------------------------------------------

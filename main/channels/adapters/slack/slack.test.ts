@@ -26,8 +26,9 @@ it.each([
     '*Rain* is _likely_, see <https://a.example/?b=1&amp;c=2|here>',
   ],
   ['## Tides\n\n~~Noon~~ now', '*Tides*\n\n~Noon~ now'],
-  ['Call `**f**` and\n```\n# **not** bold\n```', 'Call `**f**` and\n```\n# **not** bold\n```'],
-  ['* one item', '* one item'],
+  ['Call `**f**` and\n```sh\n# **not** bold\n```', 'Call `**f**` and\n\n```\n# **not** bold\n```'],
+  ['* one\n* two *three* four\n\n2 * 3 * 4', '• one\n• two _three_ four\n\n2 * 3 * 4'],
+  ['| City | Tide |\n|---|---|\n| **Brest** | 6 |', '```\nCity  | Tide\n------|-----\nBrest | 6   \n```'],
   ['> quoted <!channel> & `Map<T>`', '> quoted &lt;!channel&gt; &amp; `Map&lt;T&gt;`'],
   ['An unmatched ` stays, and %%BOLD_7%% too', 'An unmatched ` stays, and %%BOLD_7%% too'],
   ['', ''],
@@ -104,9 +105,11 @@ it('takes files in and sends them out, and shows its token to Slack alone', asyn
   server.next({ toolCalls: [{ name: 'mcp__zentri-tools__notify', input }] }, 'Sent')
   const elsewhere = { name: 'away.txt', url_private: slack.url.replace('127.0.0.1', 'files.invalid') }
   const files = [slack.addFile('tides.txt', Buffer.from('Low tide at six')), elsewhere]
-  slack.write('C1', '', { subtype: 'file_share', files })
-  await until(() => expect(slack.sent.at(-1)?.text).toBe('Sent'))
-  expect(slack.documents).toEqual([{ channel: 'C1', filename: 'answer.txt', content: 'High tide at noon' }])
+  const thread = '1699999999.000001'
+  slack.write('C1', '', { subtype: 'file_share', files, thread_ts: thread })
+  await until(() => expect(slack.sent.at(-1)).toMatchObject({ text: 'Sent', thread }))
+  const document = { filename: 'answer.txt', content: 'High tide at noon' }
+  expect(slack.documents).toEqual([{ channel: 'C1', thread, ...document }])
   const [, file] = /- (\.zentri-studio\/channel-files\/[^\\"]+tides\.txt)/.exec(asked())!
   expect(readFileSync(path.join(workspace, file!), 'utf8')).toBe('Low tide at six')
   expect(asked()).toContain('[away.txt — download failed]')

@@ -17,6 +17,8 @@ export interface SlackEvent {
   channel: string
   /** When it was written, which also names it in its channel. */
   ts: string
+  /** The message whose thread it stands in. */
+  thread_ts?: string
   user?: string
   bot_id?: string
   text?: string
