@@ -1,5 +1,6 @@
-/** So often does QQ take an answer to one message. */
-const QQ_MAX_PASSIVE_REPLIES = 5
+/** So often does QQ take an answer to one message: to private ones, to all others. */
+const QQ_MAX_PASSIVE_REPLIES: Record<string, number> = { c2c: 4 }
+const QQ_MAX_PASSIVE_REPLIES_DEFAULT = 5
 /** And so long after it. What comes later must be sent as a message of its own, of which a bot has few. */
 const QQ_PASSIVE_REPLY_TTL: Record<string, number> = { c2c: 60 * 60_000 }
 const QQ_PASSIVE_REPLY_TTL_DEFAULT = 5 * 60_000
@@ -34,8 +35,9 @@ export class PassiveReplies {
     const [kind = ''] = chatId.split(':', 1)
     const isLate =
       Date.now() - entry.receivedAt > (QQ_PASSIVE_REPLY_TTL[kind] ?? QQ_PASSIVE_REPLY_TTL_DEFAULT)
-    if (!isLate && entry.count < QQ_MAX_PASSIVE_REPLIES) return entry.first + entry.count++
-    const reason = isLate ? 'window lapsed' : `limit (${QQ_MAX_PASSIVE_REPLIES} per msg_id) reached`
+    const most = QQ_MAX_PASSIVE_REPLIES[kind] ?? QQ_MAX_PASSIVE_REPLIES_DEFAULT
+    if (!isLate && entry.count < most) return entry.first + entry.count++
+    const reason = isLate ? 'window lapsed' : `limit (${most} per msg_id) reached`
     this.warn(`QQ passive-reply ${reason}; falling back to active push`)
     return undefined
   }

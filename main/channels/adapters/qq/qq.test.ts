@@ -22,7 +22,7 @@ async function testQQ(allowed_chat_ids: string[]) {
   }
 }
 
-it('answers each kind of chat as its own, and five times at most to one message', async () => {
+it('answers each kind of chat as its own, and as often as QQ allows to one message', async () => {
   const { qq, server, untilSent } = await testQQ(['c2c:ada', 'channel:7'])
   const words = Array.from({ length: 1400 }, (_, index) => `word${index}`).join(' ')
   server.reply = words
@@ -37,8 +37,8 @@ it('answers each kind of chat as its own, and five times at most to one message'
   const [, ...pieces] = qq.sent
   expect(pieces.map(({ markdown }) => markdown?.content).join(' ')).toBe(words)
   expect(pieces.map(({ msg_id, msg_seq }) => [msg_id, msg_seq])).toEqual([
-    ...[1, 2, 3, 4, 5].map((seq) => [id, seq]),
-    ...pieces.slice(5).map(() => [undefined, undefined]),
+    ...[1, 2, 3, 4].map((seq) => [id, seq]),
+    ...pieces.slice(4).map(() => [undefined, undefined]),
   ])
 
   server.reply = 'Hello'

@@ -28,7 +28,7 @@ export function ChannelForm({ channel: listed, platform }: { channel: AgentChann
   const { credentials, allowList, extras = [] } = platform
   const config = channel.config as Record<string, string | string[] | undefined>
   const onChange = async (changes: UpdateAgentChannel) => (await updateChannel(channel.id, changes)) !== null
-  const hint = [allowList.hint, allowList.extraHint].flatMap((key) => (key ? t(key) : [])).join(' ')
+  const hint = [allowList.hint, ...(allowList.moreHints ?? [])].map((key) => t(key)).join(' ')
   return (
     <>
       {extras.map((Extra, index) => (
@@ -56,10 +56,11 @@ export function ChannelForm({ channel: listed, platform }: { channel: AgentChann
           </Select>
         )}
       </SettingRow>
-      {credentials.map(({ key, label, placeholder, isSecret }) => (
+      {credentials.map(({ key, label, placeholder, isSecret, help }) => (
         <SettingInput
           key={key}
           label={t(label)}
+          help={help && t(help)}
           value={(config[key] ?? '') as string}
           input={{
             type: isSecret ? 'password' : 'text',

@@ -20,15 +20,21 @@ export interface Platform {
   icon: LucideIcon
   /** What a new channel needs besides empty credentials. */
   initialConfig?: Record<string, unknown>
-  credentials: readonly { key: string; label: string; placeholder: string; isSecret?: boolean }[]
+  credentials: readonly {
+    key: string
+    label: string
+    placeholder: string
+    isSecret?: boolean
+    help?: string
+  }[]
   allowList: {
     /** In the configuration. */
     key: 'allowed_chat_ids' | 'allowed_channel_ids'
     label: string
     placeholder: string
     hint: string
-    /** A second line of help. */
-    extraHint?: string
+    /** What else there is to know of the platform's chats. */
+    moreHints?: readonly string[]
   }
   /** What isn't a text, above the rest: a choice, or a code to scan. */
   extras?: readonly ComponentType<ChannelFormProps>[]
@@ -88,7 +94,7 @@ export const platforms: readonly Platform[] = [
       label: 'agent.channels.feishu.chatIds',
       placeholder: 'agent.channels.feishu.chatIdsPlaceholder',
       hint: 'agent.channels.feishu.chatIdsHint',
-      extraHint: 'agent.channels.feishu.whoamiTip',
+      moreHints: ['agent.channels.feishu.whoamiTip'],
     },
     extras: [ChannelSignInCode, FeishuDomainSelector],
   },
@@ -109,7 +115,7 @@ export const platforms: readonly Platform[] = [
       label: 'agent.channels.qq.chatIds',
       placeholder: 'agent.channels.qq.chatIdsPlaceholder',
       hint: 'agent.channels.qq.chatIdsHint',
-      extraHint: 'agent.channels.qq.whoamiTip',
+      moreHints: ['agent.channels.qq.whoamiTip', 'agent.channels.qq.groupsTip'],
     },
   },
   {
@@ -121,7 +127,7 @@ export const platforms: readonly Platform[] = [
       label: 'agent.channels.wechat.chatIds',
       placeholder: 'agent.channels.wechat.chatIdsPlaceholder',
       hint: 'agent.channels.wechat.chatIdsHint',
-      extraHint: 'agent.channels.wechat.whoamiTip',
+      moreHints: ['agent.channels.wechat.whoamiTip'],
     },
     extras: [ChannelSignInCode],
   },
@@ -141,7 +147,7 @@ export const platforms: readonly Platform[] = [
       label: 'agent.channels.discord.channelIds',
       placeholder: 'agent.channels.discord.channelIdsPlaceholder',
       hint: 'agent.channels.discord.channelIdsHint',
-      extraHint: 'agent.channels.discord.whoamiTip',
+      moreHints: ['agent.channels.discord.whoamiTip'],
     },
   },
   {
@@ -159,6 +165,7 @@ export const platforms: readonly Platform[] = [
         label: 'agent.channels.slack.appToken',
         placeholder: 'agent.channels.slack.appTokenPlaceholder',
         isSecret: true,
+        help: 'agent.channels.slack.appHelp',
       },
     ],
     allowList: {
@@ -166,7 +173,7 @@ export const platforms: readonly Platform[] = [
       label: 'agent.channels.slack.channelIds',
       placeholder: 'agent.channels.slack.channelIdsPlaceholder',
       hint: 'agent.channels.slack.channelIdsHint',
-      extraHint: 'agent.channels.slack.whoamiTip',
+      moreHints: ['agent.channels.slack.whoamiTip'],
     },
   },
 ]
