@@ -5,7 +5,7 @@ import { withholdBrowserKeys } from '../browser/browserKeys'
 import { decisions } from '../server/guarded'
 import { fileBelow, guardContent, refuse, sendFile, typeOf } from '../server/sendFile'
 import type { GuestOptions, ProxyRoute } from '../types'
-import { tellHost } from './guestScript'
+import { lendStorage, tellHost } from './guestScript'
 import { fetchPublic } from './publicNetwork'
 
 /** The scripts have an origin of their own, which is nobody's, and nothing that pages can ask people for. */
@@ -77,7 +77,9 @@ export function createGuestPages(origin: string, route: ProxyRoute): GuestPages 
     })
     const [preamble] = PREAMBLE.exec(html)!
     // The browser makes the frame when the first words are there; the page itself waits until it is watched.
-    const scripts = [tellHost, withholdBrowserKeys].map((script) => `(${String(script)})()`).join(';')
+    const scripts = [tellHost, lendStorage, withholdBrowserKeys]
+      .map((script) => `(${String(script)})()`)
+      .join(';')
     response.write(`${preamble}<script>${scripts}</script>`)
     await guest.watched.promise
     response.end(html.slice(preamble.length))

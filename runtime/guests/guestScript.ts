@@ -38,3 +38,33 @@ export function tellHost(): void {
   addEventListener('click', onClick, true)
   document.currentScript?.remove()
 }
+
+/**
+ * The same for what games and lists remember their things in: the browser refuses it to pages without an origin, and their
+ * scripts would end there. It lasts as long as the page.
+ */
+export function lendStorage(): void {
+  function create(): Storage {
+    const items = new Map<string | symbol, string>()
+    const methods = {
+      getItem: (key: unknown) => items.get(String(key)) ?? null,
+      setItem: (key: unknown, value: unknown) => void items.set(String(key), String(value)),
+      removeItem: (key: unknown) => void items.delete(String(key)),
+      clear: () => items.clear(),
+      key: (index: number) => [...items.keys()][index] ?? null,
+    }
+    return new Proxy(methods as unknown as Storage, {
+      get: (_, name) => (name === 'length' ? items.size : (Reflect.get(methods, name) ?? items.get(name))),
+      set: (_, name, value) => Boolean(items.set(name, String(value))),
+      has: (_, name) => name in methods || items.has(name),
+      deleteProperty: (_, name) => items.delete(name) || true,
+      ownKeys: () => [...items.keys()],
+      getOwnPropertyDescriptor: (_, name) =>
+        items.has(name)
+          ? { value: items.get(name), writable: true, enumerable: true, configurable: true }
+          : undefined,
+    })
+  }
+  for (const name of ['localStorage', 'sessionStorage'])
+    Object.defineProperty(window, name, { value: create(), configurable: true, enumerable: true })
+}

@@ -76,13 +76,25 @@ it('shows a page that has no part in ours, and tells its height', async () => {
     typeof api, typeof pageTransport, origin, document.compatMode, window.open('about:blank'),
     document.featurePolicy.allowsFeature('microphone'),
     await attempt(() => document.cookie),
-    await attempt(() => localStorage),
     await attempt(() => top.api),
     await attempt(() => top.location = 'about:blank'),
   ]`)
-  const refused = Array(4).fill('SecurityError')
+  const refused = Array(3).fill('SecurityError')
   expect(said).toEqual(['undefined', 'undefined', 'null', 'CSS1Compat', null, false, ...refused])
   await soon(async () => expect(await heard()).toContainEqual({ guest: 'height', value: 332 }))
+})
+
+it('lets a page remember things while it is shown', async () => {
+  const said = await visit(`() => {
+    const best = localStorage.getItem('best')
+    localStorage.best = 7
+    localStorage.setItem('name', 'Ada')
+    localStorage.removeItem('gone')
+    sessionStorage.clear()
+    const { length, name } = localStorage
+    return [best, localStorage.getItem('best'), length, name, Object.keys(localStorage), 'best' in sessionStorage]
+  }`)
+  expect(said).toEqual([null, '7', 2, 'Ada', ['best', 'name'], false])
 })
 
 /** Asks for the address in all the ways that a page has, and waits until they have failed or not. */

@@ -1,5 +1,5 @@
 import { ArrowDownIcon } from 'lucide-react'
-import { type CSSProperties, useCallback, useEffect, useMemo, useRef, useState } from 'react'
+import { type CSSProperties, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
@@ -91,10 +91,14 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
     (key: string, layout: GroupLayout) => setLayouts((known) => ({ ...known, [key]: layout })),
     [],
   )
+  const findMessage = useCallback(
+    (id: string) => content.current?.querySelector(`[data-message-id="${CSS.escape(id)}"]`) ?? undefined,
+    [],
+  )
   useEffect(() => {
     const locateMessage = (messageId: string, isHighlighted = true): boolean => {
       const group = latestGroups.current.find(([, items]) => items.some(({ id }) => id === messageId))
-      const find = () => content.current?.querySelector(`[data-message-id="${CSS.escape(messageId)}"]`)
+      const find = () => findMessage(messageId)
       if (!group || (!find() && !viewport.scrollToKey(group[0]))) return false
       const message = find()
       if (!message) {
@@ -109,7 +113,18 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
       return true
     }
     return bindRuntime?.({ scrollToBottom: viewport.goToEnd, locateMessage })
-  }, [bindRuntime, viewport, latestGroups, changeLayout])
+  }, [bindRuntime, viewport, latestGroups, changeLayout, findMessage])
+
+  const isSelecting = useMessageListState((state) => state.selection?.isMultiSelectMode)
+  useLayoutEffect(() => {
+    if (!isSelecting) return
+    // All messages have become small cards, and the one that was ticked would be somewhere else.
+    queueMicrotask(() => {
+      const [ticked = ''] = readState().selection.selectedMessageIds
+      const message = findMessage(ticked)
+      if (message) viewport.scrollToElement(message, 'center', false)
+    })
+  }, [isSelecting, readState, findMessage, viewport])
 
   const { fontSize, messageFont, showMessageOutline } = useMessageRenderConfig()
   const letters = {
