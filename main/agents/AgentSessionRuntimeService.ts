@@ -3,6 +3,7 @@ import { serializeError } from '@shared/ai/serializedError'
 import { isRecord } from '@shared/utils/isRecord'
 
 import type { ApprovalResponse } from '../ai/core/toolApprovals'
+import { isTracing } from '../ai/observability/spans'
 import { PauseHolds } from '../ai/stream/PauseHolds'
 import { application } from '../core/application'
 import {
@@ -19,15 +20,18 @@ import { agentChannelService } from '../data/agent/AgentChannelService'
 import { agentService, type AgentUpdated } from '../data/agent/AgentService'
 import { agentSessionService } from '../data/agent/AgentSessionService'
 import { giveAssistantFirstModel } from './builtin/builtinAgents'
+import { claudeCodeWarmQueryManager } from './claudeCode/ClaudeCodeWarmQueryManager'
 import { removeAgentDataDirectory } from './dataDirectory'
 import { createAgentChatContextProvider } from './session/agentChatContextProvider'
 import { closeApprovalCard, closeStaleApprovalCards } from './session/approvalCards'
 import { endStaleSessionAnswers } from './session/endStaleSessionAnswers'
 import { LiveSession, type ToolTiming } from './session/LiveSession'
 import { forgetOwnModes, showOwnModes } from './session/ownModes'
+import { readUsualOptions } from './session/readUsualOptions'
 import { type AgentSessionRun, startAgentSessionRun } from './session/startAgentSessionRun'
 import type { InteractionState, ToolApprovalRequest } from './settings/SessionContext'
 import { toolApprovalRegistry } from './settings/toolApprovals'
+import { prepareClaudeCodeWorkspaceDirectory } from './settings/workspaceDirectory'
 
 const logger = loggerService.withContext('AgentSessionRuntimeService')
 
@@ -92,6 +96,7 @@ export class AgentSessionRuntimeService extends BaseService {
 
   protected override async onStop(): Promise<void> {
     await Promise.all([...this.sessions.keys()].map((id) => this.closeSession(id)))
+    claudeCodeWarmQueryManager.clear()
     toolApprovalRegistry.clear()
   }
 
@@ -126,11 +131,11 @@ export class AgentSessionRuntimeService extends BaseService {
   /** Starts the agent's program ahead of the first message. */
   async primeConnection(id: string): Promise<void> {
     try {
-      const { agentId } = agentSessionService.getById(id)
-      const agent = agentId ? agentService.getAgent(agentId) : null
-      if (agent?.model && !this.isSessionBusy(id)) {
-        const reasoningEffort = agent.configuration?.reasoning_effort ?? 'default'
-        await this.open(id).prime({ modelId: agent.model, reasoningEffort, fastMode: false })
+      const usual = readUsualOptions(id)
+      // For developers, a program has to know from its start where it tells what it does.
+      if (usual && !isTracing() && !this.isWriteQuiesced && !this.isSessionBusy(id)) {
+        await prepareClaudeCodeWorkspaceDirectory(agentSessionService.getById(id))
+        await this.open(id).prime(usual)
       }
     } catch (error) {
       logger.warn('Failed to prime agent session connection', { sessionId: id }, serializeError(error))

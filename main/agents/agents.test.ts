@@ -9,6 +9,7 @@ import { providerService } from '@main/data/provider/ProviderService'
 import { refreshShellEnv } from '@main/services/environment/shellEnvironment'
 import { testAgents } from '@tests/support/testAgents'
 
+import { claudeCodeWarmQueryManager } from './claudeCode/ClaudeCodeWarmQueryManager'
 import { createAgentDataDirectory } from './dataDirectory'
 
 const textOf = ({ data }: { data: { parts: object[] } }) =>
@@ -29,6 +30,40 @@ it('answers, and goes on with the conversation after a restart', async () => {
   await session.say('What is my name?')
   expect((await session.untilQuiet()).map(textOf).at(-1)).toBe('Ann')
   expect(JSON.stringify(server.requests.at(-1)!.body)).toContain('my name is Ann')
+})
+
+it('has the program ready for whoever comes back, with its tools, unless something has changed', async () => {
+  const { app, server, openSession, change } = await testAgents()
+  const session = openSession()
+  server.next('Good morning')
+  await session.say('Hello, my name is Ann')
+  await session.untilQuiet()
+  const programs = app.get('ClaudeCodeProcessManager')
+  const spawn = vi.spyOn(programs, 'spawn')
+  const leave = async () => {
+    await app.get('AgentSessionRuntimeService').closeSession(session.id)
+    spawn.mockClear()
+    await claudeCodeWarmQueryManager.prewarmAgentSession(session.id)
+    expect(spawn).toHaveBeenCalledOnce()
+  }
+  const comeBack = async () => {
+    server.next('Gladly')
+    await session.say('Go on')
+    expect((await session.untilQuiet()).map(textOf).at(-1)).toBe('Gladly')
+    const { body, call } = server.requests.at(-1)!
+    return { said: JSON.stringify(body), tools: call!.tools }
+  }
+
+  await leave()
+  const { said, tools } = await comeBack()
+  expect(spawn).toHaveBeenCalledOnce()
+  expect(said.includes('my name is Ann')).toBe(true)
+  expect(tools).toContainEqual(expect.stringMatching(/^mcp__/))
+
+  await leave()
+  change({ instructions: 'Speak in rhymes' })
+  expect((await comeBack()).said.includes('Speak in rhymes')).toBe(true)
+  await vi.waitFor(() => expect(programs.count).toBe(1))
 })
 
 it('asks before it changes a file, and does what it may', async () => {

@@ -9,6 +9,7 @@ import { t } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
 import { stricterMode } from '../settings/permissionModes'
 import type { QueryRequest } from '../settings/queryRequest'
+import { toStartOptions, type WarmProgram } from './ClaudeCodeWarmQueryManager'
 import { ClaudeCodeStreamAdapter } from './ClaudeCodeStreamAdapter'
 import { type ConnectionConfig, getChangedRebuildFacts, hasSameToolPolicy } from './connectionConfig'
 import type { ConnectionEvent } from './ConnectionEvent'
@@ -27,6 +28,8 @@ interface ConnectionOptions {
   resumeToken?: string
   /** By these the program tells what it does, for developers. */
   traceEnv?: Record<string, string>
+  /** It runs already, and was started with this very request. */
+  warm?: WarmProgram
   onEvent(event: ConnectionEvent): void
 }
 
@@ -66,9 +69,17 @@ export class ClaudeCodeRuntimeConnection {
     // It is large, and most people's day begins without an agent.
     const { query } = await import('@anthropic-ai/claude-agent-sdk')
     const { request, traceEnv } = this.options
-    const { options } = request
-    const run = () =>
-      query({
+    let { warm } = this.options
+    const run = () => {
+      if (warm) {
+        const { child, query: warmQuery } = warm
+        // It serves once.
+        warm = undefined
+        this.hearComplaints(child)
+        return warmQuery.query(this.input)
+      }
+      const options = toStartOptions({ request, resumeToken: this.resumeToken })
+      return query({
         prompt: this.input,
         options: {
           ...options,
@@ -77,9 +88,9 @@ export class ClaudeCodeRuntimeConnection {
           abortController: this.abortController,
           spawnClaudeCodeProcess: (program) =>
             this.listen(application.get('ClaudeCodeProcessManager').spawn(program, this.options.sessionId)),
-          ...(this.resumeToken && { resume: this.resumeToken }),
         },
       })
+    }
     this.reading = this.read(run)
     return this
   }
@@ -155,10 +166,14 @@ export class ClaudeCodeRuntimeConnection {
     await this.reading
   }
 
-  private listen(child: ChildProcess): never {
+  private hearComplaints(child: ChildProcess): void {
     child.stderr?.setEncoding('utf8').on('data', (text: string) => {
       this.complaints = (this.complaints + text).slice(-MOST_COMPLAINTS)
     })
+  }
+
+  private listen(child: ChildProcess): never {
+    this.hearComplaints(child)
     // Some other program may have taken its place, or a script that says something first.
     const timer = setTimeout(() => this.giveUp('The program of the agent does not answer'), MOST_START_MS)
     child.once('exit', () => clearTimeout(timer))

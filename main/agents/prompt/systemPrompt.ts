@@ -32,7 +32,11 @@ export async function buildSystemPrompt(context: SessionContext): Promise<Option
   ]
     .filter(Boolean)
     .join('\n\n')
-  return role ? text : { type: 'preset', preset: 'claude_code', append: text }
+  // Otherwise a conversation would keep the prompt with which it began, whatever the person changes later.
+  const kept = { snapshot: false }
+  return role
+    ? { type: 'custom', prompt: text, ...kept }
+    : { type: 'preset', preset: 'claude_code', append: text, ...kept }
 }
 
 const MINIMAL_ZENTRI_ASSISTANT_INSTRUCTIONS =

@@ -11,6 +11,7 @@ import { loggerService } from '../../core/logger'
 import { agentChannelService } from '../../data/agent/AgentChannelService'
 import { agentService, type AgentUpdated } from '../../data/agent/AgentService'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
+import { claudeCodeWarmQueryManager } from '../claudeCode/ClaudeCodeWarmQueryManager'
 import type { ConnectionEvent } from '../claudeCode/ConnectionEvent'
 import { textOf, toSdkContent } from '../claudeCode/userMessage'
 import type { InteractionState, ToolApprovalRequest } from '../settings/SessionContext'
@@ -55,6 +56,9 @@ export class LiveSession {
       sessionId: id,
       onEvent: (event) => this.handleEvent(event),
       isBusy: () => this.isBusy,
+      onIdle: () => {
+        if (!this.isPaused()) void claudeCodeWarmQueryManager.prewarmAgentSession(id)
+      },
       getContent: () => this.speaker?.content ?? this.last,
     })
   }
@@ -186,6 +190,7 @@ export class LiveSession {
     this.current?.end()
     this.speaker = undefined
     this.flows.finish()
+    claudeCodeWarmQueryManager.clear(this.id)
     await this.program.close()
     await application.get('ClaudeCodeProcessManager').endLeftovers(this.id)
   }

@@ -5,6 +5,11 @@ import { agentService } from '../../data/agent/AgentService'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { ClaudeCodeRuntimeConnection } from '../claudeCode/ClaudeCodeRuntimeConnection'
+import {
+  claudeCodeWarmQueryManager,
+  type WarmProgram,
+  type WarmStart,
+} from '../claudeCode/ClaudeCodeWarmQueryManager'
 import { deriveConnectionConfig } from '../claudeCode/connectionConfig'
 import type { BackgroundTask, ConnectionEvent } from '../claudeCode/ConnectionEvent'
 import { getModeAfterPlan, stricterMode } from '../settings/permissionModes'
@@ -50,6 +55,8 @@ interface Surroundings {
   onEvent(event: ConnectionEvent): void
   /** A turn runs, or will by itself. */
   isBusy(): boolean
+  /** Its program was ended for want of work. */
+  onIdle(): void
   /** Of the running turn, or of the last one. */
   getContent(): TurnContent | undefined
 }
@@ -98,12 +105,17 @@ export class SessionProgram {
     await this.closing
     if (this.running) return this.running
     const { sessionId, onEvent } = this.session
-    const request = await buildClaudeCodeQueryRequestForAgentSession(sessionId, this.withOwnMode(turn))
+    const wanted = await buildClaudeCodeQueryRequestForAgentSession(sessionId, this.withOwnMode(turn))
+    const { resumeToken } = this
+    const warm = await this.takeWarm({ request: wanted, resumeToken }, traceEnv)
+    if (warm) wanted.close()
+    const request = warm?.request ?? wanted
     const connection: ClaudeCodeRuntimeConnection = new ClaudeCodeRuntimeConnection({
       sessionId,
       request,
-      resumeToken: this.resumeToken,
+      resumeToken,
       traceEnv,
+      warm,
       onEvent: (event) => {
         if (this.running?.connection !== connection) return
         this.follow(event)
@@ -119,6 +131,14 @@ export class SessionProgram {
     await this.fits(turn)
     void this.publishCommands(running)
     return running
+  }
+
+  /** Nobody has told it yet how to tell developers what it does. */
+  private async takeWarm(wanted: WarmStart, traceEnv: object | undefined): Promise<WarmProgram | undefined> {
+    const { sessionId } = this.session
+    if (!traceEnv) return claudeCodeWarmQueryManager.consume(sessionId, wanted)
+    claudeCodeWarmQueryManager.clear(sessionId)
+    return undefined
   }
 
   /** Another program would end what works on in the background. Subagents come to their end; a server may not. */
@@ -191,7 +211,14 @@ export class SessionProgram {
     clearTimeout(this.idleTimer)
     this.showRunningMode()
     if (!this.isIdle) return
-    this.idleTimer = setTimeout(() => void this.close(), IDLE_TTL_MS).unref()
+    this.idleTimer = setTimeout(() => void this.endIdle(), IDLE_TTL_MS).unref()
+  }
+
+  /** Another one waits for whoever comes back to a conversation. */
+  private async endIdle(): Promise<void> {
+    const hasWorked = this.resumeToken !== undefined && this.session.getContent() !== undefined
+    await this.close()
+    if (hasWorked && !this.running) this.session.onIdle()
   }
 
   /** Resolves when the program and all that it has started are gone. */

@@ -12,6 +12,8 @@ import {
   resolveClaudeCodeRuntimeRoute,
   resolveClaudeCodeThinkingOptions,
 } from '../claudeCode/modelRoute'
+import { findOwnMode } from '../session/ownModes'
+import { readUsualOptions } from '../session/readUsualOptions'
 import type { TurnOptions } from '../session/Turn'
 import { buildSessionSkills } from '../skills/sessionSkills'
 import { resolveClaudeExecutablePath } from './executable'
@@ -27,6 +29,10 @@ export interface QueryRequest {
   /** What all of this was made from; with it the connection sees later whether the program still fits. */
   connectionConfig: ConnectionConfig
   usageCapture: ModelRoute['usageCapture']
+  /** Changes with the keys of the service, and doesn't give them away. */
+  credentialsFingerprint?: string
+  /** The knowledge bases that may be searched. */
+  knowledgeBaseIds: readonly string[]
   /** How the tools of MCP servers are shown, by the names under which the program calls them. */
   toolMetadata?: ToolMetadata
   /** The program is gone: its key and its tool servers go, too. */
@@ -76,10 +82,21 @@ export async function buildClaudeCodeQueryRequestForAgentSession(
       },
       connectionConfig,
       usageCapture: route.usageCapture,
+      credentialsFingerprint: route.credentials,
+      knowledgeBaseIds: context.knowledgeBaseIds,
       close: route.close,
     }
   } catch (error) {
     route.close()
     throw error
   }
+}
+
+/** For a program that is started before anybody asks it something. Undefined where there is nobody to ask. */
+export async function buildClaudeCodeWarmQueryRequestForAgentSession(
+  sessionId: string,
+): Promise<QueryRequest | undefined> {
+  const usual = readUsualOptions(sessionId)
+  const permissionMode = findOwnMode(sessionId)?.mode
+  return usual && buildClaudeCodeQueryRequestForAgentSession(sessionId, { ...usual, permissionMode })
 }

@@ -19,6 +19,7 @@ import { ContextUsageRing } from './ContextUsageRing'
 import { PermissionModeControl } from './PermissionModeControl'
 import { SessionActivity } from './SessionActivity'
 import { SessionControls } from './SessionControls'
+import { useAgentAtHand } from './useAgentAtHand'
 import { useAgentTools } from './useAgentTools'
 import { WorkspaceWarning } from './WorkspaceWarning'
 
@@ -42,6 +43,7 @@ export function AgentComposer(props: AgentComposerProps) {
   const tools = usePinnedTools('chat.input.pinned_tools.agent', agentTools)
   const { model } = useModelById(agent.model as UniqueModelId | null)
   const menus = useReferenceMenu(editor, 'session', session.id)
+  useAgentAtHand(session.id, editor)
   // A draft goes on where it ends.
   useEffect(() => editor.focusEnd(), [editor])
 
