@@ -39,7 +39,9 @@ it('gives the built-in assistant what it lacks, and keeps what it wrote', async 
   writeFileSync(path.join(dataPath, 'SOUL.md'), '')
   writeFileSync(path.join(dataPath, 'USER.md'), 'Ann')
   const prompt = await buildSystemPrompt({ session, agent, dataPath, knowledgeBaseIds: [] })
-  expect(prompt).toMatch(/I am Vorelith Assistant[^]*Ann[^]*Current working directory/)
+  expect(prompt).toMatchObject({
+    prompt: expect.stringMatching(/I am Vorelith Assistant[^]*Ann[^]*Current working directory/),
+  })
   expect(readFileSync(path.join(dataPath, 'USER.md'), 'utf8')).toBe('Ann')
 })
 

@@ -6,6 +6,7 @@ import { useCommandHandler } from '@renderer/command'
 import { Button, Scrollbar } from '@renderer/components/kit'
 import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
 import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
+import { copySelection } from '@renderer/components/message/selection'
 import { useLatest } from '@renderer/hooks/useLatest'
 
 import { copyMessages } from './copyMessages'
@@ -84,7 +85,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
   useCommandHandler('chat.message.copy_last', () => {
     const { messages, partsByMessageId } = readState()
     const last = messages.findLast((message) => !message.isContextBoundary)
-    if (last) void copyMessages([partsByMessageId[last.id] ?? []], actions)
+    if (last) void copyMessages([{ role: last.role, parts: partsByMessageId[last.id] ?? [] }], actions)
   })
   const [layouts, setLayouts] = useState<Readonly<Record<string, GroupLayout>>>({})
   const changeLayout = useCallback(
@@ -138,7 +139,14 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
           scrollContainerRef={scroller}
           requestReadingControl={viewport.requestReadingControl}
         >
-          <div ref={content} role="log" aria-label={t('chat.messages')} className="pt-6 pb-4" style={letters}>
+          <div
+            ref={content}
+            role="log"
+            aria-label={t('chat.messages')}
+            className="pt-6 pb-4"
+            style={letters}
+            onCopy={copySelection}
+          >
             <DrawsWholeContext value={areWhole}>
               {segments.map((segment) =>
                 'space' in segment ? (

@@ -3,15 +3,38 @@ import type { MessagePart } from '@shared/data/message'
 import { createComposerRichClipboardContentFromPartGroups } from '@renderer/components/composer/clipboard'
 
 import { textOf } from './textOf'
-import type { MessageListActions } from './types'
+import type { MessageListActions, MessageListItem } from './types'
 
-/** What was said in these messages; the tokens of a question come along where the target knows them. */
-export function copyMessages(
-  messages: readonly (readonly MessagePart[])[],
+type SaidMessage = Pick<MessageListItem, 'role'> & { parts: readonly MessagePart[] }
+
+/**
+ * What was said in these messages: as text, and formatted for mails and documents. The tokens of a question come along
+ * where the target knows them.
+ */
+export async function copyMessages(
+  messages: readonly SaidMessage[],
   { copyText, copyRichContent }: MessageListActions,
-): void | Promise<void> {
-  const rich = copyRichContent && createComposerRichClipboardContentFromPartGroups(messages, '\n\n')
-  if (rich) return copyRichContent(rich)
-  const text = messages.map((parts) => textOf(parts).trim()).filter(Boolean)
-  if (text.length > 0) return copyText?.(text.join('\n\n'))
+): Promise<void> {
+  const groups = messages.map(({ parts }) => parts)
+  const rich = copyRichContent && createComposerRichClipboardContentFromPartGroups(groups, '\n\n')
+  const texts = groups.map((parts) => textOf(parts).trim()).filter(Boolean)
+  const plainText = rich?.plainText ?? texts.join('\n\n')
+  if (!plainText) return
+  if (!copyRichContent || !messages.some(({ role }) => role === 'assistant')) {
+    return rich ? copyRichContent?.(rich) : copyText?.(plainText)
+  }
+  const { markdownToPlainHtml } = await import('@renderer/components/message/markdown/copyMarkdown')
+  const html = await Promise.all(
+    messages.map(({ role, parts }) =>
+      role === 'assistant' ? markdownToPlainHtml(textOf(parts)) : toParagraphs(textOf(parts)),
+    ),
+  )
+  await copyRichContent({ ...rich, plainText, html: html.join('\n') })
+}
+
+/** A question is no Markdown: its signs mean themselves. */
+function toParagraphs(text: string): string {
+  const element = document.createElement('div')
+  element.textContent = text.trim()
+  return `<p>${element.innerHTML.replaceAll(/\r\n?|\n/g, '<br>')}</p>`
 }

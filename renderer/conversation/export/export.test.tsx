@@ -12,6 +12,7 @@ import {
   messageToMarkdownWithReasoning,
   processCitations,
 } from '.'
+import { getTitleFromString } from './titles'
 
 const text = (content: string): MessagePart => ({ type: 'text', text: content })
 const code = '```c++\nint a[1];  // two  blanks [cite:x-1]\n    b[2]\n```'
@@ -82,6 +83,22 @@ it('folds the reasoning above the answer', async () => {
 it('makes no code of a question that follows files', async () => {
   const parts = [{ type: 'text' as const, text: '     What is in them?' }]
   expect(await messageToMarkdown({ role: 'user', parts })).toBe('## 🧑‍💻 User\n\nWhat is in them?\n')
+})
+
+it.each([
+  [
+    'the first heading',
+    'Here it is.\n\n```sh\n# no heading\n```\n\n## Harvest **letter**\n\nDear all',
+    'Harvest letter',
+  ],
+  ['the first sentence', 'We met on Monday. Later we ate.', 'We met on Monday'],
+  [
+    'whole words',
+    'Here is a short summary of the meeting with all neighbours of our street',
+    'Here is a short summary of the meeting with all',
+  ],
+])('is called by %s', (_name, text, title) => {
+  expect(getTitleFromString(text, 50)).toBe(title)
 })
 
 it('names who speaks', async () => {

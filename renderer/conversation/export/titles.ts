@@ -11,16 +11,21 @@ import { type ExportedMessage, getMainTextContent } from './messageMarkdown'
 
 const logger = loggerService.withContext('Export')
 
-/** The first words that a text says, on one line. */
-function getTitleFromString(text: string, length = 80): string {
-  const line = markdownToPlainText(text)
+const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' })
+
+/** The first heading of a text, or else its first sentence. */
+export function getTitleFromString(text: string, length = 80): string {
+  const withoutCode = text.replaceAll(/^(```|~~~)[^]*?^\1/gm, '')
+  const [, heading] = /^ {0,3}#{1,6}[ \t]+(\S.*)$/m.exec(withoutCode) ?? []
+  const line = markdownToPlainText(heading ?? text)
     .split('\n')
     .map((each) => each.replace(/https?:\/\/\S+/g, '').trim())
     .find(Boolean)
-  return cutAtWord(line ?? '', length)
+  const [sentence] = SENTENCES.segment(line ?? '')
+  return cutAtWord((sentence?.segment ?? '').replace(/[.:。：\s]+$/, ''), length)
 }
 
-export async function getMessageTitle(message: ExportedMessage, length = 30): Promise<string> {
+export async function getMessageTitle(message: ExportedMessage, length = 60): Promise<string> {
   if (await preferenceService.get('data.export.markdown.use_topic_naming_for_message_title')) {
     const naming = fetchMessagesSummary({
       messages: [message as Parameters<typeof fetchMessagesSummary>[0]['messages'][0]],

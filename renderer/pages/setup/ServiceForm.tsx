@@ -131,7 +131,16 @@ function Failure({ failure, hasTypedAddress }: { failure: unknown; hasTypedAddre
   const key = getFailureKey(failure, hasTypedAddress)
   // What is said above isn't said again.
   const describe = key.startsWith('setup.') ? formatErrorDetails : formatErrorMessage
-  return <Alert type="error" showIcon message={t(key)} description={describe(detailOf(failure))} />
+  const message = t(key)
+  const description = describe(detailOf(failure))
+  return (
+    <Alert
+      type="error"
+      showIcon
+      message={message}
+      description={description === message ? undefined : description}
+    />
+  )
 }
 
 const detailOf = (failure: unknown) => aiErrorDetail(failure) ?? (failure as Error)

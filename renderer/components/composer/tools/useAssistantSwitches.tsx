@@ -6,8 +6,10 @@ import { GlobeIcon, ImageIcon } from 'lucide-react'
 import { useCallback, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
+import { Button, toast } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
+import i18n from '@renderer/i18n'
+import { openRoute } from '@renderer/services/openRoute'
 
 import { tellFailure } from '../../error/tellFailure'
 import type { ComposerTool } from '../panel/items'
@@ -52,7 +54,7 @@ export function useAssistantSwitches({
         run: () => {
           change({ enableWebSearch: !enableWebSearch })()
           if (!enableWebSearch && model && !hasWebSearch(model, provider, Boolean(searchServiceId)))
-            void toast.warning(t('chat.input.web_search_no_service'))
+            offerSettings(t('chat.input.web_search_no_service'), '/settings/websearch')
         },
       },
       {
@@ -61,10 +63,33 @@ export function useAssistantSwitches({
         searchAliases: ['generate image', 'picture'],
         icon: <ImageIcon aria-hidden />,
         isActive: enableGenerateImage,
-        isDisabled: !assistant || !paintingModelId,
-        disabledReason: paintingModelId ? undefined : t('chat.input.generate_image_no_model'),
-        run: change({ enableGenerateImage: !enableGenerateImage }),
+        isDisabled: !assistant,
+        run: paintingModelId
+          ? change({ enableGenerateImage: !enableGenerateImage })
+          : () => offerSettings(t('chat.input.generate_image_no_model'), '/settings/chat'),
       },
     ]
   }, [assistant, model, provider, paintingModelId, searchServiceId, thinking, onChange, t])
 }
+
+/** Says what is missing, and leads to where it is chosen. */
+function offerSettings(title: string, path: string): void {
+  const key = `composer:${path}`
+  const open = () => {
+    toast.closeToast(key)
+    openRoute(path)
+  }
+  toast.warning({
+    key,
+    title,
+    timeout: OFFER_MS,
+    description: (
+      <Button size="xs" variant="outline" onClick={open}>
+        {i18n.t('common.go_to_settings')}
+      </Button>
+    ),
+  })
+}
+
+/** Time enough to read it and to press. */
+const OFFER_MS = 10_000

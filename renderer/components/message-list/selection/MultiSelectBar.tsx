@@ -76,12 +76,7 @@ function MultiSelectActionPopup({ conversationId, selectedMessageIds }: ActionPo
           icon={CopyIcon}
           label={t('common.copy')}
           disabled={isEmpty}
-          onClick={() =>
-            void copyMessages(
-              readSelected().map(({ parts }) => parts),
-              actions,
-            )
-          }
+          onClick={() => void copyMessages(readSelected(), actions)}
         />
       )}
       {deleteMessages && (

@@ -69,7 +69,7 @@ export const copyAction: MessageAction = {
   label: (t) => t('common.copy'),
   group: 'write',
   isOffered: ({ actions, text }) => Boolean(actions.copyText && text),
-  run: ({ actions, parts }) => copyMessages([parts], actions),
+  run: ({ actions, message, parts }) => copyMessages([{ role: message.role, parts }], actions),
 }
 
 export const editAction: MessageAction = {

@@ -18,6 +18,7 @@ import {
 } from '@renderer/command'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, toast } from '@renderer/components/kit'
+import { copyMarkdown } from '@renderer/components/message/markdown/copyMarkdown'
 import { saveDocument } from '@renderer/conversation/export'
 import type { FileEditSession } from '@renderer/hooks/fileEdit'
 import { usePreference } from '@renderer/hooks/usePreference'
@@ -51,7 +52,7 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
     return session.getState().draft ?? ''
   }
   const copy = async () => {
-    await navigator.clipboard.writeText(getText())
+    await copyMarkdown(getText(), toReadableText(getText()))
     toast.success(t('common.copied'))
   }
   const node = { name, externalPath: path }

@@ -1,9 +1,10 @@
+import { parseUniqueModelId } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 import { useCallback, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { popup, toast } from '@renderer/components/kit'
+import { toast } from '@renderer/components/kit'
 import { getProviderDisplayName, useProviderActions, useProviders } from '@renderer/hooks/providers'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
@@ -16,6 +17,7 @@ import { isProviderPresetInstanceSource, type ProviderEditorMode } from './edito
 import { useProviderEditorSubmit } from './editor/useProviderEditorSubmit'
 import { ProviderList } from './list/ProviderList'
 import type { ProviderActions } from './list/useProviderMenu'
+import { confirmModelDeletion } from './models/confirmModelDeletion'
 import { useModelErrorMessage } from './models/useModelDeletion'
 import { useProviderDeepLinkImport } from './signIn/useProviderDeepLinkImport'
 
@@ -28,6 +30,8 @@ export function ProviderSettingsPage() {
   const wantedId = useRouteSearch(readId)
   const navigate = useTabNavigate()
   const [editor, setEditor] = useState<ProviderEditorMode>()
+  /** Nothing can be asked there before it has models. */
+  const [addedId, setAddedId] = useState<string>()
   const select = useCallback(
     (id: string) => navigate(`/settings/provider?id=${encodeURIComponent(id)}`),
     [navigate],
@@ -38,15 +42,13 @@ export function ProviderSettingsPage() {
   const selected = providers.find(({ id }) => id === wantedId) ?? providers[0]
 
   const remove = async (provider: Provider) => {
-    const isSure = await popup.confirm({
-      title: `${t('common.delete')}: ${getProviderDisplayName(provider)}`,
-      content: t('settings.provider.delete_confirm'),
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
-      centered: true,
-    })
-    if (!isSure) return
     try {
+      const isSure = await confirmModelDeletion({
+        title: t('settings.provider.delete_title', { name: getProviderDisplayName(provider) }),
+        content: t('settings.provider.delete_confirm'),
+        isDoomed: (id) => parseUniqueModelId(id).providerId === provider.id,
+      })
+      if (!isSure) return
       await deleteProviderById(provider.id)
     } catch (failure) {
       toast.error({ title: t('common.delete_failed'), description: getMessage(failure) })
@@ -73,7 +75,9 @@ export function ProviderSettingsPage() {
         actions={actions}
         onAdd={() => setEditor({ kind: 'create-custom' })}
       />
-      {selected && <ProviderSetting key={selected.id} providerId={selected.id} />}
+      {selected && (
+        <ProviderSetting key={selected.id} providerId={selected.id} isJustAdded={selected.id === addedId} />
+      )}
       {editor && (
         <ProviderEditorDrawer
           key={editor.kind}
@@ -88,6 +92,7 @@ export function ProviderSettingsPage() {
           onSubmit={async (value) => {
             const id = await submit(editor, value)
             setEditor(undefined)
+            if (editor.kind !== 'edit') setAddedId(id)
             select(id)
           }}
           onClose={() => setEditor(undefined)}

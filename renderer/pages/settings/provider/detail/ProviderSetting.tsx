@@ -14,10 +14,16 @@ interface ProviderSettingProps {
   providerId: string
   /** Somebody is connecting their first service: with its key it is switched on. */
   isOnboarding?: boolean
+  /** The list of its models opens by itself. */
+  isJustAdded?: boolean
 }
 
 /** All there is to set of one provider: how to get in, and its models. */
-export function ProviderSetting({ providerId, isOnboarding = false }: ProviderSettingProps) {
+export function ProviderSetting({
+  providerId,
+  isOnboarding = false,
+  isJustAdded = false,
+}: ProviderSettingProps) {
   const { provider } = useProvider(providerId)
   useProviderOnboardingAutoEnable({ providerId, isOnboarding })
   if (!provider) return null
@@ -29,13 +35,18 @@ export function ProviderSetting({ providerId, isOnboarding = false }: ProviderSe
     >
       <ProviderHeader provider={provider} />
       <ModelListHealthProvider providerId={providerId}>
-        <ProviderSettingSections provider={provider} />
+        <ProviderSettingSections provider={provider} isJustAdded={isJustAdded} />
       </ModelListHealthProvider>
     </div>
   )
 }
 
-function ProviderSettingSections({ provider }: { provider: Provider }) {
+interface SectionsProps {
+  provider: Provider
+  isJustAdded: boolean
+}
+
+function ProviderSettingSections({ provider, isJustAdded }: SectionsProps) {
   const { openHealthCheck } = useModelListHealthRun()
   const [modelPullGuideVersion, setModelPullGuideVersion] = useState(0)
   const requestModelPullGuide = useCallback(() => setModelPullGuideVersion((version) => version + 1), [])
@@ -44,6 +55,7 @@ function ProviderSettingSections({ provider }: { provider: Provider }) {
       <ModelList
         provider={provider}
         modelPullGuideVersion={modelPullGuideVersion}
+        opensModelPull={isJustAdded}
         above={
           <div className={cn('pt-2', isLoginBasedProvider(provider) && '-mb-3')}>
             <AuthenticationSection

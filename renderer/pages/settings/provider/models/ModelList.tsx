@@ -4,12 +4,12 @@ import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react
 import { useTranslation } from 'react-i18next'
 
 import { GroupedVirtualList } from '@renderer/components/grouped-list'
-import { popup } from '@renderer/components/kit'
 import { prepareSearch } from '@renderer/components/model-picker/prepareSearch'
 import { useModels } from '@renderer/hooks/models'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useLatest } from '@renderer/hooks/useLatest'
 
+import { confirmModelDeletion } from './confirmModelDeletion'
 import { EditModelDrawer } from './EditModelDrawer'
 import { getModelGroupName } from './groupNames'
 import { HealthCheckDrawer } from './health/HealthCheckDrawer'
@@ -33,6 +33,8 @@ interface ModelListProps {
   provider: Provider
   /** Counts how often the keys or the address have changed: then the list should be fetched. */
   modelPullGuideVersion?: number
+  /** What the service offers is shown without a press. */
+  opensModelPull?: boolean
   /** Stands above the models and scrolls along. */
   above: ReactNode
 }
@@ -40,7 +42,12 @@ interface ModelListProps {
 const column = 'mx-auto w-full max-w-180 px-6 @max-xl/settings:px-3'
 
 /** The models of a provider, with all that can be done with them. */
-export function ModelList({ provider, modelPullGuideVersion = 0, above }: ModelListProps) {
+export function ModelList({
+  provider,
+  modelPullGuideVersion = 0,
+  opensModelPull = false,
+  above,
+}: ModelListProps) {
   const { t } = useTranslation()
   const { models, isLoading } = useModels({ providerId: provider.id })
   const { isHealthChecking } = useModelListHealthRun()
@@ -50,15 +57,13 @@ export function ModelList({ provider, modelPullGuideVersion = 0, above }: ModelL
 
   const remove = useCallback(
     async (doomed: readonly Model[], question: string) => {
-      const isSure = await popup.confirm({
+      const ids = new Set<string>(doomed.map(({ id }) => id))
+      const isSure = await confirmModelDeletion({
         title: question,
         content: t('settings.models.delete_confirm'),
-        okText: t('common.delete'),
-        okButtonProps: { danger: true },
-        centered: true,
+        isDoomed: (id) => ids.has(id),
       })
       if (!isSure) return
-      const ids = new Set<string>(doomed.map(({ id }) => id))
       setPendingIds((pending) => new Set([...pending, ...ids]))
       await deleteModels(doomed)
       setPendingIds((pending) => new Set([...pending].filter((id) => !ids.has(id))))
@@ -80,6 +85,7 @@ export function ModelList({ provider, modelPullGuideVersion = 0, above }: ModelL
               provider={provider}
               disabled={isHealthChecking}
               guideVersion={modelPullGuideVersion}
+              opensAtOnce={opensModelPull}
             />
             {matchesPreset(provider, 'ovms') ? (
               <ProviderModelDownload disabled={isHealthChecking} />

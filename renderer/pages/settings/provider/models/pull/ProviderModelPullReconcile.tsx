@@ -1,6 +1,6 @@
 import type { Provider } from '@shared/data/provider'
 import { ArrowDownIcon, RefreshCwIcon } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
@@ -12,6 +12,7 @@ interface ProviderModelPullReconcileProps {
   provider: Provider
   disabled: boolean
   guideVersion?: number
+  opensAtOnce?: boolean
 }
 
 const GUIDE_MS = 1200
@@ -21,6 +22,7 @@ export function ProviderModelPullReconcile({
   provider,
   disabled,
   guideVersion = 0,
+  opensAtOnce = false,
 }: ProviderModelPullReconcileProps) {
   const { t } = useTranslation()
   const pull = useProviderModelPullReconcile(provider)
@@ -30,6 +32,13 @@ export function ProviderModelPullReconcile({
     setSeenVersion(guideVersion)
     if (guideVersion > 0) setIsGuided(true)
   }
+  const open = useEffectEvent(() => pull.openPullReconcile())
+  const hasOpened = useRef(false)
+  useEffect(() => {
+    // Not again when the tab is shown again.
+    if (opensAtOnce && !hasOpened.current) open()
+    hasOpened.current = true
+  }, [opensAtOnce])
   useEffect(() => {
     if (!isGuided) return
     const timer = setTimeout(setIsGuided, GUIDE_MS, false)

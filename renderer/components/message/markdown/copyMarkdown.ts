@@ -1,0 +1,24 @@
+import type { Element } from 'hast'
+
+import { markdownToHtml } from '../code/highlight/markdownToHtml'
+
+/** As others than this page want it: without its colours. */
+export const markdownToPlainHtml = (markdown: string): Promise<string> => markdownToHtml(markdown, writeCode)
+
+const writeCode = (code: string): Promise<Element> => {
+  const text = { type: 'text' as const, value: code }
+  const inner: Element = { type: 'element', tagName: 'code', properties: {}, children: [text] }
+  return Promise.resolve({ type: 'element', tagName: 'pre', properties: {}, children: [inner] })
+}
+
+/**
+ * Markdown for whoever takes text, and a formatted one for mails and documents; `readable` is without what only we
+ * understand.
+ */
+export async function copyMarkdown(markdown: string, readable = markdown): Promise<void> {
+  const html = await markdownToPlainHtml(readable)
+  const blob = (type: string, text: string) => new Blob([text], { type })
+  await navigator.clipboard.write([
+    new ClipboardItem({ 'text/plain': blob('text/plain', markdown), 'text/html': blob('text/html', html) }),
+  ])
+}

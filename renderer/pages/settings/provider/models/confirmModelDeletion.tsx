@@ -1,0 +1,90 @@
+import type { Model, UniqueModelId } from '@shared/data/model'
+import { useCallback } from 'react'
+
+import { type ConfirmProps, popup } from '@renderer/components/kit'
+import { isChatModel } from '@renderer/hooks/models'
+import i18n from '@renderer/i18n'
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { openRoute } from '@renderer/services/openRoute'
+import { preferenceService } from '@renderer/services/PreferenceService'
+
+import { SettingModel } from '../../chat/SettingModel'
+
+/** What the application itself works with: these models are not deleted. */
+const DEFAULTS = [
+  { preference: 'chat.default_model_id', labelKey: 'settings.chat.default_model' },
+  { preference: 'feature.quick_assistant.model_id', labelKey: 'settings.chat.small_model' },
+  { preference: 'feature.translate.model_id', labelKey: 'settings.models.translate_model' },
+] as const
+
+interface ModelDeletion extends Pick<ConfirmProps, 'title' | 'content'> {
+  isDoomed: (modelId: UniqueModelId) => boolean
+}
+
+/** Asks whether models may go. Where something still works with one of them, the person can choose another at once. */
+export async function confirmModelDeletion({ title, content, isDoomed }: ModelDeletion): Promise<boolean> {
+  const { t } = i18n
+  const { items } = await dataApiService.get('/knowledge-bases', { query: {} })
+  const bases = items.filter(({ embeddingModelId: id }) => id !== null && isDoomed(id as UniqueModelId))
+  if (bases.length > 0) {
+    const names = bases.map(({ name }) => `“${name}”`).join(', ')
+    const wantsToSee = await popup.confirm({
+      title: t('settings.models.in_use_knowledge', { names, count: bases.length }),
+      content: t('settings.models.in_use_knowledge_help'),
+      okText: t('settings.models.show_knowledge'),
+    })
+    if (wantsToSee) openRoute('/app/knowledge', { base: bases[0]!.id })
+    return false
+  }
+  for (;;) {
+    const used = await findDefaults(isDoomed)
+    const isSure = await popup.confirm({
+      title,
+      content:
+        used.length === 0 ? (
+          content
+        ) : (
+          <div className="flex flex-col gap-3">
+            <p>{t('settings.models.in_use_default')}</p>
+            <OtherModels defaults={used} isDoomed={isDoomed} />
+            <p>{content}</p>
+          </div>
+        ),
+      okText: t('common.delete'),
+      okButtonProps: { danger: true },
+      width: used.length === 0 ? undefined : 560,
+    })
+    if (!isSure) return false
+    if ((await findDefaults(isDoomed)).length === 0) return true
+  }
+}
+
+async function findDefaults(isDoomed: ModelDeletion['isDoomed']) {
+  const ids = await preferenceService.getMultipleRaw(DEFAULTS.map(({ preference }) => preference))
+  return DEFAULTS.filter(({ preference }) => {
+    const id = ids[preference]
+    return id !== null && isDoomed(id)
+  })
+}
+
+interface OtherModelsProps extends Pick<ModelDeletion, 'isDoomed'> {
+  defaults: readonly (typeof DEFAULTS)[number][]
+}
+
+function OtherModels({ defaults, isDoomed }: OtherModelsProps) {
+  const { t } = i18n
+  const isLeft = useCallback((model: Model) => isChatModel(model) && !isDoomed(model.id), [isDoomed])
+  return (
+    <div className="rounded-lg border text-foreground">
+      {defaults.map(({ preference, labelKey }) => (
+        <SettingModel
+          key={preference}
+          preference={preference}
+          label={t(labelKey)}
+          filter={isLeft}
+          noneLabel={t('settings.chat.no_model')}
+        />
+      ))}
+    </div>
+  )
+}
