@@ -152,7 +152,11 @@ class App implements RuntimeApp {
 
   // ---- the end ------------------------------------------------------------------------------------------
 
-  closeWindows = async (): Promise<void> => this.desk?.endAll()
+  closeWindows = async (): Promise<void> => {
+    // What is to be put in order afterwards can take seconds, and a new start must not rely on us.
+    this.isEnding = true
+    await this.desk?.endAll()
+  }
 
   whenHeard = async (): Promise<void> => {
     if (this.desk) await runningGate().whenHeard()

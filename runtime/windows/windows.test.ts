@@ -1,12 +1,17 @@
 import { execFileSync } from 'node:child_process'
+import { mkdtempSync, rmSync } from 'node:fs'
 import http from 'node:http'
-import type { AddressInfo } from 'node:net'
+import net, { type AddressInfo } from 'node:net'
+import os from 'node:os'
+import path from 'node:path'
+import { text } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 
 import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 
 import { failures, fixture, next, openWindow, PAGE, profile, soon, startRuntime } from '../fixtures/runtime'
+import { releaseSingleInstanceLock } from '../instance'
 import { app, type AppWindow, createWindow, messages, type MessageEvent } from '../index'
 import type { BrowserPage, PageHost, Target } from './page'
 
@@ -400,3 +405,17 @@ function signalProcesses(kind: string, signal: NodeJS.Signals): void {
   const own = processes.filter((line) => line.includes(kind) && line.includes(profile))
   for (const line of own) process.kill(Number.parseInt(line), signal)
 }
+
+it.skipIf(process.platform === 'win32')('leaves nothing to do to a program that is ending', async () => {
+  const folder = mkdtempSync(path.join(os.tmpdir(), 'ending-'))
+  await app.requestSingleInstanceLock(folder)
+  const start = async () => {
+    const socket = net.connect(path.join(folder, 'SingletonSocket'))
+    socket.write('{"argv":[],"workingDirectory":"/"}\n')
+    return text(socket)
+  }
+  void app.closeWindows()
+  expect(await start()).toBe('ending')
+  releaseSingleInstanceLock()
+  rmSync(folder, { recursive: true, force: true })
+})

@@ -2,6 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 
 import type { McpPackageManifest } from '@shared/data/mcp'
+import { parseJSONOrText } from '@shared/utils/parseJson'
 
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
@@ -24,7 +25,10 @@ export async function getResolvedMcpConfig(
   const file = path.join(dxtPath, 'manifest.json')
   try {
     const manifest = JSON.parse(await fs.readFile(file, 'utf8')) as McpPackageManifest
-    const launch = applyPlatformOverrides(manifest.server.mcp_config, dxtPath, userConfig)
+    const lists = Object.entries(manifest.user_config ?? {}).flatMap(([name, { multiple }]) =>
+      multiple ? name : [],
+    )
+    const launch = applyPlatformOverrides(manifest.server.mcp_config, dxtPath, userConfig, lists)
     const { command, args, env } = launch
     logger.debug('Resolved MCP config', { command, args, variables: Object.keys(env) })
     return launch
@@ -37,15 +41,34 @@ export async function getResolvedMcpConfig(
 export function applyPlatformOverrides(
   { platform_overrides, ...general }: Launch,
   extractDir: string,
-  userConfig?: UserConfig,
+  given: UserConfig = {},
+  /** Which of the person's answers are lists. */
+  lists: readonly string[] = [],
 ): ResolvedLaunch {
   const { command = general.command, args = general.args, env } = platform_overrides?.[process.platform] ?? {}
+  const isList = (name: string) => lists.includes(name) && Object.hasOwn(given, name)
+  const userConfig = Object.fromEntries(
+    Object.entries(given).map(([name, text]) => [
+      name,
+      isList(name) ? JSON.stringify(readLines(text)) : text,
+    ]),
+  )
   const substitute = (value: string) => performVariableSubstitution(value, extractDir, userConfig)
+  const toArgs = (arg: string) => {
+    const [, name = ''] = /^\$\{user_config\.([^}]+)\}$/.exec(arg) ?? []
+    return isList(name) ? readLines(given[name]!).map(substitute) : [substitute(arg)]
+  }
   return {
     command: validateCommand(substitute(command)),
-    args: validateArgs(args.map((arg) => (typeof arg === 'string' ? substitute(arg) : arg))),
+    args: validateArgs(args.flatMap((arg) => (typeof arg === 'string' ? toArgs(arg) : arg))),
     env: buildResolvedEnv({ ...general.env, ...env }, extractDir, userConfig),
   }
+}
+
+/** A list is written one a line. Older versions kept it as JSON. */
+function readLines(text: string): string[] {
+  const lines = parseJSONOrText(text)
+  return Array.isArray(lines) ? lines.map(String) : text.split('\n').flatMap((line) => line.trim() || [])
 }
 
 /** A placeholder that nothing is known for stays as it is. */

@@ -99,6 +99,13 @@ it('starts packages with what the person has filled in, and with nothing that th
     args: ['/p/a.js', 'k', '${user_config.other}', `${application.getPath('sys.home')}/a`],
     env: { KEY: 'k' },
   })
+  const folders = { command: 'node', args: ['a.js', '${user_config.folders}'], env: {} }
+  for (const given of ['${HOME}/a\n/b c', '["${HOME}/a","/b c"]'])
+    expect(applyPlatformOverrides(folders, '/p', { folders: given }, ['folders']).args).toEqual([
+      'a.js',
+      `${application.getPath('sys.home')}/a`,
+      '/b c',
+    ])
   expect(() => buildResolvedEnv({ dyld_insert: '' }, '/p')).toThrow('not allowed')
   expect(() => validateArgs(['a/../b'])).toThrow('index 0')
   expect(validateArgs(['..'])).toEqual(['..'])

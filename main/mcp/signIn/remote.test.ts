@@ -102,6 +102,11 @@ it('signs in when the person asks for it, and remembers it', async () => {
   expect(readdirSync(folder)).toEqual([])
 })
 
+it('says what to do where only known programs may sign in', async () => {
+  remote.knowsItsPrograms = true
+  await expect(list(add(`${remote.origin}/private/mcp`), true)).rejects.toThrow('Make an access token there')
+})
+
 it('logs in where the address says how', async () => {
   remote.login = 'me:pass word'
   const address = remote.origin.replace('//', '//me:pass%20word@')

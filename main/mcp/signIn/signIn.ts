@@ -8,6 +8,7 @@ import type { OAuthClientInformationMixed } from '@modelcontextprotocol/sdk/shar
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { rememberSecrets } from '@shared/utils/secretValues'
 
+import { t } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
 import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
 import { raceWithAbort } from '../../core/raceWithAbort'
@@ -53,6 +54,8 @@ export async function signIn(
     logger.info('OAuth flow completed')
   } catch (error) {
     logger.error('OAuth authentication failed', error)
+    if (/dynamic client registration/i.test(getErrorMessage(error)))
+      throw new Error(t('mcp.error.unknown_program'), { cause: error })
     throw new Error(`OAuth authentication failed: ${getErrorMessage(error)}`, { cause: error })
   } finally {
     callbackServer.forget(state)

@@ -13,6 +13,8 @@ interface RemoteServer extends AsyncDisposable {
   origin: string
   /** "user:password", without which nothing is answered. */
   login?: string
+  /** Others than those that its maker has entered can't sign in. */
+  knowsItsPrograms?: boolean
   /** Where people sign in, if not here. */
   signInAt?: string
   /** What people have done at the sign-in page, and tokens that were renewed. */
@@ -57,7 +59,7 @@ export async function startRemoteServer(): Promise<RemoteServer> {
         issuer: state.origin,
         authorization_endpoint: `${state.origin}/authorize`,
         token_endpoint: `${state.origin}/token`,
-        registration_endpoint: `${state.origin}/register`,
+        ...(!state.knowsItsPrograms && { registration_endpoint: `${state.origin}/register` }),
         response_types_supported: ['code'],
         code_challenge_methods_supported: ['S256'],
         token_endpoint_auth_methods_supported: ['none'],

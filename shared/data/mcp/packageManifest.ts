@@ -19,6 +19,13 @@ export interface McpPackageManifest {
   /** What the person has to fill in, by the names that the launch refers to. */
   user_config?: Record<
     string,
-    { title?: string; description?: string; required?: boolean; default?: unknown }
+    {
+      title?: string
+      description?: string
+      required?: boolean
+      /** It is a list, such as several folders. */
+      multiple?: boolean
+      default?: unknown
+    }
   >
 }

@@ -9,8 +9,10 @@ type Installed = Extract<McpPackageUpload, { success: true }>['data']
 export function toPackagedServer({ manifest, extractDir }: Installed): CreateMcpServer {
   const { server, user_config = {} } = manifest
   const fields = Object.entries(user_config)
-  // A list of folders is one value, too.
-  const toText = (value: unknown = '') => (typeof value === 'string' ? value : JSON.stringify(value))
+  const toText = (value: unknown = ''): string => {
+    if (Array.isArray(value)) return value.map(toText).join('\n')
+    return typeof value === 'string' ? value : JSON.stringify(value)
+  }
   return {
     name: manifest.display_name || manifest.name,
     type: 'stdio',
