@@ -5,7 +5,7 @@ import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { McpLogo } from '@renderer/components/kit'
-import { useMcpServers } from '@renderer/hooks/mcpServers'
+import { useMcpServers, useMcpServerTitle } from '@renderer/hooks/mcpServers'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 
@@ -24,6 +24,7 @@ interface McpToolOptions {
 export function useMcpTool({ owner, mode, serverIds, onChange }: McpToolOptions): ComposerTool {
   const { t } = useTranslation()
   const { mcpServers } = useMcpServers()
+  const getTitle = useMcpServerTitle()
   const [savingId, setSavingId] = useState<string>()
   const ownerKind = owner?.kind
   const ownerId = owner?.id
@@ -42,7 +43,7 @@ export function useMcpTool({ owner, mode, serverIds, onChange }: McpToolOptions)
       const isBound = serverIds.includes(id)
       return {
         id: `mcp-status:${id}`,
-        label: name,
+        label: getTitle(name),
         description: <McpStatus server={server} />,
         searchAliases: [description],
         icon: <McpLogo aria-hidden />,
@@ -92,7 +93,7 @@ export function useMcpTool({ owner, mode, serverIds, onChange }: McpToolOptions)
       icon: <McpLogo aria-hidden />,
       items: ownerId ? [...items, configure] : items,
     }
-  }, [mcpServers, mode, serverIds, onChange, savingId, ownerKind, ownerId, t])
+  }, [mcpServers, mode, serverIds, onChange, savingId, ownerKind, ownerId, getTitle, t])
 }
 
 function McpStatus({ server: { id, isActive } }: { server: McpServerRecord }) {

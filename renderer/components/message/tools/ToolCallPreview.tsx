@@ -2,6 +2,7 @@ import { isRecord } from '@shared/utils/isRecord'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
+import { useMcpServerTitle } from '@renderer/hooks/mcpServers'
 
 import { withDirectionMarks } from '../code/directionMarks'
 import { getText } from './agent/fields'
@@ -20,8 +21,10 @@ export function ToolCallPreview({
   toolResponse: ToolResponse
 }) {
   const { t } = useTranslation()
+  const getTitle = useMcpServerTitle()
   const labelKey = getToolLabelKey(tool.name)
-  const name = tool.type === 'mcp' ? `${tool.serverName} : ${tool.name}` : getToolDisplayName(tool.name)
+  const name =
+    tool.type === 'mcp' ? `${getTitle(tool.serverName ?? '')} : ${tool.name}` : getToolDisplayName(tool.name)
   return (
     <>
       <div data-ui="chat.permission-preview-header" className="px-3 text-sm">

@@ -1,7 +1,7 @@
 import { SettingsIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { useMcpServers } from '@renderer/hooks/mcpServers'
+import { useMcpServers, useMcpServerTitle } from '@renderer/hooks/mcpServers'
 import { useSharedCacheSelector } from '@renderer/hooks/useCache'
 import { openRoute } from '@renderer/services/openRoute'
 
@@ -17,6 +17,7 @@ interface McpServerCatalogGridProps {
 export function McpServerCatalogGrid({ enabledIds, onChange }: McpServerCatalogGridProps) {
   const { t } = useTranslation()
   const { mcpServers } = useMcpServers()
+  const getTitle = useMcpServerTitle()
   const states = useSharedCacheSelector(
     mcpServers.map(({ id }) => `mcp.status.${id}` as const),
     (values) => values.map((status) => status?.state),
@@ -33,7 +34,7 @@ export function McpServerCatalogGrid({ enabledIds, onChange }: McpServerCatalogG
       ...(isActive ? [] : [{ label: t('library.config.tools.inactive_badge') }]),
       ...(badge && isActive ? [badge] : []),
     ]
-    return { id, name, description, badges, pickable: isActive }
+    return { id, name: getTitle(name), description, badges, pickable: isActive }
   })
   return (
     <div data-ui="resource-catalog.mcp-server-catalog-grid">

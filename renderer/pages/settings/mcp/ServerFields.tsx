@@ -1,12 +1,15 @@
 import type { McpServerRecord } from '@shared/data/mcp'
+import { BuiltinMcpServerNames } from '@shared/data/mcp/builtinServers'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   Accordion,
   AccordionContent,
   AccordionItem,
   AccordionTrigger,
+  Button,
   FormField,
   Input,
   Select,
@@ -139,13 +142,10 @@ export function ServerFields({ server }: { server?: McpServerRecord }) {
   return (
     <>
       <SettingGroup>
-        {/* The program finds its own servers by their names. */}
-        <TextRow
-          name="name"
-          label={t('settings.mcp.name')}
-          disabled={isOwn}
-          required={t('settings.mcp.name_required')}
-        />
+        {/* The program finds its own servers by their names, and shows them under others. */}
+        {!isOwn && (
+          <TextRow name="name" label={t('settings.mcp.name')} required={t('settings.mcp.name_required')} />
+        )}
         <TextRow name="description" label={t('settings.mcp.description')} />
       </SettingGroup>
       <SettingGroup>
@@ -191,11 +191,42 @@ export function ServerFields({ server }: { server?: McpServerRecord }) {
             <RegistryRow />
           </>
         )}
-        {isOwn && args}
+        {isOwn && (server.name === BuiltinMcpServerNames.filesystem ? <FolderRow /> : args)}
         {!isRemote && env}
       </SettingGroup>
       <MoreFields />
     </>
+  )
+}
+
+/** The server has no other argument. */
+function FolderRow() {
+  const { t } = useTranslation()
+  const { setValue } = useFormContext<McpServerFormValues>()
+  const choose = async () => {
+    try {
+      const folder = await window.api.file.selectFolder()
+      if (folder) setValue('args', folder, { shouldDirty: true })
+    } catch (error) {
+      tellFailure(error)
+    }
+  }
+  return (
+    <FormField<McpServerFormValues, 'args'>
+      name="args"
+      render={({ field }) => (
+        <SettingRow label={t('settings.mcp.folder')} help={t('settings.mcp.folderHelp')}>
+          {(ids) => (
+            <span className={`flex gap-2 ${controlClassName}`}>
+              <Input {...ids} {...field} spellCheck={false} className="h-8 min-w-0 flex-1 text-sm" />
+              <Button type="button" variant="outline" size="sm" onClick={() => void choose()}>
+                {t('common.select')}
+              </Button>
+            </span>
+          )}
+        </SettingRow>
+      )}
+    />
   )
 }
 

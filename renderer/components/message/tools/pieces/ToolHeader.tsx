@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { cn, NormalTooltip } from '@renderer/components/kit'
 import { useMessageListState } from '@renderer/components/message-list'
+import { useMcpServerTitle } from '@renderer/hooks/mcpServers'
 
 import { withDirectionMarks } from '../../code/directionMarks'
 import { truncateCommandPreview } from '../activity/commands'
@@ -60,13 +61,14 @@ interface McpToolHeaderProps {
 /** "files : readFile" */
 export function McpToolHeader({ tool, args }: McpToolHeaderProps) {
   const { t } = useTranslation()
+  const getTitle = useMcpServerTitle()
   const isAutoApproved = useMessageListState((state) => state.isToolAutoApproved?.(tool))
   return (
     <ToolHeaderLine
       icon={<WrenchIcon {...ICON} />}
       label={
         <>
-          {tool.serverName} : {tool.name}
+          {getTitle(tool.serverName)} : {tool.name}
         </>
       }
       description={getToolDescription(args) ?? getArgsPreview(args)}

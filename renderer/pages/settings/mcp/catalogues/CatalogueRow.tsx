@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '@renderer/components/kit'
 
 import { ServerLogo } from '../ServerLogo'
+import { ServerStatus } from '../ServerStatus'
 import type { useAddServer } from './useAddServer'
 
 interface CatalogueRowProps {
@@ -43,6 +44,7 @@ export function CatalogueRow({ server, title, description, link, catalogue }: Ca
         </span>
         {description && <span className="line-clamp-2 text-xs text-muted-foreground">{description}</span>}
       </div>
+      {added && <ServerStatus server={added} />}
       {added ? (
         <Button variant="ghost" size="sm" onClick={() => catalogue.open(added)}>
           <CheckIcon aria-hidden />

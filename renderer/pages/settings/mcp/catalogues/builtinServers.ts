@@ -35,7 +35,6 @@ export const builtinMcpServers: readonly Preset[] = [
   {
     ...inMemory,
     name: BuiltinMcpServerNames.filesystem,
-    args: ['/Users/username/Desktop'],
     disabledAutoApproveTools: ['write', 'edit', 'delete'],
     shouldConfig: true,
   },
