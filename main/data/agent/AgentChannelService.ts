@@ -1,3 +1,5 @@
+import { isDeepStrictEqual } from 'node:util'
+
 import {
   type AgentChannel,
   CHANNEL_SECRET_KEYS,
@@ -25,6 +27,13 @@ import { type ChannelChat, findChatOfSession, findSessionOfChat, linkSessionTx }
 import { agentTaskService } from './AgentTaskService'
 
 const logger = loggerService.withContext('DataApi:AgentChannelService')
+
+/** What a connection is made of: pages send back all of a form, and a new name needs no new one. */
+const connectionOf = ({ config, agentId, isActive }: typeof agentChannelTable.$inferSelect) => ({
+  config,
+  agentId,
+  isActive,
+})
 
 /** The bots through which agents answer on chat platforms, with their secrets. */
 export class AgentChannelService {
@@ -108,11 +117,13 @@ export class AgentChannelService {
    */
   updateChannel(id: string, patch: UpdateAgentChannel): AgentChannel {
     let taskIds: string[] = []
+    let before: object = {}
     const row = withSqliteErrors(
       () =>
         this.database.withWriteTx((tx) => {
           const stored = findRow(tx, id)
           if (!stored) throw DataApiErrorFactory.notFound('Channel', id)
+          before = connectionOf(stored)
           // Its tasks are those of the agent that it leaves.
           if (patch.agentId !== undefined && patch.agentId !== stored.agentId) taskIds = unsubscribeTx(tx, id)
           const config =
@@ -128,7 +139,7 @@ export class AgentChannelService {
     )
     logger.info('Updated channel', { id, changes: Object.keys(patch) })
     announce('projection', id, taskIds)
-    const isConnectionChanged = (['config', 'agentId', 'isActive'] as const).some((name) => name in patch)
+    const isConnectionChanged = !isDeepStrictEqual(before, connectionOf(row))
     this.changed.fire({ channelId: id, isConnectionChanged })
     return rowToChannel(row)
   }

@@ -1,3 +1,5 @@
+import { delay } from '@shared/utils/delay'
+
 import { raceWithAbort } from '../../../core/raceWithAbort'
 import { ChannelAdapter, type FileAttachment, type SendOptions } from '../../ChannelAdapter'
 import { downloadMedia, type MediaSource } from '../../content/downloads'
@@ -6,6 +8,7 @@ import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 import { GrowingReply } from '../../replies/GrowingReply'
 import type { Reply } from '../../replies/Reply'
+import { timing } from '../../timing'
 import { splitMessage } from '../../replies/splitMessage'
 import {
   TelegramApi,
@@ -41,13 +44,26 @@ export class TelegramAdapter extends ChannelAdapter<'telegram'> {
       // Each question confirms what came before it.
       await raceWithAbort(this.host.untilListening(), signal)
       const question = { offset: this.nextUpdate, timeout: POLL_SECONDS, allowed_updates: ['message'] }
-      const updates = await this.api.call<TelegramUpdate[]>('getUpdates', question, {
-        signal,
-        timeoutMs: (POLL_SECONDS + 15) * 1000,
-      })
+      const updates = await this.askForNews(question, signal)
       for (const { update_id, message } of updates) {
         this.nextUpdate = update_id + 1
         if (message) void this.read(message)
+      }
+    }
+  }
+
+  /** For a while Telegram holds a question that this bot has given up, and refuses others beside it. */
+  private async askForNews(
+    question: Record<string, unknown>,
+    signal: AbortSignal,
+  ): Promise<TelegramUpdate[]> {
+    const timeoutMs = (POLL_SECONDS + 15) * 1000
+    for (const giveUpAt = Date.now() + timeoutMs; ; await delay(timing.reconnectMs[0]!, signal)) {
+      try {
+        return await this.api.call<TelegramUpdate[]>('getUpdates', question, { signal, timeoutMs })
+      } catch (error) {
+        const isHeld = error instanceof TelegramError && error.status === 409
+        if (!isHeld || Date.now() > giveUpAt) throw error
       }
     }
   }

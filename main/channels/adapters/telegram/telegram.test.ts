@@ -225,6 +225,21 @@ it('has one bot, however often its channel is changed', async () => {
   expect(telegram.mostPolls).toBe(1)
   expect(telegram.sent).toHaveLength(1)
 
+  // A question that was given up is still held there; and a new name is nothing to Telegram.
+  const conflict = { status: 409, body: { ok: false, error_code: 409, description: 'Conflict' } }
+  telegram.refusals.set('getUpdates', [conflict, conflict, conflict])
+  agentChannelService.updateChannel(channel.id, { config: { allowed_chat_ids: ['1'] } })
+  await vi.waitFor(() => expect([telegram.refusals.get('getUpdates'), telegram.polls]).toEqual([[], 1]))
+  const asked = telegram.requests.length
+  agentChannelService.updateChannel(channel.id, {
+    name: 'Bot',
+    config: { allowed_chat_ids: ['1'] },
+    isActive: true,
+  })
+  await manager.syncChannel('another')
+  expect(telegram.requests).toHaveLength(asked)
+  expect(JSON.stringify(manager.getChannelLogs(channel.id))).not.toContain('Reconnecting')
+
   agentChannelService.updateChannel(channel.id, { config: { bot_token: 'wrong' } })
   await vi.waitFor(() =>
     expect(manager.getChannelLogs(channel.id).at(-1)?.message).toContain('does not accept'),
