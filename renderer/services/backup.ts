@@ -20,6 +20,7 @@ const KNOWN_FAILURES: [pattern: RegExp, textKey: string][] = [
     'settings.data.local.directory.select_error_write_permission',
   ],
   [/server answered 507/i, 'error.backup.server_full'],
+  [/server answered 401/i, 'error.backup.wrong_password'],
   // What was cut off has lost the list of its files, which stands at the end.
   [/central directory/i, 'error.backup.incomplete'],
   [/metadata is incomplete|integrity check failed|is damaged|holds no database/i, 'error.backup.incomplete'],

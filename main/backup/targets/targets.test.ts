@@ -23,6 +23,8 @@ let manner: Manner
 let files: Map<string, Buffer>
 /** Parts of files that are not there yet, by upload and number. */
 let uploads: Map<string, Map<number, Buffer>>
+/** Of the WebDAV server. */
+let folders: Set<string>
 let requests: string[]
 let folder: string
 let archive: string
@@ -36,6 +38,7 @@ beforeEach(async () => {
   manner = 'honest'
   files = new Map()
   uploads = new Map()
+  folders = new Set(['/', '/dav/'])
   requests = []
   folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-targets-'))
   archive = path.join(folder, 'archive')
@@ -106,7 +109,12 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
     return void end(201)
   }
   if (request.method === 'DELETE') return void end(files.delete(place) ? 204 : 404)
-  if (request.method === 'MKCOL') return void end(405)
+  if (request.method === 'MKCOL') {
+    if (folders.has(place)) return void end(405)
+    folders.add(place)
+    return void end(201)
+  }
+  if (request.method === 'PROPFIND' && !folders.has(place)) return void end(404)
   const listed = [...files].filter(([name]) => name.startsWith(place))
   if (request.method === 'PROPFIND') {
     const items = [[place, Buffer.alloc(0)] as const, ...listed].map(
@@ -206,6 +214,12 @@ it('sends one part again when that alone has failed', async () => {
   expect(requests.filter((request) => request.startsWith('PUT'))).toHaveLength(4)
   await store.fetch('large.zip', path.join(folder, 'back'))
   expect(readFileSync(path.join(folder, 'back')).equals(CONTENT)).toBe(true)
+})
+
+it('has no backups yet where their folder is still to be made, unless the address is wrong', async () => {
+  const open = (host: string) => webdavStore({ host, user: 'user', pass: PASSWORD, path: '/my backups' })
+  expect(await open(`${address}/dav`).list()).toEqual([])
+  await expect(open(`${address}/typo`).list()).rejects.toThrow('404')
 })
 
 it('follows the rest of a list only on the server that has the password', async () => {

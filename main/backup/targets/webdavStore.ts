@@ -56,18 +56,17 @@ export class WebdavClient {
     return askRemote({ method, url, idleMs, password: pass, ...options, headers })
   }
 
-  /** What lies directly in a folder, page after page. */
-  async list(folder: string, signal?: AbortSignal): Promise<WebdavEntry[]> {
+  /** What lies directly in a folder, page after page. One that isn't made yet may count as an empty one. */
+  async list(folder: string, signal?: AbortSignal, { mayBeMissing = false } = {}): Promise<WebdavEntry[]> {
     const entries: WebdavEntry[] = []
     let next: URL | undefined = this.urlOf(folder)
     const first = next.origin
     if (!next.pathname.endsWith('/')) next.pathname += '/'
     while (next) {
-      const answer: RemoteAnswer = await this.ask('PROPFIND', next, {
-        body: LIST_PROPERTIES,
-        headers: { depth: '1', 'content-type': 'application/xml' },
-        signal,
-      })
+      const answer: RemoteAnswer = await this.find(next, '1', signal)
+      // Where the server's own address is unknown as well, it is wrong.
+      if (answer.status === 404 && mayBeMissing && (await this.find(this.base, '0', signal)).status !== 404)
+        return []
       if (answer.status !== 207) throw refusal('The folder can not be listed', answer)
       const responses = (await readXml(answer.text)).all('response')
       // The first is the folder itself.
@@ -91,6 +90,11 @@ export class WebdavClient {
     return entries
   }
 
+  private find(url: URL, depth: '0' | '1', signal?: AbortSignal): Promise<RemoteAnswer> {
+    const headers = { depth, 'content-type': 'application/xml' }
+    return this.ask('PROPFIND', url, { body: LIST_PROPERTIES, headers, signal })
+  }
+
   async makeFolder(folder: string, signal?: AbortSignal): Promise<void> {
     const segments = folder.split('/').filter((segment) => segment !== '')
     for (let depth = 1; depth <= segments.length; depth += 1) {
@@ -108,7 +112,7 @@ export function webdavStore(settings: WebdavSettings): BackupStore {
   const folder = settings.path
   const urlOf = (fileName: string) => client.urlOf(`${folder}/${assertPlainName(fileName)}`)
   const list = async (signal?: AbortSignal) => {
-    const entries = await client.list(folder, signal)
+    const entries = await client.list(folder, signal, { mayBeMissing: true })
     return entries.flatMap(({ type, basename, lastmod, size }) =>
       type === 'file' ? { fileName: basename, modifiedTime: lastmod, size } : [],
     )

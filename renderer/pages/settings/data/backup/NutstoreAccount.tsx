@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { Button, Input, toast } from '@renderer/components/kit'
 import { SettingRow, useSetting } from '@renderer/components/settings'
 import { getLocalizedBackupErrorMessage } from '@renderer/services/backup'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 /** Signed in with a password that was made for this program alone. */
@@ -14,21 +15,26 @@ export function NutstoreAccount() {
   const [password, setPassword] = useState('')
   const [isChecking, setIsChecking] = useState(false)
 
-  const checkConnection = async () => {
+  const checkConnection = async ({ isSigningIn = false } = {}) => {
     setIsChecking(true)
     try {
       await ipcApi.request('backup.list', { target: 'nutstore' })
       toast.success(t('settings.data.nutstore.checkConnection.success'))
     } catch (error) {
-      const description = getLocalizedBackupErrorMessage(error)
-      toast.error({ title: t('settings.data.nutstore.checkConnection.fail'), description })
+      if (isSigningIn && formatErrorMessage(error).includes('answered 401')) {
+        await setToken('')
+        toast.error(t('settings.data.nutstore.wrong_password'))
+      } else {
+        const description = getLocalizedBackupErrorMessage(error)
+        toast.error({ title: t('settings.data.nutstore.checkConnection.fail'), description })
+      }
     }
     setIsChecking(false)
   }
   const signIn = async () => {
     if (!(await setToken(toToken(user.trim(), password)))) return
     setPassword('')
-    await checkConnection()
+    await checkConnection({ isSigningIn: true })
   }
 
   if (token) {
