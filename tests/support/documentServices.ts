@@ -23,8 +23,11 @@ export async function startDocumentServices(text: string) {
       case 'DELETE /v1/files/f1':
         return json({})
       case 'GET /result.zip':
+        return response.setHeader('content-type', 'application/octet-stream').end(zip('./full.md', text))
       case 'POST /file_parse':
-        return response.setHeader('content-type', 'application/zip').end(zip('./full.md', text))
+        return response
+          .setHeader('content-type', 'application/zip; charset=utf-8')
+          .end(zip('./full.md', text))
       // Doc2x
       case 'POST /api/v2/parse/preupload':
         return json({ code: 'success', data: { uid: 'd1', url: `${url}/upload` } })

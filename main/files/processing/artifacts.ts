@@ -64,10 +64,6 @@ async function download(
 ): Promise<Uint8Array> {
   const response = await fetch(sanitizeRemoteUrl(address, configuredApiHost), { redirect: 'error', signal })
   if (!response.ok) throw new Error(`${DOWNLOAD_FAILED}: ${response.status} ${response.statusText}`)
-  const type = response.headers.get('content-type')
-  if (type !== 'application/zip') {
-    throw new Error(`Markdown result download returned unexpected content-type: ${type}`)
-  }
   return readMarkdownFromResponseZip(response, signal)
 }
 
@@ -95,7 +91,7 @@ async function readMarkdownFromResponseZip(response: Response, signal: AbortSign
     const file = path.join(folder, 'result.zip')
     const body = Readable.fromWeb(response.body as ReadableStream<Uint8Array>)
     await pipeline(body, createWriteStream(file), { signal })
-    return await readMarkdownFromZipFile(file)
+    return await readMarkdownFromZipFile(file, response.headers.get('content-type') ?? undefined)
   } finally {
     await fs
       .rm(folder, { recursive: true, force: true })
@@ -108,9 +104,12 @@ async function readMarkdownFromResponseZip(response: Response, signal: AbortSign
 /** An honest book has a few megabytes. */
 const MOST_MARKDOWN = 200 * 1024 * 1024
 
-export async function readMarkdownFromZipFile(file: string): Promise<Uint8Array> {
+/** Whether it is an archive shows when it is opened: services call archives by many types. */
+export async function readMarkdownFromZipFile(file: string, type = 'unknown'): Promise<Uint8Array> {
   // Undecoded, names come as they are, and are checked below.
-  const zip = await openPromise(file, { decodeStrings: false, autoClose: false })
+  const zip = await openPromise(file, { decodeStrings: false, autoClose: false }).catch((cause: unknown) => {
+    throw new Error(`The service sent no archive that can be read (content-type: ${type})`, { cause })
+  })
   try {
     const entry = await findMarkdownEntry(zip)
     if (entry.uncompressedSize > MOST_MARKDOWN) throw new Error('The Markdown of the result is too large')

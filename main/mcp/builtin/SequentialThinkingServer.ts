@@ -54,8 +54,9 @@ export class SequentialThinkingServer {
       const branch = this.branches.get(branchId) ?? []
       this.branches.set(branchId, [...branch, thought])
     }
-    logger.error(formatThought(thought))
     const { thoughtNumber, totalThoughts, nextThoughtNeeded } = thought
+    // What it says may be private.
+    logger.debug(`Thought ${thoughtNumber}/${totalThoughts}`)
     const status = {
       thought: thought.thought,
       thoughtNumber,
@@ -66,30 +67,6 @@ export class SequentialThinkingServer {
     }
     return JSON.stringify(status, null, 2)
   }
-}
-
-/** A thought in a box, for the log. */
-function formatThought(thought: Thought): string {
-  const [label, context] = describeKind(thought)
-  const header = `${label} ${thought.thoughtNumber}/${thought.totalThoughts}${context}`
-  const border = '─'.repeat(Math.max(header.length, thought.thought.length) + 4)
-  return `
-┌${border}┐
-│ ${header} │
-├${border}┤
-│ ${thought.thought.padEnd(border.length - 2)} │
-└${border}┘`
-}
-
-function describeKind({
-  isRevision,
-  revisesThought,
-  branchFromThought,
-  branchId,
-}: Thought): [string, string] {
-  if (isRevision) return ['🔄 Revision', ` (revising thought ${revisesThought})`]
-  if (branchFromThought) return ['🌿 Branch', ` (from thought ${branchFromThought}, ID: ${branchId})`]
-  return ['💭 Thought', '']
 }
 
 /** Lets models think step by step, look back and try other ways. */

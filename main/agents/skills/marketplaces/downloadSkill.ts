@@ -109,8 +109,9 @@ const fromClawhub: Download = async (identifier, temporary, signal) => {
   if (!(await findDescriptor(folder))) {
     throw new Error(`No SKILL.md found at the clawhub archive root: ${identifier}`)
   }
-  const { slug: ownSlug, name } = await parseSkillMetadata(folder, { calculateSize: false })
-  if ((ownSlug ?? name).toLowerCase() !== slug.toLowerCase()) {
+  // Its name is for people, and may be another one.
+  const { slug: ownSlug = slug } = await parseSkillMetadata(folder, { calculateSize: false })
+  if (ownSlug.toLowerCase() !== slug.toLowerCase()) {
     throw new Error(`clawhub archive did not match the requested skill: ${identifier}`)
   }
   return {

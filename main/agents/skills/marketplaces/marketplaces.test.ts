@@ -61,8 +61,7 @@ it('finds skills wherever one marketplace answers, each name once', async () => 
 it('takes from a marketplace only what was asked for, and nothing that is said to do harm', async () => {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-skill-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
-  const zip = new JSZip().file('SKILL.md', '---\nname: Tides\n---\n')
-  const archive = await zip.generateAsync({ type: 'uint8array' })
+  let header = 'name: High and low water'
   const harmless = { isSuspicious: false, isMalwareBlocked: false }
   const download = async (owner: string, moderation: object | null, source = 'clawhub:ann/tides') => {
     const detail = {
@@ -70,13 +69,15 @@ it('takes from a marketplace only what was asked for, and nothing that is said t
       owner: { handle: owner },
       moderation,
     }
+    const zip = new JSZip().file('SKILL.md', `---\n${header}\n---\n`)
+    const archive = await zip.generateAsync({ type: 'uint8array' })
     const fetching = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url) => {
       return (url as string).includes('/download?')
         ? new Response(archive as BodyInit)
         : Response.json(detail)
     })
     onTestFinished(() => fetching.mockRestore())
-    return downloadSkill(source, folder, new AbortController().signal)
+    return downloadSkill(source, mkdtempSync(path.join(folder, 'one-')), new AbortController().signal)
   }
   const refused = [
     [download('ann', { ...harmless, isMalwareBlocked: true }), 'harmful'],
@@ -87,5 +88,7 @@ it('takes from a marketplace only what was asked for, and nothing that is said t
   ] as const
   for (const [answer, message] of refused) await expect(answer).rejects.toThrow(message)
   const skill = await download('Ann', harmless)
-  expect(readFileSync(path.join(skill.folder, 'SKILL.md'), 'utf8')).toContain('Tides')
+  expect(readFileSync(path.join(skill.folder, 'SKILL.md'), 'utf8')).toContain('High and low water')
+  header += '\nslug: rivers'
+  await expect(download('ann', harmless)).rejects.toThrow('did not match')
 })

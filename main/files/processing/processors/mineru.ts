@@ -1,3 +1,4 @@
+import { getErrorMessage } from '@shared/utils/errorMessage'
 import { z } from 'zod'
 
 import { fileNameOf } from '../fileInfo'
@@ -92,6 +93,9 @@ function progressOf({ state, extract_progress: pages }: Extraction): number {
 
 const headersOf = (apiKey: string) => ({ Authorization: `Bearer ${apiKey}`, Accept: '*/*' })
 
+const OTHER_VERSION =
+  'This server has no /file_parse. MinerU dropped it in version 4.1: install an earlier one, or check the address.'
+
 /** The same program on a server of the person's own. */
 export const openMineruDocument: CapabilityHandler = {
   mode: 'background',
@@ -113,10 +117,10 @@ export const openMineruDocument: CapabilityHandler = {
           headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},
           body,
           signal: runSignal,
+        }).catch((error: unknown) => {
+          if (!getErrorMessage(error).includes('failed: 404')) throw error
+          throw new Error(OTHER_VERSION, { cause: error })
         })
-        const type = response.headers.get('content-type')
-        if (type !== 'application/zip')
-          throw new Error(`Open MinerU returned unexpected content-type: ${type}`)
         reportProgress(80)
         return { kind: 'response-zip', response }
       },

@@ -49,8 +49,8 @@ export const builtinMcpServers: readonly Preset[] = [
     ...inMemory,
     name: BuiltinMcpServerNames.didiMcp,
     env: { DIDI_API_KEY: 'YOUR_DIDI_API_KEY' },
-    // It costs money.
-    disabledAutoApproveTools: ['taxi_create_order'],
+    // Both cost money, a cancelled ride at times.
+    disabledAutoApproveTools: ['taxi_create_order', 'taxi_cancel_order'],
     shouldConfig: true,
     reference: 'https://mcp.didichuxing.com',
   },
