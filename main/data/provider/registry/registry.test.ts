@@ -79,6 +79,36 @@ describe('the shipped files', () => {
   })
 })
 
+/** Chat models whose price nobody has found, or which have one that the registry can't express. */
+const UNPRICED = {
+  vertexai: ['gemini-2.5-pro', 'gemini-2.5-flash', 'gemini-2.5-flash-lite'],
+  zhipu: ['glm-5.3-flashx', 'glm-4.6', 'glm-4.5', 'glm-4.5v'],
+  minimax: ['minimax-m4', 'minimax-m3.1-flash', 'minimax-m2'],
+  mistral: ['magistral-medium-latest', 'magistral-small-latest'],
+  longcat: ['longcat-flash-chat', 'longcat-flash-thinking'],
+  stepfun: ['step-5'],
+  perplexity: ['sonar', 'sonar-pro', 'sonar-reasoning-pro', 'sonar-deep-research'],
+  groq: ['gpt-oss-120b', 'gpt-oss-20b'],
+}
+/** Paid by subscription, or not at all. */
+const UNBILLED = [CLAUDE_CODE_PROVIDER_ID, OPENAI_CODEX_PROVIDER_ID, GROK_CLI_PROVIDER_ID, 'ollama']
+
+it('has a price for every chat model that is still offered, but for those known to have none', () => {
+  const loader = loaderOf(SHIPPED)
+  const unpriced = loader.loadProviderModels().filter((override) => {
+    const { providerId, modelId, pricing, disabled, endpointTypes } = override
+    const capabilities = loader.findModel(modelId)?.capabilities ?? []
+    const isOther = capabilities.some((one) =>
+      /^(?:embedding|rerank|.*-generation|audio-transcript)$/.test(one),
+    )
+    const isSpeech = endpointTypes?.includes('openai-text-to-speech')
+    return !pricing && !disabled && !isOther && !isSpeech && !UNBILLED.includes(providerId)
+  })
+  const found = Object.groupBy(unpriced, ({ providerId }) => providerId)
+  const names = Object.entries(found).map(([id, models]) => [id, models!.map(({ modelId }) => modelId)])
+  expect(Object.fromEntries(names)).toEqual(UNPRICED)
+})
+
 it.each([
   ['openai/gpt-4o:free', 'gpt-4o'],
   ['gpt-4o-2024-11-20', 'gpt-4o'],
