@@ -13,9 +13,9 @@ it.each([
   ['```sh\n```md\n```\n\nb', '```sh\n```md\n```\n\nb'],
   [
     '| a | b |\n|-|-|\n| $P(A|B)$ | `c|d` |\n\n$e|f$',
-    '| a | b |\n|-|-|\n| $P(A\\vert B)$ | `c\\|d` |\n\n$e|f$',
+    '| a | b |\n|-|-|\n| $P(A\\vert{}B)$ | `c\\|d` |\n\n$e|f$',
   ],
-  ['x | $|y|$\n--- | ---\n$5 | $6\n', 'x | $\\vert y\\vert $\n--- | ---\n$5 | $6\n'],
+  ['x | $|y|$\n--- | ---\n$5 | $6\n', 'x | $\\vert{}y\\vert{}$\n--- | ---\n$5 | $6\n'],
   ['```\na|`b|c`\n-|-\n```', '```\na|`b|c`\n-|-\n```'],
 ])('reads %j as it is meant', (text, meant) => {
   expect(mendMarkdown(text)).toBe(meant)

@@ -95,7 +95,7 @@ const countCells = (row: string): number => {
 function escapeRow(row: string, columns: number): string {
   if (countCells(row) <= columns) return row
   const escaped = replaceRanges(row, findRanges(row, SPAN), (span) =>
-    span.replace(BAR, span.startsWith('$') ? '\\vert ' : '\\|'),
+    span.replace(BAR, span.startsWith('$') ? '\\vert{}' : '\\|'),
   )
   return countCells(escaped) >= columns ? escaped : row
 }
