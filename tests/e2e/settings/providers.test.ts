@@ -33,9 +33,7 @@ it('connects a service of one’s own, takes some of its many models, and keeps 
   await editor.getByLabel('API address').fill(house.url)
   await editor.getByLabel('API key', { exact: true }).fill('right')
   await editor.getByRole('button', { name: 'Add', exact: true }).click()
-  await page.getByText(`${house.url}/v1/chat/completions`).waitFor()
 
-  await page.getByRole('button', { name: 'Update list' }).click()
   const drawer = page.getByRole('dialog', { name: 'Models of the service' })
   await drawer.getByText('All 400 models').waitFor()
   for (const name of ['trio', 'model-39']) {

@@ -47,6 +47,7 @@ export function ProviderSettingsPage() {
         title: t('settings.provider.delete_title', { name: getProviderDisplayName(provider) }),
         content: t('settings.provider.delete_confirm'),
         isDoomed: (id) => parseUniqueModelId(id).providerId === provider.id,
+        isWhole: true,
       })
       if (!isSure) return
       await deleteProviderById(provider.id)

@@ -19,10 +19,13 @@ const DEFAULTS = [
 
 interface ModelDeletion extends Pick<ConfirmProps, 'title' | 'content'> {
   isDoomed: (modelId: UniqueModelId) => boolean
+  /** Nothing goes while one of them is needed. Otherwise that one stays, and the others go. */
+  isWhole?: boolean
 }
 
 /** Asks whether models may go. Where something still works with one of them, the person can choose another at once. */
-export async function confirmModelDeletion({ title, content, isDoomed }: ModelDeletion): Promise<boolean> {
+export async function confirmModelDeletion(deletion: ModelDeletion): Promise<boolean> {
+  const { title, content, isDoomed, isWhole = false } = deletion
   const { t } = i18n
   const { items } = await dataApiService.get('/knowledge-bases', { query: {} })
   const bases = items.filter(({ embeddingModelId: id }) => id !== null && isDoomed(id as UniqueModelId))
@@ -55,7 +58,7 @@ export async function confirmModelDeletion({ title, content, isDoomed }: ModelDe
       width: used.length === 0 ? undefined : 560,
     })
     if (!isSure) return false
-    if ((await findDefaults(isDoomed)).length === 0) return true
+    if (!isWhole || (await findDefaults(isDoomed)).length === 0) return true
   }
 }
 
