@@ -14,9 +14,14 @@ import type { MigrationContext } from '../../data/migration/types'
 import { LeftOut, writeEach } from '../../data/migration/writeEach'
 import { ensureAgentDataDirectory } from '../dataDirectory'
 import { newIdOf, type OldAgentsDatabase, readStamp, type Row } from './OldAgentsDatabase'
-import { copyFolder, copyIdentity, findChosenWorkspace, managedWorkspaceOf } from './oldFolders'
+import { type Copying, copyFolder, copyIdentity, findChosenWorkspace, managedWorkspaceOf } from './oldFolders'
 
 export const nameOf = ({ name }: Row): string => readText(name) ?? ''
+
+export const copyingOf = (context: MigrationContext, share: number): Copying => ({
+  progress: () => context.progress(share),
+  leaveOut: (place) => context.warn('unreadable_file', place),
+})
 
 export async function writeAgents(context: MigrationContext, old: OldAgentsDatabase): Promise<void> {
   const { database, ids, warn } = context
@@ -57,7 +62,7 @@ export async function writeAgents(context: MigrationContext, old: OldAgentsDatab
     const chosen = findChosenWorkspace(oldId, agent.accessible_paths)
     // What the first folder has, the second doesn't replace.
     for (const workspace of [chosen ?? [], managedWorkspaceOf(oldId)].flat()) {
-      await copyIdentity(workspace, path.join(root, id), () => context.progress(0))
+      await copyIdentity(workspace, path.join(root, id), copyingOf(context, 0))
     }
     await ensureAgentDataDirectory(root, id)
   }
@@ -86,7 +91,7 @@ export async function writeSkills(
   const folderOf = ({ folder_name, name }: Row) => readText(folder_name) ?? readText(name) ?? ''
   for (const skill of skills) {
     const folder = folders.get(folderOf(skill))
-    if (folder) await copyFolder(folder, path.join(library, path.basename(folder)), () => context.progress(0))
+    if (folder) await copyFolder(folder, path.join(library, path.basename(folder)), copyingOf(context, 0))
   }
   await writeEach(context, skills, {
     nameOf,

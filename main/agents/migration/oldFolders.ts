@@ -1,4 +1,4 @@
-import { constants, type Dirent } from 'node:fs'
+import { constants, type Dirent, lstatSync } from 'node:fs'
 import { copyFile, mkdir, readdir, rename } from 'node:fs/promises'
 import path from 'node:path'
 
@@ -27,7 +27,10 @@ export function findChosenWorkspace(oldAgentId: string, ...records: unknown[]): 
   const folder = folders.find((place) => path.isAbsolute(place))
   // The data folder may have been elsewhere then.
   const managed = path.join('Agents', managedNameOf(oldAgentId))
-  return folder && !path.normalize(folder).endsWith(path.sep + managed) ? path.normalize(folder) : undefined
+  if (folder && !path.normalize(folder).endsWith(path.sep + managed)) return path.normalize(folder)
+  // Some put a link in its place that leads to a folder of their own.
+  const place = managedWorkspaceOf(oldAgentId)
+  return lstatSync(place, { throwIfNoEntry: false })?.isSymbolicLink() ? place : undefined
 }
 
 /** Who the agent is and what it knows. Today that lies apart from its work. */
@@ -36,46 +39,72 @@ const isIdentity = (name: string): boolean =>
   IDENTITY.some((known) => known.toLowerCase() === name.toLowerCase())
 
 /** What is there already stays. */
-export async function copyIdentity(workspace: string, agentFolder: string, onFile: OnFile): Promise<void> {
-  for (const entry of await listIfThere(workspace)) {
+export async function copyIdentity(workspace: string, agentFolder: string, copying: Copying): Promise<void> {
+  for (const entry of await listReadable(workspace, copying)) {
     const name = IDENTITY.find((known) => known.toLowerCase() === entry.name.toLowerCase())
-    if (name) await copyEntry(entry, path.join(agentFolder, name), onFile)
+    if (name) await copyEntry(entry, path.join(agentFolder, name), copying)
   }
 }
 
-export async function copyWork(workspace: string, to: string, onFile: OnFile): Promise<void> {
-  for (const entry of await listIfThere(workspace)) {
-    if (!isIdentity(entry.name)) await copyEntry(entry, path.join(to, entry.name), onFile)
+export async function copyWork(workspace: string, to: string, copying: Copying): Promise<void> {
+  for (const entry of await listReadable(workspace, copying)) {
+    if (!isIdentity(entry.name)) await copyEntry(entry, path.join(to, entry.name), copying)
   }
 }
 
-export async function copyFolder(from: string, to: string, onFile: OnFile): Promise<void> {
+export async function copyFolder(from: string, to: string, copying: Copying): Promise<void> {
   await mkdir(to, { recursive: true })
-  for (const entry of await listIfThere(from)) await copyEntry(entry, path.join(to, entry.name), onFile)
+  for (const entry of await listReadable(from, copying))
+    await copyEntry(entry, path.join(to, entry.name), copying)
 }
 
-/** Big folders take a while, in which the window wants to be drawn. */
-type OnFile = () => Promise<void>
+export interface Copying {
+  /** Big folders take a while, in which the window wants to be drawn. */
+  progress(): Promise<void>
+  /** A file or folder that the person may not read, for one. It costs nothing else. */
+  leaveOut(place: string): void
+}
 
 /**
  * What is there already was made by an earlier run or has been worked on since, so it stays. Links are left out: agents
  * delete and change what is below their folders, and a link may lead anywhere.
  */
-async function copyEntry(entry: Dirent, to: string, onFile: OnFile): Promise<void> {
+async function copyEntry(entry: Dirent, to: string, copying: Copying): Promise<void> {
   const from = path.join(entry.parentPath, entry.name)
-  if (entry.isDirectory()) await copyFolder(from, to, onFile)
-  else if (entry.isFile()) await copyMissing(from, to, onFile)
+  if (entry.isDirectory()) await copyFolder(from, to, copying)
+  else if (entry.isFile()) await copyMissing(from, to, copying)
 }
 
-async function copyMissing(from: string, to: string, onFile: OnFile): Promise<void> {
+async function copyMissing(from: string, to: string, copying: Copying): Promise<void> {
   if (isThere(to)) return
   await mkdir(path.dirname(to), { recursive: true })
   // Under its own name only as a whole: the program may end at any moment.
   const unfinished = `${to}.migrating`
-  await copyFile(from, unfinished, constants.COPYFILE_FICLONE)
-  await rename(unfinished, to)
-  await onFile()
+  await unlessUnreadable(from, copying, async () => {
+    await copyFile(from, unfinished, constants.COPYFILE_FICLONE)
+    await rename(unfinished, to)
+  })
+  await copying.progress()
 }
+
+const listReadable = async (folder: string, copying: Copying): Promise<Dirent[]> =>
+  (await unlessUnreadable(folder, copying, () => listIfThere(folder))) ?? []
+
+async function unlessUnreadable<Result>(
+  place: string,
+  { leaveOut }: Copying,
+  read: () => Promise<Result>,
+): Promise<Result | undefined> {
+  try {
+    return await read()
+  } catch (error) {
+    if (!UNREADABLE.some((code) => isNodeError(error, code))) throw error
+    leaveOut(place)
+    return undefined
+  }
+}
+
+const UNREADABLE = ['EACCES', 'EPERM', 'EBUSY', 'ENOENT', 'ENAMETOOLONG']
 
 async function listIfThere(folder: string, recursive = false): Promise<Dirent[]> {
   try {
@@ -119,11 +148,11 @@ export async function findProgramFiles(): Promise<OldProgramFiles> {
 const MAX_PROJECT_NAME = 200
 
 /** The program looks for its transcripts by the folder in which it works. False when nobody knows under which name. */
-export async function copyTranscript(from: string, workspace: string, onFile: OnFile): Promise<boolean> {
+export async function copyTranscript(from: string, workspace: string, copying: Copying): Promise<boolean> {
   const place = await nearestExistingRealPath(workspace)
   const project = place.replaceAll(/[^A-Za-z0-9]/g, '-')
   if (project.length > MAX_PROJECT_NAME) return false
   const projects = path.join(application.getPath('feature.agents.claude.root'), 'projects')
-  await copyMissing(from, path.join(projects, project, path.basename(from)), onFile)
+  await copyMissing(from, path.join(projects, project, path.basename(from)), copying)
   return true
 }

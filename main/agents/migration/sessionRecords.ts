@@ -11,7 +11,7 @@ import { readText } from '../../data/migration/legacyValues'
 import type { MigrationContext } from '../../data/migration/types'
 import { LeftOut, writeEach, writeTogether } from '../../data/migration/writeEach'
 import { measureTree } from '../../services/userData/relocation/copyTree'
-import { nameOf } from './agentRecords'
+import { copyingOf, nameOf } from './agentRecords'
 import { newIdOf, type OldAgentsDatabase, readStamp } from './OldAgentsDatabase'
 import { copyTranscript, copyWork, findChosenWorkspace, managedWorkspaceOf } from './oldFolders'
 import { normalizeLegacySessionMessage, readResumeToken } from './oldSessionMessages'
@@ -38,12 +38,12 @@ export async function writeSessions(
   const sessions = await writeRows(context, old)
   const messages = old.listMessages()
   for (const [index, session] of sessions.entries()) {
-    const progress = () => context.progress(index / sessions.length)
+    const copying = copyingOf(context, index / sessions.length)
     const numbers = messages.get(session.oldId) ?? []
     messages.delete(session.oldId)
-    for (const token of await writeMessages(context, session, { old, numbers, progress })) {
+    for (const token of await writeMessages(context, session, { old, numbers, ...copying })) {
       const transcript = transcripts.get(token)
-      if (transcript && !(await copyTranscript(transcript, session.workspace, progress))) {
+      if (transcript && !(await copyTranscript(transcript, session.workspace, copying))) {
         context.warn('begins_anew', session.name)
       }
     }
@@ -139,8 +139,8 @@ function authorOf({ database }: MigrationContext, agentId: string): Omit<Message
 
 // ---- files ----------------------------------------------------------------------------------------------------
 
-/** What a session may take along of a folder that it shared, in bytes. */
-const MOST_FOR_EACH = 200 * 1024 * 1024
+/** How much all copies of a folder may take together, in bytes. */
+const MOST_COPIED = 500 * 1024 * 1024
 
 /** Each session gets its own copy; of large folders only the one in which the agent worked last. */
 async function copyWorkspaces(context: MigrationContext, sessions: readonly Session[]): Promise<void> {
@@ -149,9 +149,9 @@ async function copyWorkspaces(context: MigrationContext, sessions: readonly Sess
   for (const [shared, all] of sharing) {
     if (!shared || !isThere(shared)) continue
     const newestFirst = all.toSorted((a, b) => b.updatedAt - a.updatedAt)
-    const isLarge = newestFirst.length > 1 && (await measureTree(shared)) > MOST_FOR_EACH
+    const isLarge = all.length > 1 && (await measureTree(shared)) * all.length > MOST_COPIED
     for (const { workspace } of isLarge ? newestFirst.slice(0, 1) : newestFirst) {
-      await copyWork(shared, workspace, () => context.progress(1))
+      await copyWork(shared, workspace, copyingOf(context, 1))
     }
     if (isLarge) for (const { name } of newestFirst.slice(1)) context.warn('without_work', name)
   }
