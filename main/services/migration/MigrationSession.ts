@@ -2,6 +2,7 @@ import { app, desktop } from '@runtime'
 
 import { LEGACY_DOWNLOAD_PAGE } from '@shared/data/legacyNames'
 import type { MigrationProgress } from '@shared/ipc/migration'
+import { endsWithin } from '@shared/utils/endsWithin'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../../core/application'
@@ -10,11 +11,14 @@ import { loggerService } from '../../core/logger'
 import type { Migrator } from '../../data/migration/types'
 import { openWebsite } from '../desktop/openOutside'
 import { isInUse } from '../userData/relocation/browserAside'
+import { removeExport } from './export/exportStores'
 import { skipMigration } from './skipMigration'
 import { takeOver } from './takeOver'
 import { MigrationWindow } from './window/MigrationWindow'
 
 const logger = loggerService.withContext('Migration')
+
+const LAST_WISHES_MS = 2000
 
 /** What stands above this floor. */
 export interface MigrationParts {
@@ -41,8 +45,7 @@ export class MigrationSession {
     this.window = new MigrationWindow({
       getProgress: () => this.progress,
       isRunning: () => this.isRunning,
-      // Only the new database would be lost, and the next start makes it again.
-      end: () => application.forceExit(0),
+      end: () => void this.end(),
       start: (inAnyCase) => this.start(inAnyCase),
       skip: () => this.skip(),
       restart: () => this.unlessRunning(() => application.relaunch()),
@@ -55,6 +58,14 @@ export class MigrationSession {
   async open(): Promise<void> {
     await app.whenReady()
     await this.window.open()
+  }
+
+  /** Only the new database is lost, and the next start makes it again. */
+  private async end(): Promise<void> {
+    // A browser that still reads the copies may hold them; then the next start removes them.
+    const removal = removeExport().catch((error) => logger.warn('Copies of old data stay for now', error))
+    await endsWithin(removal, LAST_WISHES_MS)
+    application.forceExit(0)
   }
 
   private publish(news: Partial<MigrationProgress>): void {

@@ -3,7 +3,7 @@ import { cp, mkdir, realpath, writeFile } from 'node:fs/promises'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 
-import { app, type Tab } from '@runtime'
+import { app, type Tab, type TabBrowser } from '@runtime'
 
 import { LEGACY_TABLES } from '@shared/data/legacyNames'
 import { isRecord } from '@shared/utils/isRecord'
@@ -50,9 +50,9 @@ export async function exportStores(onProgress: (share: number) => void): Promise
   for (const store of stores)
     await cp(placeOf(store), path.join(folder, 'Default', store), { recursive: true })
   await app.whenReady()
-  const browser = await app.openTabBrowser({ partition: PARTITION, isHeadless: true })
+  reader = await app.openTabBrowser({ partition: PARTITION, isHeadless: true })
   try {
-    const tab = await browser.openTab()
+    const tab = await reader.openTab()
     // Some browsers see nothing but their own profile, and it may lie elsewhere by now.
     const file = path.join(await realpath(folder), 'page.html')
     await writeFile(file, `<!doctype html><meta charset="utf-8"><script>${page}</script>`)
@@ -60,12 +60,21 @@ export async function exportStores(onProgress: (share: number) => void): Promise
     const items = await tab.evaluate<Record<string, string>>('({ ...localStorage })')
     return { ...readItems(items), ...(await exportTables(tab, path.join(folder, 'Export'), onProgress)) }
   } finally {
-    await browser.close()
+    await closeReader()
   }
 }
 
-/** What was copied and read holds all that the person has, with keys and passwords. */
+/** The browser that reads the copies. */
+let reader: TabBrowser | undefined
+
+async function closeReader(): Promise<void> {
+  await reader?.close()
+  reader = undefined
+}
+
+/** What was copied and read holds all that the person has, with keys and passwords. Ends an export that still runs. */
 export async function removeExport(): Promise<void> {
+  await closeReader()
   const folder = workFolder()
   const place = await realpath(folder).catch(() => folder)
   await removeTree(place)

@@ -35,14 +35,23 @@ export async function runV2MigrationGate(
     if (mayLieElsewhere && (await goWhereTheDataAre(userData, configFile)) === 'handled') return 'handled'
     if (hasV1Data(userData)) {
       logger.info('Data of the previous generation were found', { userData })
+      await clearTraces(databaseFile)
       await new MigrationSession(await loadParts(), findUpgradeBlock(userData, app.version)).open()
       return 'handled'
     }
   }
-  // What a run has left that ended midway; the next one would do the same.
-  removeUnfinished(databaseFile)
-  removeExport().catch((error) => logger.warn('Copies of old data stay on the disk', error))
+  void clearTraces(databaseFile)
   return 'skipped'
+}
+
+/** What a run has left that ended midway. */
+async function clearTraces(databaseFile: string): Promise<void> {
+  try {
+    removeUnfinished(databaseFile)
+    await removeExport()
+  } catch (error) {
+    logger.warn('Copies of old data stay on the disk', error)
+  }
 }
 
 /** Here the person has moved the data with this generation, or this gate has found the old ones before. */
