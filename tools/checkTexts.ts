@@ -109,5 +109,5 @@ for (const { packs } of rooms) {
 
 if (faults.length > 0) {
   console.error(`Texts:\n  ${faults.join('\n  ')}`)
-  process.exit(1)
+  process.exitCode = 1 // A pipe takes the end of a long list only then.
 }
