@@ -25,6 +25,16 @@ export default defineConfig(({ mode }) => ({
     outDir: path.join(import.meta.dirname, 'dist/renderer'),
     emptyOutDir: true,
     target: 'chrome130',
-    rolldownOptions: { input: pages(mode) },
+    rolldownOptions: {
+      input: pages(mode),
+      // What pages need at once comes in few files: each costs a request. What several of them share stays apart.
+      output: {
+        codeSplitting: {
+          groups: [
+            { name: 'start', tags: ['$initial'], entriesAware: true, entriesAwareMergeThreshold: 20_000 },
+          ],
+        },
+      },
+    },
   },
 }))

@@ -3,6 +3,7 @@ import type { ChannelLogEntry, ChannelSignIn, ChannelStatus } from '@shared/ipc/
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 
+import { t } from '../core/i18n'
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { keepConnected } from './keepConnected'
@@ -207,11 +208,11 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
     this.log.warn(`Ignored a message: the chat ${chatId} is not on the list of this channel`)
   }
 
-  /** As the settings call the list; see the texts of the page. */
-  protected readonly allowListName: string = 'Allowed Chat IDs'
+  /** Of what the list of this channel holds. */
+  protected readonly allowListKind: 'chats' | 'channels' | 'people' = 'chats'
 
   protected describeChat = (chatId: string): string =>
-    `Chat ID: ${chatId}\n\nPut it into "${this.allowListName}" in the settings of this channel, and I answer here.`
+    t('channels.chat_id', { chatId, list: t(`channels.allowed.${this.allowListKind}`) })
 
   private async tellChatId(chatId: string, replyToMessageId?: MessageId): Promise<void> {
     try {

@@ -3,6 +3,7 @@ import { LiveMessage } from '@shared/ai/LiveMessage'
 import type { DataPart } from '@shared/data/message'
 import { hideInAddresses } from '@shared/utils/addressSecrets'
 
+import { t } from '../core/i18n'
 import type { ExecutionResult, FailedResult, StreamListener } from '../ai/stream/StreamListener'
 import { loggerService } from '../core/logger'
 import type { ChannelAdapter, MessageId } from './ChannelAdapter'
@@ -26,12 +27,8 @@ interface Options {
 }
 
 /** Why an answer that looks complete is not. */
-export const CUTS: Record<DataPart<'cut'>['data']['reason'], string> = {
-  length: 'The answer reached its length limit. Write "continue" for the rest.',
-  'content-filter': 'The service stopped here because of its content rules.',
-  steps: 'The agent has made as many steps as it may. Write "continue" to let it go on.',
-  interrupted: 'The answer was interrupted. Write "continue" for the rest.',
-}
+export const describeCut = (reason: DataPart<'cut'>['data']['reason']): string =>
+  t(`channels.cut.${reason.replace('-', '_')}`)
 
 /** Brings one turn of an agent into one chat, while it grows and as a whole. */
 export class ChannelAdapterListener implements StreamListener {
@@ -62,9 +59,7 @@ export class ChannelAdapterListener implements StreamListener {
     const parts = this.answer.read()
     const cut = parts.find((part) => part.type === 'data-cut')
     const isShortened = !said && parts.some(({ type }) => type === 'data-compaction-anchor')
-    const note = cut
-      ? `_(${CUTS[cut.data.reason]})_`
-      : isShortened && 'The agent has shortened what it remembers.'
+    const note = cut ? `_(${describeCut(cut.data.reason)})_` : isShortened && t('channels.compacted')
     void this.finish([said, note].filter(Boolean).join('\n\n'))
   }
 
@@ -72,12 +67,12 @@ export class ChannelAdapterListener implements StreamListener {
     // Nobody wanted it.
     if (error) return this.onError({ error })
     const said = sanitizePartialOutput(this.readText()).trim()
-    void this.finish(said && `${said}\n\n_(stopped)_`)
+    void this.finish(said && `${said}\n\n_(${t('channels.stopped')})_`)
   }
 
   onError({ error }: Pick<FailedResult, 'error'>): void {
     const { suppressErrorMessage } = this.options
-    const reason = sanitizeChannelOutput(hideInAddresses(error.message || 'Unknown error')).text
+    const reason = sanitizeChannelOutput(hideInAddresses(error.message || t('channels.unknown_error'))).text
     this.hasAnswer = !suppressErrorMessage
     void this.deliver((reply) => (suppressErrorMessage ? reply.drop() : reply.fail(reason)))
   }

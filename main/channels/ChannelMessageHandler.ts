@@ -2,6 +2,7 @@ import { delay } from '@shared/utils/delay'
 import { endsWithin } from '@shared/utils/endsWithin'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
+import { t } from '../core/i18n'
 import { PauseHolds } from '../ai/stream/PauseHolds'
 import type { Disposable } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
@@ -13,7 +14,7 @@ import {
   type MessageId,
   parseCommand,
 } from './ChannelAdapter'
-import { CUTS } from './ChannelAdapterListener'
+import { describeCut } from './ChannelAdapterListener'
 import { createChatSession, describeCommands, findProgramCommand } from './chatSessions'
 import { runChatTurn } from './chatTurn'
 import type { WaitingMessage } from './keptMessages'
@@ -94,7 +95,7 @@ export class ChannelMessageHandler {
         return this.enqueue(chat, [message], async () => {
           await this.begin(chat, async () => createChatSession(channelId, chatId, sender.userName))
           this.forget([message])
-          await say('New session started.')
+          await say(t('channels.new_session'))
         })
     }
     if (!findProgramCommand(channelId, chatId, command)) {
@@ -227,7 +228,8 @@ export class ChannelMessageHandler {
     if (isBegun) {
       this.enqueue(this.chatOf(channelId, chatId), [message], async () => {
         const adapter = this.findAdapter(channelId)
-        if (adapter?.admits(chatId)) await adapter.sendMessage(chatId, CUTS.interrupted, { replyToMessageId })
+        if (adapter?.admits(chatId))
+          await adapter.sendMessage(chatId, describeCut('interrupted'), { replyToMessageId })
       })
     } else if (command) this.handleCommand(channelId, { ...message, ...command })
     else this.handleIncoming(channelId, message)

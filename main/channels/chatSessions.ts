@@ -4,6 +4,7 @@ import path from 'node:path'
 import type { AgentSession } from '@shared/data/agent'
 import { cutAtWord } from '@shared/utils/cutAtWord'
 
+import { t } from '../core/i18n'
 import { application } from '../core/application'
 import { agentChannelService } from '../data/agent/AgentChannelService'
 import { agentSessionService } from '../data/agent/AgentSessionService'
@@ -36,8 +37,8 @@ export function createChatSession(channelId: string, chatId: string, userName: s
 /** Platforms with a menu of commands show these. */
 export const SLASH_COMMANDS = [
   { name: 'new', description: 'Start a new session' },
-  { name: 'compact', description: 'Shorten what the agent remembers of this session' },
-  { name: 'help', description: 'Show the available commands' },
+  { name: 'compact', description: 'Summarize this session, so that more fits in' },
+  { name: 'help', description: 'Show the commands' },
   { name: 'whoami', description: 'Show the ID of this chat' },
 ]
 
@@ -58,7 +59,7 @@ export function describeCommands(channelId: string, chatId: string): string {
     // Those of skills are written for models, at length.
     ({ name, description }) => `/${name} - ${cutAtWord(description.split(/\n|(?<=\.)\s/, 1)[0]!, 80)}`,
   )
-  return ['Write to me as you would in the application. Commands:', '', ...lines].join('\n')
+  return [t('channels.help'), '', ...lines].join('\n')
 }
 
 // ---- files ----------------------------------------------------------------------------------------------

@@ -13,8 +13,8 @@ export async function askAboutFailedService(
   const { response } = await dialogs.showMessageBox({
     type: 'error',
     title: 'Unable to Start',
-    message: `Vorelith could not start because ${serviceName} failed to initialize.`,
-    detail: `${reason}\n\nTry restarting the application. If the problem persists, check the application logs for detailed error information.`,
+    message: 'Vorelith could not start.',
+    detail: `${reason}\n\nRestart it. If that does not help, send its log to support. (${serviceName})`,
     buttons: ['Exit', 'Restart', ...(remedy ? [remedy] : [])],
     defaultId: 1,
     cancelId: 0,
@@ -29,7 +29,7 @@ const BOOT_CONFIG_TEXTS: Record<
   read_error: {
     title: 'Configuration File Read Error',
     message: 'The configuration file (boot-config.json) could not be read.',
-    continueHint: 'The application can continue with default settings, or you can restart to try again.',
+    continueHint: 'Vorelith can continue with default settings, or you can restart to try again.',
     fileHint: 'The file will be preserved for manual inspection at:',
     buttons: ['Continue with Defaults', 'Restart'],
   },
@@ -37,7 +37,7 @@ const BOOT_CONFIG_TEXTS: Record<
     title: 'Configuration File Invalid',
     message: 'The configuration file (boot-config.json) contains invalid values.',
     continueHint:
-      'The application can continue — valid settings are kept and the invalid entries fall back to defaults — or you can repair the file and restart.',
+      'Vorelith can continue — valid settings are kept and the invalid entries fall back to defaults — or you can repair the file and restart.',
     fileHint:
       '"Repair and Restart" rewrites the file, keeping the valid entries and resetting the invalid ones. Other options preserve it for manual inspection at:',
     buttons: ['Continue', 'Repair and Restart'],
@@ -45,8 +45,7 @@ const BOOT_CONFIG_TEXTS: Record<
   parse_error: {
     title: 'Configuration File Corrupted',
     message: 'The configuration file (boot-config.json) contains invalid data.',
-    continueHint:
-      'The application can continue with default settings, or you can reset the file and restart.',
+    continueHint: 'Vorelith can continue with default settings, or you can reset the file and restart.',
     fileHint:
       '"Reset and Restart" will delete the corrupted file. Other options preserve it for manual inspection at:',
     buttons: ['Continue with Defaults', 'Reset and Restart'],

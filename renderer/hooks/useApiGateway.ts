@@ -2,7 +2,7 @@ import { useState, useSyncExternalStore } from 'react'
 
 import i18n from '@renderer/i18n'
 import { cacheService } from '@renderer/services/cache/CacheService'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { showNotice } from '@renderer/services/notices'
 
@@ -34,7 +34,8 @@ export function useApiGateway() {
     const failure = await ask(action)
     setIsBusy(false)
     if (failure === undefined) showNotice('success', i18n.t(`apiGateway.messages.${action}Success`))
-    else showNotice('error', i18n.t(`apiGateway.messages.${action}Error`) + failure)
+    else
+      showNotice('error', formatErrorMessageWithPrefix(failure, i18n.t(`apiGateway.messages.${action}Error`)))
     return failure === undefined
   }
   return {

@@ -71,7 +71,7 @@ interface ResourceCreateWizardProps {
 /** Asks for what a new assistant or agent needs, step by step. */
 export function ResourceCreateWizard({ open, onOpenChange, ...content }: ResourceCreateWizardProps) {
   const { t } = useTranslation()
-  const title = t('library.create_menu.create', { type: t(`library.type.${content.kind}`) })
+  const title = t(`library.type.${content.kind}`)
   return (
     <Dialog open={open} onOpenChange={onOpenChange}>
       <DialogContent

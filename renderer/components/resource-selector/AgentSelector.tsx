@@ -70,7 +70,7 @@ export function AgentSelector({
                   : []),
                 {
                   icon: <PlusIcon aria-hidden />,
-                  label: t('library.create_menu.create', { type: t('library.type.agent') }),
+                  label: t('library.type.agent'),
                   onClick: () => setIsCreating(true),
                 },
               ]

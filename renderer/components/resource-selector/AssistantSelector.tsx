@@ -97,7 +97,7 @@ export function AssistantSelector({
                 },
                 {
                   icon: <PlusIcon aria-hidden />,
-                  label: t('library.create_menu.create', { type: t('library.type.assistant') }),
+                  label: t('library.type.assistant'),
                   onClick: () => setIsCreating(true),
                 },
               ]

@@ -1,3 +1,4 @@
+import type { TFunction } from 'i18next'
 import type { SpanEntity } from '@shared/ai/spanEntity'
 import { isRecord } from '@shared/utils/isRecord'
 import { parseJSON } from '@shared/utils/parseJson'
@@ -6,7 +7,7 @@ import type { ReactNode } from 'react'
 import { ModelAvatar } from '../kit'
 import { getSpanInputs, getSpanOutputs, resolveSpanModel, type SpanTab, textAttribute } from './spans'
 
-type Translate = (key: string) => string
+type Translate = TFunction
 
 interface SpanRow {
   label: string
@@ -140,8 +141,8 @@ function TokenUsage({ usage, t }: { usage: NonNullable<SpanEntity['usage']>; t: 
       <span className="text-destructive">↑{usage.prompt_tokens}</span>/
       <span className="text-success">↓{usage.completion_tokens}</span>
       <span className="flex flex-wrap gap-x-2 text-muted-foreground">
-        {Boolean(cached) && <span>{t('trace.cachedTokens') + cached}</span>}
-        {Boolean(reasoning) && <span>{t('trace.reasoningTokens') + reasoning}</span>}
+        {Boolean(cached) && <span>{t('trace.cachedTokens', { count: cached })}</span>}
+        {Boolean(reasoning) && <span>{t('trace.reasoningTokens', { count: reasoning })}</span>}
         <span>Σ {usage.total_tokens}</span>
       </span>
     </span>

@@ -11,6 +11,5 @@ const KEY_BY_REASON: Readonly<Record<string, string>> = {
 
 /** Why a turn was refused, in words for the user. */
 export function getBlockedTurnMessage({ reason, message }: BlockedTurn): string {
-  const text = i18n.t(KEY_BY_REASON[reason] ?? 'chat.input.blocked.other')
-  return message ? `${text}: ${message}` : text
+  return message || i18n.t(KEY_BY_REASON[reason] ?? 'chat.input.blocked.other')
 }

@@ -45,9 +45,9 @@ function useController() {
 
   const telling = (work: Promise<unknown>, failure: string) =>
     work.catch((error: unknown) => tellFailure(error, failure))
-  const confirmDeletion = (title: string, name: string, content: string) =>
+  const confirmDeletion = (name: string, content: string) =>
     popup.confirm({
-      title: `${title}: ${name}`,
+      title: t('common.delete_question', { name }),
       content,
       okText: t('common.delete'),
       okButtonProps: { danger: true },
@@ -75,12 +75,12 @@ function useController() {
     moveBase: ({ id }: KnowledgeBase, groupId: string | null) =>
       telling(updateBase(id, { groupId }), 'knowledge.error.failed_to_edit'),
     async deleteBase({ id, name }: KnowledgeBase) {
-      const isSure = await confirmDeletion(t('knowledge.delete.title'), name, t('knowledge.delete.content'))
+      const isSure = await confirmDeletion(name, t('knowledge.delete.content'))
       if (isSure) await telling(deleteBase(id), 'common.delete_failed')
     },
     async deleteGroup({ id, name }: Group) {
       const content = t('knowledge.groups.delete_content')
-      const isSure = await confirmDeletion(t('knowledge.groups.delete_title'), name, content)
+      const isSure = await confirmDeletion(name, content)
       if (isSure) await telling(groupMutations.deleteGroup(id), 'common.delete_failed')
     },
   }

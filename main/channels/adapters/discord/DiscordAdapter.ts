@@ -2,6 +2,7 @@ import { randomBytes } from 'node:crypto'
 
 import { delay } from '@shared/utils/delay'
 
+import { t } from '../../../core/i18n'
 import { ChannelAdapter, type FileAttachment, type MessageId } from '../../ChannelAdapter'
 import { SLASH_COMMANDS } from '../../chatSessions'
 import { downloadMedia } from '../../content/downloads'
@@ -31,7 +32,7 @@ const delivery = { patienceMs: DELIVERY_PATIENCE_MS, isRepeatable: true }
 export class DiscordAdapter extends ChannelAdapter<'discord'> {
   private readonly api = new DiscordApi(this.config.bot_token)
   private readonly gateway = new DiscordGateway(this.config.bot_token, this.api, this.host, this.log)
-  protected override readonly allowListName = 'Allowed Channel IDs'
+  protected override readonly allowListKind = 'channels'
 
   /** Discord's own menu copies the bare number of a channel. */
   override admits(chatId: string): boolean {
@@ -97,7 +98,7 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
         return
       }
       if (!this.admits(sender.chatId)) {
-        await answer(INTERACTION_CALLBACK_CHANNEL_MESSAGE, 'This bot is not enabled in this channel.')
+        await answer(INTERACTION_CALLBACK_CHANNEL_MESSAGE, t('channels.not_allowed'))
         return
       }
       // At once: what is written next must not overtake it, however slowly Discord takes the answer.

@@ -35,7 +35,7 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
   private readonly marked = new Map<string, Map<string, Promise<void>>>()
   /** Of messages that stand in one, so that their answers do, too. */
   private readonly threads = new Map<string, string>()
-  protected override readonly allowListName = 'Allowed Channel IDs'
+  protected override readonly allowListKind = 'channels'
 
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
     if (!this.config.bot_token) throw new RefusedError('Slack bot token (xoxb-...) is required')

@@ -16,6 +16,7 @@ const WECHAT_MAX_LENGTH = 2000
 
 /** A WeChat account that talks for the agent. Each person is a chat of their own. */
 export class WeChatAdapter extends ChannelAdapter<'wechat'> {
+  protected override readonly allowListKind = 'people'
   private readonly account = new WeixinAccount(channelFolder(this.channelId), this.log)
   private api = new WeixinApi()
 

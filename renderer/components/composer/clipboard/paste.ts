@@ -68,7 +68,7 @@ function pasteText(
   const fragment = given ?? readComposerClipboardFragmentFromSessionCache(text)
   const room = editor.getRoom()
   if (text.length > room) {
-    void toast.warning(i18n.t('chat.input.paste_cut', { max: COMPOSER_INPUT_MAX_LENGTH }))
+    void toast.warning(i18n.t('chat.input.paste_cut', { count: COMPOSER_INPUT_MAX_LENGTH }))
     return editor.replaceSelection(createTextContent(text.slice(0, room)))
   }
   editor.replaceSelection(

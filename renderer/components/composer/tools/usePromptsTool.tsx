@@ -30,7 +30,7 @@ export function usePromptsTool(): ComposerTool {
               run({ editor }) {
                 const room = editor.getRoom()
                 if (content.length > room) {
-                  void toast.warning(t('chat.input.paste_cut', { max: COMPOSER_INPUT_MAX_LENGTH }))
+                  void toast.warning(t('chat.input.paste_cut', { count: COMPOSER_INPUT_MAX_LENGTH }))
                 }
                 editor.insertTemplate(createPastedContent(content.slice(0, room)))
               },

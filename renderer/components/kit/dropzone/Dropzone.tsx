@@ -1,4 +1,5 @@
 import { UploadIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
 import { type ChangeEvent, createContext, type DragEvent, type ReactNode, useContext, useRef } from 'react'
 
 import { Button } from '../button/Button'
@@ -106,6 +107,7 @@ interface DropzoneEmptyStateProps {
 
 /** Says what to do and which files are taken, until there are some. */
 export function DropzoneEmptyState({ children, className }: DropzoneEmptyStateProps) {
+  const { t } = useTranslation()
   const { src, ...rules } = useDropzoneContext()
   if (src) return null
   if (children) return children
@@ -118,8 +120,10 @@ export function DropzoneEmptyState({ children, className }: DropzoneEmptyStatePr
       <span className="flex size-8 items-center justify-center rounded-md bg-accent text-muted-foreground">
         <UploadIcon size={16} aria-hidden />
       </span>
-      <span className="my-2 text-sm font-medium">Upload {rules.maxFiles === 1 ? 'a file' : 'files'}</span>
-      <span className="text-xs font-normal text-muted-foreground">Drag and drop or click to upload</span>
+      <span className="my-2 text-sm font-medium">
+        {t(rules.maxFiles === 1 ? 'common.upload_file' : 'common.upload_files')}
+      </span>
+      <span className="text-xs font-normal text-muted-foreground">{t('common.drop_or_click')}</span>
       {caption && <span className="text-xs font-normal text-muted-foreground">{caption}.</span>}
     </span>
   )

@@ -113,7 +113,7 @@ export function DataTable<T extends object>({
     const shared = {
       size: 'sm' as const,
       disabled: !row.getCanSelect() || control?.disabled,
-      'aria-label': control?.ariaLabel ?? 'Select row',
+      'aria-label': control?.ariaLabel ?? t('common.select_row'),
     }
     if (isSingle) return <RadioGroupItem value={row.id} {...shared} />
     return (
@@ -202,7 +202,7 @@ export function DataTable<T extends object>({
                     <span className="flex items-center justify-center">
                       <Checkbox
                         size="sm"
-                        aria-label="Select all rows"
+                        aria-label={t('common.select_all_rows')}
                         disabled={rows.length === 0}
                         checked={
                           table.getIsAllRowsSelected() || (table.getIsSomeRowsSelected() && 'indeterminate')

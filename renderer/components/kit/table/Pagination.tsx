@@ -1,4 +1,5 @@
 import { ChevronLeftIcon, ChevronRightIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
 import type { ComponentProps } from 'react'
 
 import { type ButtonSize, buttonVariants } from '../button/Button'
@@ -62,29 +63,31 @@ export function PaginationLink({ isActive = false, size = 'icon', className, ...
   )
 }
 
-export function PaginationPrevious({ className, children = 'Previous', ...rest }: PaginationLinkProps) {
+export function PaginationPrevious({ className, children, ...rest }: PaginationLinkProps) {
+  const { t } = useTranslation()
   return (
     <PaginationLink
-      aria-label="Go to previous page"
+      aria-label={t('common.previous_page')}
       size="default"
       className={cn('gap-1 sm:pl-2.5', className)}
       {...mergeUiProps(rest, 'ui.pagination-previous')}
     >
       <ChevronLeftIcon aria-hidden />
-      <span className="hidden sm:block">{children}</span>
+      <span className="hidden sm:block">{children ?? t('common.previous_page')}</span>
     </PaginationLink>
   )
 }
 
-export function PaginationNext({ className, children = 'Next', ...rest }: PaginationLinkProps) {
+export function PaginationNext({ className, children, ...rest }: PaginationLinkProps) {
+  const { t } = useTranslation()
   return (
     <PaginationLink
-      aria-label="Go to next page"
+      aria-label={t('common.next_page')}
       size="default"
       className={cn('gap-1 sm:pr-2.5', className)}
       {...mergeUiProps(rest, 'ui.pagination-next')}
     >
-      <span className="hidden sm:block">{children}</span>
+      <span className="hidden sm:block">{children ?? t('common.next_page')}</span>
       <ChevronRightIcon aria-hidden />
     </PaginationLink>
   )

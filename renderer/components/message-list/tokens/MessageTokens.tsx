@@ -28,7 +28,10 @@ export function MessageTokens({ message }: { message: MessageListItem }) {
   if (!stats) return null
   const { totalTokens = (stats.inputTokens ?? 0) + (stats.outputTokens ?? 0) } = stats
   if (!totalTokens) return null
-  const tokens = t('chat.message.token_details.tokens', { value: format(totalTokens, 'compact') })
+  const tokens = t('chat.message.token_details.tokens', {
+    count: totalTokens,
+    value: format(totalTokens, 'compact'),
+  })
   const onLocate = () => void locateMessage?.(message.id, false)
   if (message.role === 'user') {
     return (

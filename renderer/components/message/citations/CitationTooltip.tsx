@@ -1,4 +1,5 @@
 import { FileSearchIcon } from 'lucide-react'
+import { useTranslation } from 'react-i18next'
 import { type MouseEvent, type ReactNode, useState } from 'react'
 
 import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
@@ -49,6 +50,7 @@ function WebCitationHoverContent({
   citation: CitationRecord
   isOpen: boolean
 }) {
+  const { t } = useTranslation()
   const hostname = getWebHostname(url) ?? url
   const post = useXPost(url, isOpen && !content?.trim() && isXPostUrl(url))
   const name = post?.author ? `@${post.author}` : title.trim() || hostname
@@ -57,7 +59,11 @@ function WebCitationHoverContent({
   const link = { href: url, target: '_blank', rel: 'noopener noreferrer', onClick: open }
   return (
     <div data-ui="chat.web-citation-hover-content" className="flex flex-col gap-1.5 text-sm">
-      <a {...link} aria-label={`Open ${name} in new tab`} className="flex items-center gap-2 hover:underline">
+      <a
+        {...link}
+        aria-label={t('message.citation.open', { name })}
+        className="flex items-center gap-2 hover:underline"
+      >
         <FallbackFavicon hostname={hostname} alt={name} mayAsk={isOpen} />
         <h3 data-ui="chat.web-citation-hover-content.heading" title={name} className="truncate font-medium">
           {name}
@@ -66,13 +72,17 @@ function WebCitationHoverContent({
       {text && (
         <article
           data-ui="chat.web-citation-hover-content.article"
-          aria-label="Citation content"
+          aria-label={t('message.citation.content')}
           className="line-clamp-3 text-xs wrap-anywhere text-muted-foreground"
         >
           <PassageText text={text} wanted={statement} />
         </article>
       )}
-      <a {...link} aria-label={`Visit ${hostname}`} className="truncate text-xs text-link hover:underline">
+      <a
+        {...link}
+        aria-label={t('message.citation.visit', { host: hostname })}
+        className="truncate text-xs text-link hover:underline"
+      >
         {hostname}
       </a>
     </div>

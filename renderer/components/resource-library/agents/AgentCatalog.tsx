@@ -21,7 +21,7 @@ export function AgentCatalog({ onOpenConversation, ...frame }: ResourceCatalogVi
   const [search, setSearch] = useState('')
   const [isCreating, setIsCreating] = useState(false)
   const getActions = useAgentActions(onOpenConversation)
-  const createLabel = t('library.create_menu.create', { type: t('library.type.agent') })
+  const createLabel = t('library.type.agent')
   const shown = agents.filter(({ name, description }) => matches(search, name, description))
   return (
     <>

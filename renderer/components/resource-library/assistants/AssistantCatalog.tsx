@@ -101,7 +101,7 @@ export function AssistantCatalog({ onOpenConversation, ...frame }: ResourceCatal
             </Button>
             <Button size="sm" onClick={() => setDialog('create')}>
               <PlusIcon aria-hidden />
-              {t('library.create_menu.create', { type: t('library.type.assistant') })}
+              {t('library.type.assistant')}
             </Button>
           </>
         }
@@ -189,7 +189,7 @@ function useAssistantActions(onOpenConversation: ResourceCatalogViewProps['onOpe
       group: 'danger',
       danger: true,
       confirm: {
-        title: t('assistants.delete.title'),
+        title: t('common.delete_question', { name: assistant.name }),
         description: t('assistants.delete.content'),
         confirmText: t('common.delete'),
         destructive: true,

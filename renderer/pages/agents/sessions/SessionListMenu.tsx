@@ -33,7 +33,7 @@ export function SessionListMenu({ onCreateAgent, ...ways }: SessionListMenuProps
     >
       <DropdownMenuItem onSelect={onCreateAgent}>
         <PlusIcon aria-hidden />
-        {t('library.create_menu.create', { type: t('library.type.agent') })}
+        {t('library.type.agent')}
       </DropdownMenuItem>
     </ConversationListMenu>
   )

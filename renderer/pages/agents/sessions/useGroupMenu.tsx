@@ -50,10 +50,13 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
       tellFailure(error, 'agent.session.workdir.rename.failed')
     }
   }
-  const removing = async (textKey: string, failureKey: string, work: () => Promise<readonly string[]>) => {
+  const removing = async (
+    question: { title: string; content: string },
+    failureKey: string,
+    work: () => Promise<readonly string[]>,
+  ) => {
     const isSure = await popup.confirm({
-      title: t(`${textKey}.title`),
-      content: t(`${textKey}.content`),
+      ...question,
       okText: t('common.delete'),
       okButtonProps: { danger: true },
     })
@@ -74,7 +77,7 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
 
   return {
     iconType,
-    ofAgent({ id: agentId, configuration }: Agent): ResolvedAction[] {
+    ofAgent({ id: agentId, name, configuration }: Agent): ResolvedAction[] {
       // The application's own assistant stays; its sessions can go.
       const isBuiltin = configuration?.builtin_role === 'assistant'
       const isPinned = pinnedIds.includes(agentId)
@@ -108,7 +111,12 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
           group: 'danger',
           run: () =>
             removing(
-              isBuiltin ? 'agent.session.agent.delete' : 'agent.delete',
+              isBuiltin
+                ? {
+                    title: t('agent.session.agent.delete.title'),
+                    content: t('agent.session.agent.delete.content'),
+                  }
+                : { title: t('common.delete_question', { name }), content: t('agent.delete.content') },
               'agent.delete.error.failed',
               async () => {
                 const ids = idsWhere((session) => session.agentId === agentId)
@@ -145,7 +153,10 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
           group: 'danger',
           run: () =>
             removing(
-              'agent.session.workdir.delete',
+              {
+                title: t('agent.session.workdir.delete.question', { name }),
+                content: t('agent.session.workdir.delete.content'),
+              },
               'agent.session.workdir.delete.error.failed',
               async () => {
                 const { deletedIds } = await deleteWorkspace({ params: { id: workspaceId } })

@@ -50,8 +50,8 @@ export function useAssistantMenu({ onCleared }: AssistantMenuOptions) {
       tellFailure(error, 'chat.topics.manage.delete.error')
     }
   }
-  const remove = async ({ id }: Assistant) => {
-    if (!(await ask(t('assistants.delete.title'), t('assistants.delete.content')))) return
+  const remove = async ({ id, name }: Assistant) => {
+    if (!(await ask(t('common.delete_question', { name }), t('assistants.delete.content')))) return
     try {
       await deleteAssistant(id)
     } catch (error) {

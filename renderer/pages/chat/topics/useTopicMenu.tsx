@@ -58,9 +58,9 @@ export function useTopicMenu() {
   }
   const clearMessages = async ({ id: topicId }: Topic) => {
     const isSure = await ask(
-      t('chat.topics.clear_messages'),
+      t('chat.topics.clear_messages_title'),
       t('chat.topics.clear_messages_confirm'),
-      t('common.clear'),
+      t('common.delete'),
     )
     if (!isSure) return
     // An answer on its way would go on unseen, and the next question would wait for it.

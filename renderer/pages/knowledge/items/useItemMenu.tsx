@@ -39,7 +39,7 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
   }
   const remove = async (item: KnowledgeItem) => {
     const isSure = await popup.confirm({
-      title: `${t('common.delete')}: ${getKnowledgeItemDisplayTitle(item)}`,
+      title: t('common.delete_question', { name: getKnowledgeItemDisplayTitle(item) }),
       content: t('knowledge.data_source.delete_content'),
       okText: t('common.delete'),
       okButtonProps: { danger: true },

@@ -54,15 +54,6 @@ export function BasicDataSettings() {
   }
 
   const handleDataReset = async () => {
-    const isConfirmed = await popup.confirm({
-      title: t('settings.data.data_reset.confirm_title'),
-      content: t('settings.data.data_reset.confirm_content'),
-      okText: t('common.confirm'),
-      cancelText: t('common.cancel'),
-      okButtonProps: { danger: true },
-      centered: true,
-    })
-    if (!isConfirmed) return
     try {
       await ipcApi.request('app.data_reset.request')
     } catch (error) {

@@ -69,7 +69,7 @@ export function useServerActions() {
       connectServer,
       async removeServer({ id, name }: McpServerRecord): Promise<boolean> {
         const isSure = await popup.confirm({
-          title: `${t('common.delete')}: ${name}`,
+          title: t('common.delete_question', { name }),
           content: t('settings.mcp.delete_confirm'),
           okText: t('common.delete'),
           okButtonProps: { danger: true },

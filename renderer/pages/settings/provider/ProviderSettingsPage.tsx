@@ -44,7 +44,7 @@ export function ProviderSettingsPage() {
   const remove = async (provider: Provider) => {
     try {
       const isSure = await confirmModelDeletion({
-        title: t('settings.provider.delete_title', { name: getProviderDisplayName(provider) }),
+        title: t('common.delete_question', { name: getProviderDisplayName(provider) }),
         content: t('settings.provider.delete_confirm'),
         isDoomed: (id) => parseUniqueModelId(id).providerId === provider.id,
         isWhole: true,

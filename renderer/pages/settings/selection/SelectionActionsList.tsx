@@ -131,7 +131,7 @@ function SelectionActionsListHeader({
       <Tooltip
         content={
           isFull
-            ? t('selection.settings.actions.add_tooltip.disabled', { max: maxCustomItems })
+            ? t('selection.settings.actions.add_tooltip.disabled', { count: maxCustomItems })
             : t('selection.settings.actions.add_tooltip.enabled')
         }
       >

@@ -109,11 +109,7 @@ function getApiKeyLabel(key: ApiKeyIdentity, t: TFunction): string {
     return [t('settings.usage.cards.providerAuth'), key.authMethod].filter(Boolean).join(' · ')
   }
   if (!key.apiKeyId) return t('settings.usage.cards.unattributedApiKey')
-  const how =
-    key.apiKeyAttribution === 'matched'
-      ? t('settings.usage.cards.matchedApiKey')
-      : t('settings.usage.cards.explicitApiKey')
-  return `${key.apiKeyLabel || key.apiKeyMasked || key.apiKeyId} · ${how}`
+  return key.apiKeyLabel || key.apiKeyMasked || key.apiKeyId
 }
 
 /** Names and draws the groups of one grouping; providers that are gone keep the name that was recorded. */

@@ -24,7 +24,7 @@ export function HistoryPanel({ onSelect }: { onSelect: (history: TranslateHistor
 
   const askToClear = async () => {
     const isSure = await popup.confirm({
-      title: t('translate.history.clear'),
+      title: t('translate.history.clear_title'),
       content: t('translate.history.clear_confirm'),
     })
     if (isSure) await clear()

@@ -23,13 +23,13 @@ function reportFailure(error: unknown): void {
 
 /** Languages that the user has added to those that are always there. */
 export function CustomLanguageList() {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const { languages = [] } = useLanguages()
   const [isAdding, setIsAdding] = useState(false)
   const own = languages.filter(
     ({ langCode }) => langCode !== UNKNOWN_LANG_CODE && !BUILTIN_LANG_CODES.has(langCode),
   )
-  const addLabel = [t('common.add'), t('common.language')].join(i18n.language.startsWith('zh') ? '' : ' ')
+  const addLabel = t('translate.custom.add')
   const close = () => setIsAdding(false)
   return (
     <PageSidePanelSection

@@ -85,11 +85,14 @@ const BODIES: Readonly<Record<string, (props: MetaToolProps) => ReactNode>> = {
 }
 
 function ToolSearchBody({ toolResponse: { arguments: args, response, status } }: MetaToolProps) {
+  const { t } = useTranslation()
   const groups = getRecords(response, 'matchedNamespaces')
   return (
     <Sections>
       <Arguments args={args} />
-      {status === 'done' && groups.length === 0 && <p className="text-xs">No tools matched.</p>}
+      {status === 'done' && groups.length === 0 && (
+        <p className="text-xs">{t('message.tools.sections.nothing')}</p>
+      )}
       {groups.map((group, index) => {
         const tools = getRecords(group, 'tools')
         return (
@@ -117,44 +120,54 @@ function ToolSearchBody({ toolResponse: { arguments: args, response, status } }:
 }
 
 function ToolInvokeBody({ toolResponse: { arguments: args, response } }: MetaToolProps) {
+  const { t } = useTranslation()
   if (getText(args, 'name') === undefined) {
-    return <p className="text-xs">tool_invoke called without a tool name.</p>
+    return <p className="text-xs">{t('message.tools.sections.unnamed')}</p>
   }
   return (
     <Sections>
       <Arguments args={isRecord(args) ? args['params'] : undefined} />
-      {response !== undefined && response !== null && <Code title="Response" text={toText(response)} />}
+      {response !== undefined && response !== null && (
+        <Code title={t('message.tools.sections.response')} text={toText(response)} />
+      )}
     </Sections>
   )
 }
 
 function ToolExecBody({ toolResponse: { arguments: args, response } }: MetaToolProps) {
+  const { t } = useTranslation()
   const code = getText(args, 'code')
   const { logs, error, result } = isRecord(response) ? response : {}
   return (
     <Sections>
-      {code && <Code title="Code" text={code} language="javascript" />}
+      {code && <Code title={t('message.tools.sections.code')} text={code} language="javascript" />}
       {Array.isArray(logs) && logs.length > 0 && (
-        <Code title={`Logs (${logs.length})`} text={logs.map(toText).join('\n')} />
+        <Code
+          title={t('message.tools.sections.logs', { count: logs.length })}
+          text={logs.map(toText).join('\n')}
+        />
       )}
       {typeof error === 'string' && error && (
-        <Section title="Error">
+        <Section title={t('message.tools.sections.error')}>
           <p className="font-mono text-xs wrap-anywhere whitespace-pre-wrap text-destructive select-text">
             {error}
           </p>
         </Section>
       )}
       {!isErrorResult(response) && result !== undefined && (
-        <Code title="Result" text={toText(result) || 'null'} />
+        <Code title={t('message.tools.sections.result')} text={toText(result) || 'null'} />
       )}
       <Failure response={response} />
     </Sections>
   )
 }
 
-const Arguments = ({ args }: { args: unknown }) => (
-  <ToolArgsTable args={isRecord(args) ? args : undefined} title="Arguments" />
-)
+function Arguments({ args }: { args: unknown }) {
+  const { t } = useTranslation()
+  return (
+    <ToolArgsTable args={isRecord(args) ? args : undefined} title={t('message.tools.sections.arguments')} />
+  )
+}
 
 /** Of a call that ended before it had an answer. */
 const Failure = ({ response }: { response: unknown }) =>

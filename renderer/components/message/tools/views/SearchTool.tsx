@@ -31,7 +31,7 @@ export function SearchTool({ toolResponse, icon: Icon, label, query, found, chil
   if (isActiveStatus(status)) {
     return (
       <div className="flex min-h-6 items-center text-sm">
-        <Spinner text={t('message.searching') + query} className="min-w-0 gap-2.5 [&>span]:truncate" />
+        <Spinner text={t('message.searching', { query })} className="min-w-0 gap-2.5 [&>span]:truncate" />
       </div>
     )
   }

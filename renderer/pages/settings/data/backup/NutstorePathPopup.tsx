@@ -65,8 +65,7 @@ function NutstorePathSelector({ open, resolve }: PopupComponentProps<string | un
           ))}
         </div>
         <p className="text-sm break-all text-muted-foreground">
-          {t('settings.data.nutstore.pathSelector.currentPath')}
-          {current}
+          {t('settings.data.nutstore.pathSelector.currentPath', { path: current })}
         </p>
         <DialogFooter>
           <span className="mr-auto flex gap-2">

@@ -158,7 +158,7 @@ function SearchedModels(props: SearchedModelsProps) {
   const toggleGroup = useCallback((group: string) => latest.current.toggle(group), [latest])
   const deleteGroup = useCallback((group: string) => latest.current.deleteGroup(group), [latest])
   const deleteModel = useCallback(
-    (model: Model) => void onDelete([model], t('settings.models.delete_one', { name: model.name })),
+    (model: Model) => void onDelete([model], t('common.delete_question', { name: model.name })),
     [onDelete, t],
   )
 

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -54,7 +54,10 @@ export function OvmsSettings() {
       setStatus(await ipcApi.request('ovms.get_status'))
     } catch (error) {
       toast.error(
-        t(`ovms.failed.${action}`) + (action === 'install' ? explain(error) : formatErrorMessage(error)),
+        formatErrorMessageWithPrefix(
+          action === 'install' ? explain(error) : error,
+          t(`ovms.failed.${action}`),
+        ),
       )
     } finally {
       setBusy(undefined)
