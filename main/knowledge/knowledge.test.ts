@@ -336,7 +336,7 @@ describe('with an embedding model', () => {
     const { service, base, settle, server, find } = knowledge
     await service.addItems(base.id, [noteOf('The purple umbrella')])
     await settle()
-    server.serve(server.requests.at(-1)!.path, { error: { message: 'Unknown key' } }, 401)
+    server.serve(server.requests.at(-1)!.path, { error: { message: 'Unknown API key' } }, 401)
     expect(await find('umbrella')).toHaveLength(1)
   })
 

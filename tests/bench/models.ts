@@ -134,5 +134,5 @@ export const benchmarks: Benchmark[] = [
     await openRoute(page, '/settings/provider?id=own-0')
     return page.getByPlaceholder('Search models')
   }),
-  ...lettersIn(`${PROVIDERS} services`, async () => page.getByPlaceholder('Search providers')),
+  ...lettersIn(`${PROVIDERS} services`, async () => page.getByPlaceholder('Search services')),
 ]

@@ -50,6 +50,6 @@ it('tells on the desktop of an answer that the user awaits, or that awaits the u
 
   expect(notify.mock.calls).toMatchObject([
     [{ title: 'Awaited', body: 'The answer is finished' }],
-    [{ title: 'Asks', body: 'You are asked for something before it goes on' }],
+    [{ title: 'Asks', body: 'Your answer is needed before it can go on' }],
   ])
 })

@@ -38,7 +38,7 @@ it('copies, and says so in the way that was asked for', async () => {
   await expect.element(page.getByText('Copied')).toBeVisible()
   write.mockRejectedValue(new Error('denied'))
   await page.getByRole('button', { name: 'Quietly' }).click()
-  await expect.element(page.getByText('Could not copy')).toBeVisible()
+  await expect.element(page.getByText('Failed to copy')).toBeVisible()
 })
 
 it('keeps the keyboard on a button that was busy', async () => {

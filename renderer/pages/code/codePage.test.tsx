@@ -106,6 +106,6 @@ it('takes a provider out of the files that was removed in the settings', async (
     'claude-code': { providers: {}, currentProviderId: 'gone' },
   })
   await open()
-  await page.getByRole('button', { name: 'Switch it off' }).click()
+  await page.getByRole('button', { name: 'Turn off' }).click()
   await vi.waitFor(() => expect([current(), file.content]).toEqual([null, mine]))
 })

@@ -51,7 +51,7 @@ it('offers nothing but its removal for a file that is gone, and leaves the endin
   await row('lost').click({ button: 'right' })
   const items = page.getByRole('menuitem')
   await vi.waitFor(() =>
-    expect(items.all().map((item) => item.element().textContent)).toEqual(['Remove from library']),
+    expect(items.all().map((item) => item.element().textContent)).toEqual(['Remove from this list']),
   )
   await userEvent.keyboard('{Escape}')
 

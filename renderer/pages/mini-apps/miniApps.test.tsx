@@ -64,7 +64,7 @@ it('adds an app only with a web address', async () => {
     return body
   })
   await openPage()
-  await page.getByRole('button', { name: 'Add mini app' }).click()
+  await page.getByRole('button', { name: 'Add app' }).click()
   await page.getByLabelText('Name').fill(' Home ')
   await page.getByLabelText('Address').fill('file:///etc/passwd')
   await userEvent.keyboard('{Enter}')
@@ -84,5 +84,5 @@ it('says that an app was gone already when it is removed', async () => {
   await page.getByRole('button', { name: 'Garden' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Delete' }).click()
   await page.getByRole('button', { name: 'Delete' }).click()
-  await expect.element(page.getByText('The mini app no longer exists')).toBeVisible()
+  await expect.element(page.getByText('This app no longer exists')).toBeVisible()
 })

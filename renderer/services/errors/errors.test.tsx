@@ -58,7 +58,7 @@ describe('a failure, for people', () => {
     [
       'no credit, wherever it is said',
       failed({ message: 'x', cause: { responseBody: 'Insufficient Balance' } }),
-      'The account has no credit or quota left at this provider.',
+      'Your account at this service has no credit left. Top it up, or choose another service.',
     ],
     ['what a status means', failed(apiCall), 'The API key was refused. no such key'],
     ['the text that was named', { message: 'x', i18nKey: 'no_response' }, 'The model gave no answer'],
@@ -83,7 +83,7 @@ describe('a failure, for people', () => {
 
   it('stands behind what was attempted', () => {
     expect(formatErrorMessageWithPrefix(new Error('boom'), 'Could not copy: ')).toBe('Could not copy: boom')
-    expect(formatErrorMessageWithPrefix(undefined, 'Could not copy')).toBe('Could not copy')
+    expect(formatErrorMessageWithPrefix(undefined, 'Failed to copy')).toBe('Failed to copy')
   })
 
   it('shows what is known when there is no message, and no headers', () => {

@@ -19,7 +19,7 @@ it('does not take models that can not be read for none', async () => {
       <MainApp />
     </WindowShell>,
   )
-  const setup = page.getByRole('heading', { name: 'Connect an AI service' })
+  const setup = page.getByRole('heading', { name: 'Connect a service' })
   const retry = page.getByRole('button', { name: 'Retry' })
   await expect.element(retry).toBeVisible()
   expect(setup.query()).toBeNull()

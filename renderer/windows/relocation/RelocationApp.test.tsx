@@ -73,7 +73,7 @@ it.each([
 ])('shows %i of %i bytes as %s', async (bytesCopied, bytesTotal, percent) => {
   await render(<RelocationApp />)
   tell(at('copying', { bytesCopied, bytesTotal }))
-  const bar = page.getByRole('progressbar', { name: 'Copying data…' })
+  const bar = page.getByRole('progressbar', { name: 'Copying your data…' })
   await expect.element(bar).toBeVisible()
   if (percent) await expect.element(page.getByText(percent, { exact: true })).toBeVisible()
   else await expect.element(bar).not.toHaveAttribute('aria-valuenow')

@@ -169,7 +169,7 @@ it('lets an agent work every 15 minutes, and only renames the task', async () =>
   const { page } = app
   await button('Settings').click()
   await page.getByText('Scheduled tasks').click()
-  await button('Add task').click()
+  await button('New task').click()
   await page.getByLabel('Name').fill('Look')
   await page.getByLabel('What should be done').fill('Look for news')
   await page.getByLabel('When').click()

@@ -42,7 +42,7 @@ it('says that a branch has begun, and leads into it, out of it and back', async 
   await page.keyboard.press('Enter')
   await answers(page).getByText('You said: Three').waitFor()
   await expectQuestions('One', 'Three')
-  expect(await page.getByText('The message is no longer there').count()).toBe(0)
+  expect(await page.getByText('This message no longer exists').count()).toBe(0)
 
   // A version goes with what hangs on it; the others stay in sight.
   await questions(page).last().getByRole('button', { name: 'Edit' }).click()

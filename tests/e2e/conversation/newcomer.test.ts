@@ -14,7 +14,7 @@ it('leads from the first start to a conversation that is there tomorrow', async 
   // Who first looks around is led back as soon as a model is needed.
   await page.getByRole('button', { name: 'Set up later' }).click()
   await say(page, 'hi')
-  await page.getByRole('button', { name: 'Connect an AI service' }).click()
+  await page.getByRole('button', { name: 'Connect a service' }).click()
   await connectService(page, server, 'wrong')
   await page.getByText('This API key was refused').waitFor()
   await page.getByLabel('API key', { exact: true }).fill('right')

@@ -8,7 +8,7 @@ import { askDataApi } from '@tests/support/askDataApi'
 export async function connectService(page: Page, { url }: ModelServer, key = 'any key'): Promise<void> {
   await page.getByRole('button', { name: 'Another service' }).click()
   await page.getByLabel('Name').fill('Mine')
-  await page.getByLabel('API address').fill(url)
+  await page.getByLabel('Address').fill(url)
   await page.getByLabel('API key', { exact: true }).fill(key)
   await page.keyboard.press('Enter')
 }

@@ -27,7 +27,7 @@ it('answers from the files of a dropped folder, and opens the one that it cites'
   await takeModels(page)
 
   await page.getByRole('button', { name: 'Knowledge bases' }).click()
-  await page.getByRole('button', { name: 'Create knowledge base' }).click()
+  await page.getByRole('button', { name: 'New knowledge base' }).click()
   await page.getByLabel('Name').fill('Village')
   await page.keyboard.press('Enter')
   await page.getByText('This knowledge base is empty').waitFor()

@@ -38,7 +38,7 @@ async function startSite() {
 const site = (page: Page) => page.frameLocator('iframe:visible')
 
 async function addApp(page: Page, name: string, url: string) {
-  await page.getByRole('button', { name: 'Add mini app' }).click()
+  await page.getByRole('button', { name: 'Add app' }).click()
   await page.getByLabel('Name').fill(name)
   await page.getByLabel('Address').fill(url)
   await page.getByRole('button', { name: 'Save' }).click()

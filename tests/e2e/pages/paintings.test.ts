@@ -61,7 +61,7 @@ it('gives every picture to the painting that it was started for, and loses none'
     window.api.ipcApi.request('navigation.open_route_in_main', { path: '/app/paintings' }),
   )
 
-  const prompt = page.getByRole('textbox', { name: 'Describe the image' })
+  const prompt = page.getByRole('textbox', { name: 'Describe the picture' })
   const paint = async (text: string) => {
     await prompt.fill(text)
     await prompt.press('Enter')
@@ -76,7 +76,7 @@ it('gives every picture to the painting that it was started for, and loses none'
     )
 
   const first = await paint('A lighthouse')
-  await page.getByRole('button', { name: 'New painting' }).click()
+  await page.getByRole('button', { name: 'New picture' }).click()
   const second = await paint('A harbour')
   second.finish()
   await expect.poll(readStored).toEqual([['A harbour', 1]])
@@ -104,7 +104,7 @@ it('gives every picture to the painting that it was started for, and loses none'
   ])
 
   // So does one of which nothing is painted yet.
-  const add = page.getByRole('button', { name: 'New painting' })
+  const add = page.getByRole('button', { name: 'New picture' })
   await add.click()
   await prompt.fill('A field of')
   await show('A storm')

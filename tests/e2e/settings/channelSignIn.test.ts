@@ -42,8 +42,8 @@ it('shows codes to scan, and connects by itself once somebody has confirmed', as
   await page.getByText(/^Connected/).waitFor()
   await page.getByRole('img', { name: 'Code to scan' }).waitFor({ state: 'detached' })
   // What is changed now must not take the new keys away.
-  await page.getByLabel('Allowed Chat IDs').fill('oc_1')
-  await page.getByLabel('Allowed Chat IDs').press('Enter')
+  await page.getByLabel('Allowed chats').fill('oc_1')
+  await page.getByLabel('Allowed chats').press('Enter')
   await vi.waitFor(async () => expect(await page.getByLabel('App ID').inputValue()).toBe(feishu.appId))
   await picture('feishu-connected')
   feishu.write('oc_1', 'text', { text: 'Are you there?' })

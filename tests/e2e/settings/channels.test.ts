@@ -29,8 +29,8 @@ it('connects an agent to a chat program, and answers the one chat that is allowe
 
   telegram.write(42, '/whoami')
   await vi.waitFor(() => expect(telegram.sent[0]?.text).toContain('42'))
-  await page.getByLabel('Allowed Chat IDs').fill('42')
-  await page.getByLabel('Allowed Chat IDs').press('Enter')
+  await page.getByLabel('Allowed chats').fill('42')
+  await page.getByLabel('Allowed chats').press('Enter')
   await page.getByText('1 chat IDs').waitFor()
   telegram.write(42, 'Are you there?')
   telegram.write(13, 'Let me in')

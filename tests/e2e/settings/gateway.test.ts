@@ -23,7 +23,7 @@ it('lets a program in with the address and the key of its page, also when it has
   await port.fill(newPort)
   await page.keyboard.press('Enter')
   await page.getByText('API gateway restarted').waitFor()
-  await page.getByRole('button', { name: 'Show key' }).click()
+  await page.getByRole('button', { name: 'Show API key' }).click()
 
   const apiKey = (await page.getByText(/^zs-/).textContent())!
   const client = new OpenAI({ baseURL: `http://127.0.0.1:${newPort}/v1`, apiKey, maxRetries: 0 })

@@ -65,7 +65,7 @@ it('never starts what was half typed, however somebody leaves the page of a serv
   await page.evaluate((serverId) => window.api.ipcApi.request('mcp.server.refresh_tools', { serverId }), id)
   await open(first, address)
   const command = page.getByLabel('Command')
-  const question = page.getByRole('dialog', { name: 'Discard what you changed?' })
+  const question = page.getByRole('dialog', { name: 'Discard your changes?' })
   await page.getByLabel('Description').fill('Reads my files')
   await command.fill('nod')
 

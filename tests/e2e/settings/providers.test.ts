@@ -27,10 +27,10 @@ it('connects a service of one’s own, takes some of its many models, and keeps 
   await takeModels(page)
 
   await page.keyboard.press('Control+,')
-  await page.getByRole('button', { name: 'Add provider' }).click()
+  await page.getByRole('button', { name: 'Add service' }).click()
   const editor = page.getByRole('dialog')
   await editor.getByLabel('Name').fill('House')
-  await editor.getByLabel('API address').fill(house.url)
+  await editor.getByLabel('Address').fill(house.url)
   await editor.getByLabel('API key', { exact: true }).fill('right')
   await editor.getByRole('button', { name: 'Add', exact: true }).click()
 
@@ -48,7 +48,7 @@ it('connects a service of one’s own, takes some of its many models, and keeps 
   expect(taken.length).toBeGreaterThan(10)
   expect(taken.length).toBeLessThan(40)
   // With its models it is in use, and stands first.
-  const rows = page.getByRole('navigation', { name: 'Model providers' }).locator('[data-provider]')
+  const rows = page.getByRole('navigation', { name: 'Model services' }).locator('[data-provider]')
   await expect.poll(() => rows.first().innerText()).toContain('House')
 
   await page.getByRole('tab', { name: /chat/i }).first().click()

@@ -72,7 +72,7 @@ it('asks the newest question first, shows all that a tool would do, and gives th
   const older = asking('a1', 'mcp__files__delete', { path: '/tmp/x' })
   const scene = (live: MessagePart[]) => conversation({ history: [older], live, respond })
   const screen = await render(scene([]))
-  const region = page.getByRole('region', { name: 'The agent asks for permission' })
+  const region = page.getByRole('region', { name: 'Permission needed' })
   await expect.element(region.getByText('files : delete')).toBeVisible()
   await expect.element(region.getByText('/tmp/x')).toBeVisible()
 
@@ -156,7 +156,7 @@ it('hands over the answers to several questions, and the caret back to who was w
 it('gives the composer back to whoever refuses, though nobody waits for the answer', async () => {
   const respond = vi.fn(() => Promise.reject(new Error('nobody waits')))
   await render(conversation({ respond, history: [asking('old', 'Bash', { command: 'ls' })] }))
-  const region = page.getByRole('region', { name: 'The agent asks for permission' })
+  const region = page.getByRole('region', { name: 'Permission needed' })
   await region.getByRole('button', { name: 'Allow', exact: true }).click()
   await vi.waitFor(() => expect(respond).toHaveBeenCalledOnce())
   await region.getByRole('button', { name: 'Deny' }).click()
@@ -175,7 +175,7 @@ it('no longer asks for a tool of a server when the user says so', async () => {
   mainProcess.serve('PATCH', '/mcp-servers/s1', ({ body }) => Object.assign(server, body))
   const respond = vi.fn(async () => {})
   await render(conversation({ respond, live: [asking('a3', 'mcp__myFiles__readFile', {})] }))
-  await page.getByRole('button', { name: 'Allow, and no longer ask for this tool' }).click()
+  await page.getByRole('button', { name: 'Always allow this tool' }).click()
   expect(respond).toHaveBeenCalledWith({ match: { approvalId: 'a3', messageId: 'new' }, approved: true })
   await vi.waitFor(() => expect(server.disabledAutoApproveTools).toEqual(['move']))
 })

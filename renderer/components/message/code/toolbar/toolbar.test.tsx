@@ -39,13 +39,13 @@ const press = (name: string) => page.getByRole('button', { name, exact: true }).
 it('offers what suits the code, and hides the rarer tools until they are asked for', async () => {
   const drawing = '```svg\n<svg viewBox="0 0 9 9"><g/></svg>\n```'
   const screen = await renderUi(view(drawing))
-  await vi.waitFor(() => expect(buttons()).toEqual(['More', 'Show source', 'Copy code', 'Download code']))
+  await vi.waitFor(() => expect(buttons()).toEqual(['More', 'Show code', 'Copy code', 'Download code']))
   await press('More')
-  expect(buttons().slice(0, 3)).toEqual(['Copy image', 'Split view', 'More'])
+  expect(buttons().slice(0, 3)).toEqual(['Copy picture', 'Split view', 'More'])
   await press('Split view')
-  expect(buttons()).not.toContain('Show source')
+  expect(buttons()).not.toContain('Show code')
   await press('Single view')
-  await press('Show source')
+  await press('Show code')
   await vi.waitFor(() => expect(document.querySelector('.code-viewer')).not.toBeNull())
   expect(document.querySelector('.special-preview')).toBeNull()
 

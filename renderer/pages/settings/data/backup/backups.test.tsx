@@ -51,9 +51,9 @@ it('asks for the passphrase of a backup until it is right, and can do without it
   await page.getByLabelText('Passphrase', { exact: true }).fill('guess')
   await page.getByRole('button', { name: 'Restore', exact: true }).click()
   await expect.element(page.getByText('This is not the passphrase of this backup')).toBeVisible()
-  await page.getByRole('button', { name: 'Restore without keys' }).click()
+  await page.getByRole('button', { name: 'Restore without API keys' }).click()
   await expect.poll(() => tried).toEqual([{ passphrase: 'guess' }, {}])
-  await expect.element(page.getByRole('button', { name: 'Restore without keys' })).toBeEnabled()
+  await expect.element(page.getByRole('button', { name: 'Restore without API keys' })).toBeEnabled()
   await page.getByRole('button', { name: 'Close' }).click()
   await answer
   expect(tried.at(-1)).toBe('cancelled')

@@ -138,7 +138,7 @@ it('takes over what Claude thought and which tools it called', async () => {
 it.each([
   ['not json', undefined, 'Unsupported file format'],
   ['{"a":1}', 'claude', 'The file is not in the format of this import'],
-  ['[]', 'chatgpt', 'The file holds no conversations'],
+  ['[]', 'chatgpt', 'There are no chats in this file'],
 ])('says what is wrong with %j', async (content, importer, error) => {
   expect(await importService.importConversations(content, importer)).toEqual({
     success: false,
