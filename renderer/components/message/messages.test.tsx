@@ -214,7 +214,11 @@ describe('shows every kind of part', () => {
       { parts: [{ type: 'data-missing-tools', data: { serverName: 'Files' } }, text('Hi')] },
       "Files wasn't ready, so its tools were missing Hi",
     ],
-    ['a reset', { parts: [{ type: 'data-conversation-reset', data: {} }] }, 'The model no longer sees what stands above'],
+    [
+      'a reset',
+      { parts: [{ type: 'data-conversation-reset', data: {} }] },
+      'The model no longer sees what stands above',
+    ],
     [
       'a translation',
       { parts: [text('Hi'), { type: 'data-translation', data: { content: 'Olá' } }] },

@@ -42,5 +42,7 @@ it('follows a download to its end, and says why a model stays', async () => {
 it('says once where nothing runs', async () => {
   await open({ embedding: { status: 'unsupported' }, ocr: { status: 'unsupported' } })
   await expect.element(page.getByRole('status')).toHaveTextContent('Local models do not run on this computer')
-  expect(page.getByRole('listitem').filter({ hasText: 'Local model for text in pictures' }).elements()).toEqual([])
+  expect(
+    page.getByRole('listitem').filter({ hasText: 'Local model for text in pictures' }).elements(),
+  ).toEqual([])
 })

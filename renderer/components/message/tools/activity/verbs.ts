@@ -37,6 +37,7 @@ export function sayActivity(
   verb: ActivityVerb,
   target?: ActivityTarget,
 ): string {
-  const words = [VERBS[verb][isActive ? 0 : 1], target]
-  return words.flatMap((word) => (word ? t(`message.tools.activity.${word}`) : [])).join(' ')
+  // Each language puts its verb and what it is about into an order of its own.
+  const about = target ? t(`message.tools.activity.${target}`) : ''
+  return t(`message.tools.activity.${VERBS[verb][isActive ? 0 : 1]}`, { target: about }).trim()
 }
