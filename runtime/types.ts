@@ -353,6 +353,8 @@ export interface Page {
   /** The script call stack of a page that hangs, or an empty text. */
   collectCallStack(): Promise<string>
   toggleDevTools(): void
+  /** As the usual keys do it, where the focus is. */
+  paste(): void
 }
 
 // ---- messages -----------------------------------------------------------------------------------------

@@ -1,11 +1,13 @@
 import { mainProcess } from '@renderer/services/testing'
 
 import { beforeAll, expect, it, vi } from 'vitest'
+import { userEvent } from 'vitest/browser'
 import { render, renderHook } from 'vitest-browser-react'
 
 import i18n from '@renderer/i18n'
 
 import { useTheme } from '@renderer/hooks/useTheme'
+import { preferenceService } from '@renderer/services/PreferenceService'
 
 import { ThemeProvider } from './theme/ThemeProvider'
 import { LEGACY_CUSTOM_CSS_MARKER, useCustomCss } from './theme/useCustomCss'
@@ -105,27 +107,43 @@ it('opens nothing that is dropped beside the places for it', () => {
   field.remove()
 })
 
-it("offers to copy what is selected, and leaves text fields the browser's own menu", async () => {
+it('has its own menu for texts, but where spelling is checked', async () => {
+  const left = vi.fn()
   const screen = await render(
     <div onContextMenu={(event) => event.currentTarget.dataset.ownMenu && event.preventDefault()}>
       <p>Words</p>
-      <textarea />
+      <textarea defaultValue="One" autoFocus onBlur={left} />
       <EditMenu />
     </div>,
   )
   const text = screen.getByText('Words').element()
-  const field = screen.getByRole('textbox').element()
+  const field = screen.getByRole('textbox').element() as HTMLElement
   const click = (target: Element) =>
     target.dispatchEvent(new MouseEvent('contextmenu', { bubbles: true, cancelable: true }))
-  const copy = screen.getByRole('menuitem', { name: 'Copy' })
+  const item = (name: string) => screen.getByRole('menuitem', { name })
 
   expect(click(text)).toBe(false)
   text.parentElement!.dataset.ownMenu = 'yes'
-  expect(click(field)).toBe(true)
   getSelection()!.selectAllChildren(text)
   click(text)
-  await expect.element(copy).not.toBeInTheDocument()
+  await expect.element(item('Copy')).not.toBeInTheDocument()
   delete text.parentElement!.dataset.ownMenu
   click(text)
-  await expect.element(copy).toBeVisible()
+  await expect.element(item('Copy')).toBeVisible()
+  await userEvent.keyboard('{Escape}')
+
+  field.focus()
+  left.mockClear()
+  expect(click(field)).toBe(false)
+  await item('Select all').click()
+  await expect.poll(() => getSelection()!.toString()).toBe('One')
+  click(field)
+  await item('Cut').click()
+  await expect.element(field).toHaveValue('')
+  // A name that is being changed would be done.
+  expect(left).not.toHaveBeenCalled()
+
+  await preferenceService.set('app.spell_check.enabled', true)
+  expect(click(field)).toBe(true)
+  await preferenceService.set('app.spell_check.enabled', false)
 })

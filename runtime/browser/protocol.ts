@@ -49,6 +49,7 @@ export interface Commands {
     object,
   ]
   'Fetch.getResponseBody': [{ requestId: string }, { body: string; base64Encoded: boolean }]
+  'Input.dispatchKeyEvent': [{ type: 'rawKeyDown'; commands: readonly string[] }, object]
   'Input.setIgnoreInputEvents': [{ ignore: boolean }, object]
   'IO.close': [{ handle: string }, object]
   'IO.read': [{ handle: string }, { data: string; base64Encoded?: boolean; eof: boolean }]

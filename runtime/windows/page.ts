@@ -201,6 +201,11 @@ export class BrowserPage implements Page {
     }
   }
 
+  paste(): void {
+    const press = { type: 'rawKeyDown', commands: ['paste'] } as const
+    this.order('pasting', () => this.command('Input.dispatchKeyEvent', press))
+  }
+
   toggleDevTools(): void {
     this.order('opening the developer tools', async () => {
       const { devtools } = this.host

@@ -18,6 +18,8 @@ export const systemRoutes = {
   'system.get_native_theme': defineRoute({ input: nothing, output: nativeThemeSchema }),
   /** Opens or closes the developer tools of the calling window. */
   'system.toggle_dev_tools': defineRoute({ input: nothing, output: nothing }),
+  /** In the calling window, as if its person had pressed the keys: pages alone get no files from the clipboard. */
+  'system.paste': defineRoute({ input: nothing, output: nothing }),
   /** Opens a local file or folder with its default program. */
   'system.shell.open_path': defineRoute({ input: z.string().min(1), output: nothing }),
   /** Opens an address in the system's browser or mail program. */

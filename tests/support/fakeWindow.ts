@@ -118,6 +118,7 @@ class FakePage implements Page {
   executeScript = () => Promise.reject(new Error('A fake page runs no scripts'))
   collectCallStack = async () => ''
   toggleDevTools(): void {}
+  paste(): void {}
 
   /** The page asks to go elsewhere; answers whether it may. */
   navigate(url: string): boolean {

@@ -10,6 +10,7 @@ import { currentTheme } from './ThemeService'
 export const systemHandlers: HandlersOf<typeof systemRoutes> = {
   'system.get_native_theme': currentTheme,
   'system.toggle_dev_tools': (_, context) => callingWindow(context).window.page.toggleDevTools(),
+  'system.paste': (_, context) => callingWindow(context).window.page.paste(),
   'system.shell.open_path': openLocalPath,
   'system.shell.open_website': openWebsite,
   'system.get_ip_country': () => regionService.getCountry(),
