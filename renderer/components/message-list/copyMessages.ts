@@ -1,6 +1,7 @@
 import type { MessagePart } from '@shared/data/message'
 
 import { createComposerRichClipboardContentFromPartGroups } from '@renderer/components/composer/clipboard'
+import { markdownToPlainHtml } from '@renderer/components/message/markdown/copyMarkdown'
 
 import { textOf } from './textOf'
 import type { MessageListActions, MessageListItem } from './types'
@@ -23,7 +24,6 @@ export async function copyMessages(
   if (!copyRichContent || !messages.some(({ role }) => role === 'assistant')) {
     return rich ? copyRichContent?.(rich) : copyText?.(plainText)
   }
-  const { markdownToPlainHtml } = await import('@renderer/components/message/markdown/copyMarkdown')
   const html = await Promise.all(
     messages.map(({ role, parts }) =>
       role === 'assistant' ? markdownToPlainHtml(textOf(parts)) : toParagraphs(textOf(parts)),

@@ -1,4 +1,5 @@
 export * from './context'
+export { copyMessages } from './copyMessages'
 export * from './defaults'
 export * from './groups'
 export { MessageContentProvider } from './MessageContentProvider'

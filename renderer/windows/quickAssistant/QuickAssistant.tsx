@@ -1,7 +1,7 @@
 import { type KeyboardEvent, lazy, Suspense, useCallback, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { useMessagePlatformActions } from '@renderer/components/message-list'
+import { copyMessages, useMessagePlatformActions } from '@renderer/components/message-list'
 import { useShortConversation } from '@renderer/conversation/shortAnswer'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { getRenderableTextContent } from '@renderer/services/generate/messageText'
@@ -39,7 +39,8 @@ export function QuickAssistant({ isPinned, onPin }: QuickAssistantProps) {
   const features = useRef<FeatureMenusHandle>(null)
   const { assistant, model } = useQuickModel()
   const { messages, isLoading, hasOutput, ask, askAgain, stop, clear } = useShortConversation()
-  const { copyText, notifyError } = useMessagePlatformActions()
+  const platform = useMessagePlatformActions()
+  const { notifyError } = platform
 
   const isHome = route === 'home'
   // What was copied goes nowhere while something else is being asked: it may be a password.
@@ -104,7 +105,12 @@ export function QuickAssistant({ isPinned, onPin }: QuickAssistantProps) {
     }
   }
 
-  const copied = route === 'translate' ? translation.text : textOfLastAnswer(messages)
+  const isTranslation = route === 'translate'
+  const copied = isTranslation ? translation.text : textOfLastAnswer(messages)
+  const copy = () =>
+    isTranslation
+      ? platform.copyText(copied)
+      : copyMessages([{ role: 'assistant', parts: [{ type: 'text', text: copied }] }], platform)
   return (
     <div className="flex h-dvh flex-col overflow-hidden border bg-background text-foreground">
       <InputBar
@@ -142,7 +148,7 @@ export function QuickAssistant({ isPinned, onPin }: QuickAssistantProps) {
         onEsc={handleEsc}
         isPinned={isPinned}
         onPin={onPin}
-        onCopy={copied ? () => void copyText(copied) : undefined}
+        onCopy={copied ? () => void copy() : undefined}
       />
     </div>
   )

@@ -18,6 +18,8 @@ interface ActionWindowProps {
   text: string
   /** What came of it, for the clipboard. */
   result: string
+  /** Puts it on the clipboard; absent: as text. */
+  writeResult?: (text: string) => Promise<void>
   isLoading: boolean
   onStop: () => void
   onRetry: () => void
@@ -33,6 +35,7 @@ export function ActionWindow({
   action,
   text,
   result,
+  writeResult,
   isLoading,
   onStop,
   onRetry,
@@ -89,7 +92,13 @@ export function ActionWindow({
           </IconButton>
         )}
         {result && (
-          <CopyButton textToCopy={result} tooltip={t('common.copy')} successFeedback="icon" size={16} />
+          <CopyButton
+            textToCopy={result}
+            write={writeResult}
+            tooltip={t('common.copy')}
+            successFeedback="icon"
+            size={16}
+          />
         )}
       </footer>
       <WindowCorner />

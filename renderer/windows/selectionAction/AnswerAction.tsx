@@ -2,6 +2,7 @@ import type { SelectionActionItem } from '@shared/data/preference'
 import { useEffect, useEffectEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { copyMarkdown } from '@renderer/components/message/markdown/copyMarkdown'
 import { ShortMessages, useShortConversation } from '@renderer/conversation/shortAnswer'
 import { usePreference } from '@renderer/hooks/usePreference'
 
@@ -43,6 +44,7 @@ export function AnswerAction({ action, text }: ActionProps) {
       action={action}
       text={text}
       result={result ?? ''}
+      writeResult={copyMarkdown}
       isLoading={isLoading}
       onStop={stop}
       onRetry={run}

@@ -10,6 +10,8 @@ import { mergeUiProps } from '../uiProps'
 
 export interface CopyButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'color'> {
   textToCopy: string
+  /** For a text that is to arrive in other forms, too. */
+  write?: (text: string) => Promise<void>
   tooltip?: string
   /** A caption after the glyph. */
   label?: string
@@ -22,6 +24,7 @@ export interface CopyButtonProps extends Omit<ComponentProps<'button'>, 'childre
 
 export function CopyButton({
   textToCopy,
+  write = (text) => navigator.clipboard.writeText(text),
   tooltip,
   label,
   color = 'var(--muted-foreground)',
@@ -41,7 +44,7 @@ export function CopyButton({
     onClick?.(event)
     if (event.defaultPrevented) return
     try {
-      await navigator.clipboard.writeText(textToCopy)
+      await write(textToCopy)
     } catch {
       // Browsers refuse without saying more than that.
       toast.error(t('message.copy.failed'))

@@ -1,9 +1,10 @@
 import type { Element } from 'hast'
 
-import { markdownToHtml } from '../code/highlight/markdownToHtml'
-
 /** As others than this page want it: without its colours. */
-export const markdownToPlainHtml = (markdown: string): Promise<string> => markdownToHtml(markdown, writeCode)
+export async function markdownToPlainHtml(markdown: string): Promise<string> {
+  const { markdownToHtml } = await import('../code/highlight/markdownToHtml')
+  return markdownToHtml(markdown, writeCode)
+}
 
 const writeCode = (code: string): Promise<Element> => {
   const text = { type: 'text' as const, value: code }
