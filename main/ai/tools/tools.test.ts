@@ -118,6 +118,18 @@ it('offers few tools as they are, and stops a running one with its turn', async 
   expect(aborted).toEqual(['answer-1:call-1'])
 })
 
+it('asks for permission by the name that the server gives its tool', async () => {
+  const { addModel, answer, server, assistantId } = await withMcpServer(1)
+  server.next({ toolCalls: [{ name: 'mcp__ledger__tool0', input: { page: 1 } }] })
+  const { parts } = await answer(addModel('gpt-4o'), { assistantId })
+  expect(parts).toContainEqual(
+    expect.objectContaining({
+      state: 'approval-requested',
+      toolMetadata: expect.objectContaining({ type: 'mcp', name: 'tool_0', serverName: 'Ledger' }),
+    }),
+  )
+})
+
 it('reads only what was put aside, also through links, and no more than fits', async () => {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-outputs-'))
   const [output, secret, link] = ['output.txt', 'secret.txt', 'link.txt'].map((name) =>
