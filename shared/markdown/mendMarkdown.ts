@@ -93,7 +93,7 @@ const countCells = (row: string): number => {
 }
 
 function escapeRow(row: string, columns: number): string {
-  if (countCells(row) <= columns) return row
+  if (!/[`$]/.test(row) || countCells(row) <= columns) return row
   const escaped = replaceRanges(row, findRanges(row, SPAN), (span) =>
     span.replace(BAR, span.startsWith('$') ? '\\vert{}' : '\\|'),
   )

@@ -8,6 +8,8 @@ const DISPLAYED = /\$\$(?!\$)(?:[^$]|\$(?!\$))+\$\$/g
 /** What stands in a line of its own without any mark around it. */
 const ENVIRONMENT =
   /\\begin\{((?:equation|align|alignat|gather|CD|array|aligned|alignedat|gathered|[pbBvV]?matrix|cases)\*?)\}[^]{0,5000}?\\end\{\1\}/g
+/** No line of a list or a quote begins further in. */
+const INDENT_LENGTH = 100
 /** Marks that have lines of their own. */
 const IS_BLOCK = /^[ \t]*\n[^]*\n[ \t>]*$/
 
@@ -30,8 +32,8 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
     if (formula.startsWith('\\(')) return inlineMark + formula.slice(2, -2) + inlineMark
     const body = formula.startsWith('\\begin') ? formula : formula.slice(2, -2)
     const [start] = formulas[index]!
-    const before = text.slice(text.lastIndexOf('\n', start - 1) + 1, start)
-    const isBlock = IS_BLOCK.test(body) && /^[ \t>]*$/.test(start > 0 ? before : '')
+    const before = text.slice(Math.max(0, start - INDENT_LENGTH), start)
+    const isBlock = IS_BLOCK.test(body) && /(?:^|\n)[ \t>]*$/.test(before)
     return `$$${isBlock ? body : joinLines(body)}$$`
   })
 }
