@@ -115,7 +115,7 @@ it('offers a failed base nothing but to be restored', async () => {
   await renderPage(KnowledgePage, { url: '/app/knowledge?base=broken' })
   await expect.element(page.getByText('The index is damaged')).toBeVisible()
   expect(page.getByRole('button', { name: /^(Add|Test search|Settings)$/ }).elements()).toEqual([])
-  await page.getByRole('button', { name: 'Restore' }).click()
+  await page.getByRole('button', { name: 'Rebuild' }).click()
   await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveValue('Broken 2')
 })
 

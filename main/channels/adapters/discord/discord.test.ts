@@ -50,13 +50,13 @@ it('answers neither strangers nor other bots, and knows the commands of the menu
   discord.write('13', 'Let me in')
   discord.write('13', '/whoami')
   await until(() => expect(discord.sent[0]).toMatchObject({ channel: '13' }))
-  expect(discord.sent[0]!.content).toContain('Chat ID: channel:13')
+  expect(discord.sent[0]!.content).toContain('ID of this chat: channel:13')
   discord.choose('13', 'new')
   discord.choose('13', 'whoami')
   discord.choose('1', 'new')
   await until(() => expect(discord.sent[1]).toMatchObject({ channel: '1', content: 'New session started.' }))
   expect(discord.answers).toEqual([
-    { type: 4, data: { content: 'This bot is not enabled in this channel.', flags: 64 } },
+    { type: 4, data: { content: 'This bot does not answer in this channel.', flags: 64 } },
     { type: 4, data: { content: expect.stringContaining('channel:13'), flags: 64 } },
     { type: 5, data: { flags: 64 } },
   ])

@@ -92,7 +92,7 @@ it('answers neither strangers nor other bots, and knows the commands of the menu
   slack.command('C13', '/whoami')
   slack.command('C1', '/new')
   await until(() => expect(slack.sent).toHaveLength(2))
-  expect(slack.sent.find(({ channel }) => channel === 'C13')?.text).toContain('Chat ID: C13')
+  expect(slack.sent.find(({ channel }) => channel === 'C13')?.text).toContain('ID of this chat: C13')
   expect(slack.sent.find(({ channel }) => channel === 'C1')?.text).toBe('New session started.')
   expect(server.requests).toEqual([])
   expect(slack.reactions.size).toBe(0)

@@ -77,7 +77,7 @@ it('asks the newest question first, shows all that a tool would do, and gives th
   await expect.element(region.getByText('/tmp/x')).toBeVisible()
 
   await screen.rerender(scene([asking('a2', 'Bash', { command, description: 'Tidy up', timeout: 7 })]))
-  await expect.element(region.getByText('Terminal')).toBeVisible()
+  await expect.element(region.getByText('Run command')).toBeVisible()
   await expect.element(region.getByText('Tidy up')).toBeVisible()
   // What would turn the order of the letters round is shown and has no effect.
   expect(region.element().querySelector('[data-name="U+202E"]')).not.toBeNull()
@@ -85,7 +85,7 @@ it('asks the newest question first, shows all that a tool would do, and gives th
   await expect.element(region.getByText('timeout')).toBeVisible()
 
   await region.getByRole('button', { name: 'Allow' }).click()
-  await expect.element(page.getByText('Terminal')).toBeVisible()
+  await expect.element(page.getByText('Run command')).toBeVisible()
   await region.getByRole('button', { name: 'Deny' }).click()
   await expect.element(composer).toBeVisible()
   expect(respond.mock.calls).toEqual([

@@ -96,7 +96,7 @@ it('says why a search could not be made', async () => {
 it('does not say of a refused call that it was done', async () => {
   const given = TEST_CALLS.find(({ name }) => name === 'Write')!
   await renderUi(call(toTestPart(given, 'output-denied')))
-  expect(shown()).toMatch(/^Writing file .* Canceled$/)
+  expect(shown()).toMatch(/^Writing file .* Stopped$/)
 })
 
 it('opens a file from the line of its call, and the call beside it', async () => {
