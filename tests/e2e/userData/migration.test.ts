@@ -29,6 +29,7 @@ it('takes over what the earlier generation has left, and leaves no key of it beh
   const { page } = first
   await page.getByRole('button', { name: 'Take Over My Data' }).click()
   await page.getByRole('heading', { name: 'Your data are here' }).waitFor()
+  await page.getByText('settings: odd').waitFor() // The browser had it, but could not hand it over.
   await first.quit()
   const found = findWord(userData, SECRET).map((file) => path.relative(userData, file))
   expect(found.filter((file) => /^Browser|zentri-studio/.test(file))).toEqual([])

@@ -118,7 +118,14 @@ const oddTopic = {
 export function* makeTables(size: OldProfileSize): Generator<[table: string, records: unknown[]]> {
   const isEmpty = size === 'empty'
   const some = (records: unknown[]) => (isEmpty ? [] : records)
-  yield ['settings', some([{ id: 'some-setting', value: true }])]
+  // The last can't be written as JSON.
+  yield [
+    'settings',
+    some([
+      { id: 'some-setting', value: true },
+      { id: 'odd', value: 7n },
+    ]),
+  ]
   yield* splitTopics(isEmpty ? [] : [topic, oddTopic])
   yield ['files', some(Object.values(oldFiles))]
   yield [
