@@ -1,8 +1,10 @@
 /** Runs in a page that sees the stores of the previous generation. What it answers is asked for by `exportStores.ts`. */
 
-/** Little enough that the person sees it go on. */
+/** So long may a portion take: the person wants to see it go on. */
+const PORTION_MS = 250
 const PORTION_RECORDS = 2000
-const PORTION_CHARACTERS = 1024 * 1024
+/** More would be too much for a page to hand over at once. */
+const PORTION_CHARACTERS = 4 * 1024 * 1024
 
 let portions
 
@@ -30,30 +32,25 @@ async function findDatabase() {
 async function* readTables(database, tables) {
   for (const table of tables) {
     const store = () => database.transaction(table).objectStore(table)
-    let portion = { table, records: [], unreadable: [] }
-    let size = 0
-    let keys = await ask(store().getAllKeys(null, 100))
-    while (keys.length > 0) {
-      const records = await readAll(store, keys)
-      let length = 1
+    let count = 10
+    for (let after = null; ;) {
+      const start = performance.now()
+      const portion = { table, records: [], unreadable: [] }
+      const keys = await ask(store().getAllKeys(after, count))
+      const records = keys.length > 0 ? await readAll(store, keys) : []
       for (const [i, key] of keys.entries()) {
         const text = toJson(records[i])
         if (text === undefined) portion.unreadable.push(String(key))
         else portion.records.push(text)
-        length += text?.length ?? 0
       }
-      size += length
-      if (size > PORTION_CHARACTERS || portion.records.length >= PORTION_RECORDS) {
-        yield portion
-        portion = { table, records: [], unreadable: [] }
-        size = 0
-      }
-      // Some tables hold words, others whole books.
-      const fitting = Math.floor((keys.length * PORTION_CHARACTERS) / length)
-      const count = Math.max(1, Math.min(PORTION_RECORDS, fitting))
-      keys = await ask(store().getAllKeys(IDBKeyRange.lowerBound(keys.at(-1), true), count))
+      yield portion
+      if (keys.length < count) break
+      after = IDBKeyRange.lowerBound(keys.at(-1), true)
+      // Some tables hold words, others whole books, and some computers are busy.
+      const size = portion.records.reduce((sum, text) => sum + text.length, 1)
+      const speed = Math.min(PORTION_MS / (performance.now() - start), PORTION_CHARACTERS / size)
+      count = Math.max(1, Math.min(PORTION_RECORDS, Math.floor(count * speed)))
     }
-    yield portion
   }
 }
 
