@@ -3,7 +3,6 @@ import { useTranslation } from 'react-i18next'
 
 import { copyMessages, useMessagePlatformActions } from '@renderer/components/message-list'
 import { useShortConversation } from '@renderer/conversation/shortAnswer'
-import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { getRenderableTextContent } from '@renderer/services/generate/messageText'
 import { ipcApi } from '@renderer/services/ipcApi'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
@@ -21,18 +20,18 @@ const TranslateWindow = lazy(() => import('./TranslateWindow'))
 const NO_TRANSLATION: { text: string; stop?: (() => void) | undefined } = { text: '' }
 
 interface QuickAssistantProps {
+  /** 0 while the window is hidden. */
+  showings: number
   isPinned: boolean
   onPin: (isPinned: boolean) => void
 }
 
 /** One text, typed or copied, and what can be done with it. */
-export function QuickAssistant({ isPinned, onPin }: QuickAssistantProps) {
+export function QuickAssistant({ showings, isPinned, onPin }: QuickAssistantProps) {
   const { t } = useTranslation()
-  const [isShown, setIsShown] = useState(false)
-  useIpcOn('quick_assistant.shown', () => setIsShown(true))
   const [route, setRoute] = useState<QuickRoute>('home')
   const [userText, setUserText] = useState('')
-  const [clipboardText, clearClipboardText] = useClipboardText()
+  const [clipboardText, clearClipboardText] = useClipboardText(showings)
   /** What the features were given; it is there again on the way back. */
   const [subject, setSubject] = useState({ text: '', typed: '' })
   const [translation, setTranslation] = useState(NO_TRANSLATION)
@@ -118,7 +117,7 @@ export function QuickAssistant({ isPinned, onPin }: QuickAssistantProps) {
         model={model}
         placeholder={t('quickAssistant.placeholder')}
         loading={loading}
-        isShown={isShown}
+        isShown={showings > 0}
         onKeyDown={handleKeyDown}
         onChange={({ target }) => setUserText(target.value)}
       />

@@ -1,14 +1,21 @@
 import { useState } from 'react'
 
+import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { FreshContent } from '@renderer/shell/window/FreshContent'
 import { useWindowInitData } from '@renderer/shell/window/useWindowInitData'
 
 import { QuickAssistant } from './QuickAssistant'
 
-/** What outlives the hiding of the window: whether it stays on the screen. */
+/**
+ * What outlives the hiding of the window: whether it stays on the screen, and how often it was shown since. The content
+ * that begins anew may come too late to hear of that itself.
+ */
 export function QuickAssistantWindow() {
   const [isPinned, setIsPinned] = useState(false)
+  const [showings, setShowings] = useState(0)
+  useIpcOn('window.hidden', () => setShowings(0))
+  useIpcOn('quick_assistant.shown', () => setShowings((count) => count + 1))
   // There is none; the question tells that this page listens.
   useWindowInitData()
   const pin = (next: boolean) => {
@@ -17,7 +24,7 @@ export function QuickAssistantWindow() {
   }
   return (
     <FreshContent>
-      <QuickAssistant isPinned={isPinned} onPin={pin} />
+      <QuickAssistant showings={showings} isPinned={isPinned} onPin={pin} />
     </FreshContent>
   )
 }

@@ -128,3 +128,9 @@ it('ends what it does and forgets all of it when it is hidden', async () => {
   // A blinking caret would keep the hidden page at work.
   await expect.element(field()).not.toHaveFocus()
 })
+
+it('offers what was copied also when it is opened right after it went', async () => {
+  mainProcess.emit('window.hidden', undefined)
+  mainProcess.emit('quick_assistant.shown', undefined)
+  await expect.element(page.getByText('Copied words')).toBeVisible()
+})

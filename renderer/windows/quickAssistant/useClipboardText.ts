@@ -1,18 +1,16 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useState } from 'react'
 
-import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('QuickAssistant')
 
 /** What was copied when the window came onto the screen, until it is cleared. */
-export function useClipboardText() {
+export function useClipboardText(showings: number) {
   const [text, setText] = useState('')
-  const waiting = useRef<AbortController>(undefined)
-  useEffect(() => () => waiting.current?.abort(), [])
-  useIpcOn('quick_assistant.shown', () => {
-    waiting.current?.abort()
-    const { signal } = (waiting.current = new AbortController())
+  useEffect(() => {
+    if (showings === 0) return undefined
+    const waiting = new AbortController()
+    const { signal } = waiting
     const read = async () => {
       try {
         const copied = await navigator.clipboard.readText()
@@ -24,6 +22,7 @@ export function useClipboardText() {
     // Only the page with the focus may read it.
     if (document.hasFocus()) void read()
     else addEventListener('focus', () => void read(), { once: true, signal })
-  })
+    return () => waiting.abort()
+  }, [showings])
   return [text, () => setText('')] as const
 }
