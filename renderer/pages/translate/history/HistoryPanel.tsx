@@ -18,7 +18,7 @@ export function HistoryPanel({ onSelect }: { onSelect: (history: TranslateHistor
   const [search, setSearch] = useState('')
   const [star, setStar] = useState(false)
   const histories = useTranslateHistories({ search: useDeferredValue(search), star })
-  const { update, clear } = useTranslateHistory({ clear: { rethrowError: false } })
+  const { update, remove, clear } = useTranslateHistory({ clear: { rethrowError: false } })
   const { getLanguage, getLabel } = useLanguageLabels()
   const isFiltered = Boolean(search.trim()) || star
 
@@ -83,6 +83,7 @@ export function HistoryPanel({ onSelect }: { onSelect: (history: TranslateHistor
               item={describe(item)}
               onSelect={() => onSelect(item)}
               onUpdate={update}
+              onRemove={remove}
             />
           ))}
           {histories.status === 'ready' && histories.items.length === 0 && (

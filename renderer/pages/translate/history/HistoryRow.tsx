@@ -1,5 +1,5 @@
 import type { TranslateHistory, UpdateTranslateHistory } from '@shared/data/translate'
-import { ArrowRightIcon, StarIcon } from 'lucide-react'
+import { ArrowRightIcon, StarIcon, Trash2Icon } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -19,20 +19,21 @@ interface HistoryRowProps {
   item: HistoryItem
   onSelect: (id: string) => void
   onUpdate: (id: string, changes: UpdateTranslateHistory) => Promise<unknown>
+  onRemove: (id: string) => Promise<unknown>
 }
 
-export function HistoryRow({ item, onSelect, onUpdate }: HistoryRowProps) {
+export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowProps) {
   const { t } = useTranslation()
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' && event.key !== ' ') return
     event.preventDefault()
     onSelect(item.id)
   }
-  const toggleStar = () => {
-    onUpdate(item.id, { star: !item.star }).catch(() => {
-      // The person has been told, and the row shows what is stored.
-    })
+  const ignoreFailure = () => {
+    // The person has been told, and the row shows what is stored.
   }
+  const toggleStar = () => void onUpdate(item.id, { star: !item.star }).catch(ignoreFailure)
+  const remove = () => void onRemove(item.id).catch(ignoreFailure)
   return (
     <div className="group relative">
       <div
@@ -62,10 +63,17 @@ export function HistoryRow({ item, onSelect, onUpdate }: HistoryRowProps) {
       </div>
       <div
         className={cn(
-          'absolute top-0.5 right-0.5',
+          'absolute top-0.5 right-0.5 flex rounded-md group-hover:bg-sidebar-accent',
           !item.star && 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100',
         )}
       >
+        <IconButton
+          aria-label={t('common.delete')}
+          className="hidden group-focus-within:flex group-hover:flex"
+          onClick={remove}
+        >
+          <Trash2Icon aria-hidden />
+        </IconButton>
         <IconButton
           tone="star"
           active={item.star}
