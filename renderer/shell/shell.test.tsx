@@ -10,6 +10,7 @@ import { useTheme } from '@renderer/hooks/useTheme'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
 import { ThemeProvider } from './theme/ThemeProvider'
+import { tryStyles } from './theme/tryStyles'
 import { LEGACY_CUSTOM_CSS_MARKER, useCustomCss } from './theme/useCustomCss'
 import { EditMenu } from './window/EditMenu'
 import { prepareWindow } from './window/prepareWindow'
@@ -146,4 +147,21 @@ it('has its own menu for texts, but where spelling is checked', async () => {
   await preferenceService.set('app.spell_check.enabled', true)
   expect(click(field)).toBe(true)
   await preferenceService.set('app.spell_check.enabled', false)
+})
+
+it('takes back styles that leave nothing to press, unless they are wanted', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
+  const isHidden = () => getComputedStyle(document.body).display === 'none'
+  const unanswered = tryStyles('body { display: none }')
+  expect(isHidden()).toBe(true)
+  vi.advanceTimersByTime(15_000)
+  vi.useRealTimers()
+  expect(await unanswered).toBe(false)
+  expect(isHidden()).toBe(false)
+
+  const kept = tryStyles('body, aside { display: none }')
+  const question = document.querySelector('html > aside')!
+  expect(question.checkVisibility()).toBe(true)
+  question.shadowRoot!.querySelectorAll('button')[1]!.click()
+  expect(await kept).toBe(true)
 })

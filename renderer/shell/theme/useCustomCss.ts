@@ -2,7 +2,7 @@ import { useLayoutEffect } from 'react'
 
 import { usePreference } from '@renderer/hooks/usePreference'
 
-const STYLE_ID = 'user-defined-custom-css'
+export const STYLE_ID = 'user-defined-custom-css'
 
 /**
  * Stands in style sheets that were written for the application's previous generation. They are kept for the user

@@ -15,6 +15,7 @@ import {
 } from '@renderer/components/kit'
 import { useSetting } from '@renderer/components/settings'
 import { useFormDraft } from '@renderer/hooks/useFormDraft'
+import { tryStyles } from '@renderer/shell/theme/tryStyles'
 
 /** The button that opens the person's own style sheet. */
 export function CustomCssDialog() {
@@ -44,7 +45,8 @@ function CssForm({ onClose }: { onClose: () => void }) {
   const [{ draft }, setValues] = useFormDraft('css', { draft: css })
   const [start] = useState(draft)
   const save = async () => {
-    if (await store(draft)) onClose()
+    const isHarmless = draft === css || draft.trim() === ''
+    if ((isHarmless || (await tryStyles(draft))) && (await store(draft))) onClose()
   }
   return (
     <>
