@@ -8,8 +8,8 @@ import type { Notices } from './requests'
 import { getServerKey, isServerKeyForId } from './serverKey'
 
 interface ClientEvents {
-  /** By its record as it is now, which somebody may have removed or switched off since a request was on its way. */
-  isWanted(serverId: string): boolean
+  /** Somebody may have removed it or switched it off since a request was on its way. */
+  isWanted(server: McpServerRecord): boolean
   noticesOf(server: McpServerRecord): Notices
   output(server: McpServerRecord, stream: 'stdout' | 'stderr', text: string): void
   creating(server: McpServerRecord): void
@@ -43,7 +43,7 @@ export class ClientPool {
     const established = this.clients.get(key)
     if (established) return established
     const pending = this.pendingClients.get(key)
-    if (!pending && !this.events.isWanted(server.id)) throw new ServerStoppedError()
+    if (!pending && !this.events.isWanted(server)) throw new ServerStoppedError()
     if (!pending) return this.create(key, server, mayAskUser)
     if (pending.mayAskUser || !mayAskUser) return pending.client
     // That one gives up where the person has to sign in; now the person is here.

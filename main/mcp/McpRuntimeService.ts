@@ -37,7 +37,9 @@ export class McpRuntimeService extends BaseService {
   private readonly toolListChanged = new Emitter<{ serverId: string }>()
   readonly onToolListChanged = this.toolListChanged.event
   private readonly pool = new ClientPool({
-    isWanted: (serverId) => mcpServerService.list({ isActive: true }).items.some(({ id }) => id === serverId),
+    isWanted: ({ id, isActive }) =>
+      // One that is off can be tried out all the same.
+      mcpServerService.list().items.some((server) => server.id === id && (server.isActive || !isActive)),
     noticesOf: (server) => this.noticesOf(server),
     creating: (server) => {
       this.setServerStatus(server.id, 'connecting')
