@@ -27,8 +27,11 @@ export default defineConfig(({ mode }) => ({
     target: 'chrome130',
     rolldownOptions: {
       input: pages(mode),
+      experimental: { onDemandWrapping: true },
       // What pages need at once comes in few files: each costs a request. What several of them share stays apart.
       output: {
+        // Files that are put together in this way may need each other, and then a page would not start at all.
+        strictExecutionOrder: true,
         codeSplitting: {
           groups: [
             { name: 'start', tags: ['$initial'], entriesAware: true, entriesAwareMergeThreshold: 20_000 },

@@ -1,5 +1,4 @@
 export * from './context'
-export { copyMessages } from './copyMessages'
 export * from './defaults'
 export * from './groups'
 export { MessageContentProvider } from './MessageContentProvider'

@@ -1,7 +1,8 @@
 import { type KeyboardEvent, lazy, Suspense, useCallback, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { copyMessages, useMessagePlatformActions } from '@renderer/components/message-list'
+import { useMessagePlatformActions } from '@renderer/components/message-list'
+import { copyMessages } from '@renderer/components/message-list/copyMessages'
 import { useShortConversation } from '@renderer/conversation/shortAnswer'
 import { getRenderableTextContent } from '@renderer/services/generate/messageText'
 import { ipcApi } from '@renderer/services/ipcApi'
