@@ -1,16 +1,20 @@
-import '@runtime/instance/earlyEnd.js'
-
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, renameSync, rmSync } from 'node:fs'
+import { existsSync, renameSync, rmSync, statSync } from 'node:fs'
 import module from 'node:module'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 
 import { STARTER, UPDATES_FOLDER } from './core/installation/installation'
-import { findFailedTrial, goBack, readTrial, trialFile } from './core/installation/trial'
+import { findFailedTrial, goBack, postponeTrial, readTrial, trialFile } from './core/installation/trial'
 import { BUILD_ROOT, PROGRAM_VERSION } from './core/program'
+
+/** Of whoever watches the trial of an update. */
+const LOOK_MS = 250
+const PATIENCE_MS = 90_000
+/** A large database takes long to become that of the new version. */
+const PATIENCE_A_MEGABYTE_MS = 1000
 
 /**
  * What the starter of an installed program runs, with the version's own Node.js. Other versions give these orders, too, so
@@ -23,6 +27,7 @@ else await start()
 
 async function start(): Promise<void> {
   process.env.NODE_ENV = 'production'
+  endEarly()
   const failed = findFailedTrial(UPDATES_FOLDER)
   if (failed) {
     goBack(UPDATES_FOLDER, failed)
@@ -32,6 +37,17 @@ async function start(): Promise<void> {
   module.enableCompileCache(path.join(UPDATES_FOLDER, 'cache', PROGRAM_VERSION))
   process.env.VORELITH_STARTER = STARTER
   await import(pathToFileURL(path.join(BUILD_ROOT, 'main/index.js')).href)
+}
+
+/** Until the program listens itself. */
+function endEarly(): void {
+  for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP']) {
+    process.on(signal, () => {
+      if (process.listenerCount(signal) > 1) return
+      postponeTrial()
+      process.exit()
+    })
+  }
 }
 
 function startAgain(args: string[]): void {
@@ -68,11 +84,6 @@ function beginTrial(): void {
   }).unref()
 }
 
-const LOOK_MS = 250
-const PATIENCE_MS = 90_000
-/** Once its data are safe: a large database takes long to become that of the new version. */
-const LONG_PATIENCE_MS = 30 * 60_000
-
 async function watchTrial(pid: number, args: string[]): Promise<void> {
   const trial = trialFile(UPDATES_FOLDER, pid)
   const ended = once(process.stdin.resume(), 'close')
@@ -80,13 +91,23 @@ async function watchTrial(pid: number, args: string[]): Promise<void> {
   void ended.then(() => (hasEnded = true))
   // Counted in small steps: a computer that sleeps meanwhile takes no patience away.
   for (let waited = 0; !hasEnded && existsSync(trial); waited += LOOK_MS) {
-    if (waited > (readTrial(trial).kept ? LONG_PATIENCE_MS : PATIENCE_MS)) {
+    if (waited > PATIENCE_MS && waited > patienceWith(trial)) {
       process.kill(pid, 'SIGKILL')
       await ended
     }
     await delay(LOOK_MS)
   }
-  if (!existsSync(trial)) return
-  goBack(UPDATES_FOLDER, trial)
-  startAgain(args)
+  if (existsSync(trial)) {
+    goBack(UPDATES_FOLDER, trial)
+    startAgain(args)
+  }
+  process.exit() // The version that has passed goes on, and with it our input.
+}
+
+function patienceWith(trial: string): number {
+  const sizes = (readTrial(trial).kept ?? []).map(
+    ({ file }) => statSync(file, { throwIfNoEntry: false })?.size,
+  )
+  const bytes = sizes.reduce<number>((sum, size = 0) => sum + size, 0)
+  return PATIENCE_MS + (bytes / 2 ** 20) * PATIENCE_A_MEGABYTE_MS
 }

@@ -10,7 +10,7 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { bootConfigService } from './bootConfig'
 import { STARTER } from './installation/installation'
-import { isOnTrial } from './installation/trial'
+import { isOnTrial, postponeTrial } from './installation/trial'
 import { validateSender } from './ipc/sender'
 import {
   type Disposable,
@@ -314,7 +314,10 @@ class Application {
   private setupSignalHandlers(): void {
     // The last one says that the terminal has closed from which the program was started.
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
-      process.on(signal, () => void this.shutDownAndExit('Forced exit after shutdown timeout'))
+      process.on(signal, () => {
+        postponeTrial()
+        void this.shutDownAndExit('Forced exit after shutdown timeout')
+      })
     }
   }
 

@@ -121,6 +121,7 @@ export class AppUpdaterService extends BaseService {
       )
       if (!release) {
         this.tell('app.updater.not_available', undefined)
+        if (!this.download) await this.client.tidy()
         return nothing
       }
       const info = this.describe(release)

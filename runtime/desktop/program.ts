@@ -1,3 +1,4 @@
+import { existsSync } from 'node:fs'
 import { mkdir, readFile, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
@@ -29,10 +30,16 @@ async function registerOnLinux(entry: ProgramEntry): Promise<void> {
   const { id, name, icon, isInMenu, scheme, windowClass, launcher, command } = entry
   const folder = path.join(shareFolder(), 'applications')
   const type = `x-scheme-handler/${scheme}`
+  const file = path.join(folder, `${id}.desktop`)
+  // An installed program keeps its entry as long as it is there: started for a link, it hands that to whoever runs.
+  const [, other] = /^Exec=(\S+)/m.exec(await readFile(file, 'utf8').catch(() => '')) ?? []
+  if (!isInMenu && other && other !== launcher && existsSync(other)) return void (known = entry)
+  // Some openers split the command at blanks, whatever the quotes: a script takes all that may hold any.
+  const isDirect = command.length === 1 && isPlain(command[0]!)
   const desktopFile = [
     '[Desktop Entry]',
     `Name=${name}`,
-    `Exec=${quoteForExec(launcher)} %U`,
+    `Exec=${quoteForExec(isDirect ? command[0]! : launcher)} %U`,
     ...(icon ? [`Icon=${icon}`] : []),
     'Terminal=false',
     'Type=Application',
@@ -41,12 +48,11 @@ async function registerOnLinux(entry: ProgramEntry): Promise<void> {
     ...(isInMenu ? ['Categories=Utility;'] : ['NoDisplay=true']),
     '',
   ].join('\n')
-  // Some openers split the command at blanks, whatever the quotes: a script takes all that may hold any.
   const script = `#!/bin/sh\nexec ${command.map(quoteForShell).join(' ')} "$@"\n`
 
   const isNew = [
-    await writeIfNew(launcher, script, 0o755),
-    await writeIfNew(path.join(folder, `${id}.desktop`), desktopFile),
+    !isDirect && (await writeIfNew(launcher, script, 0o755)),
+    await writeIfNew(file, desktopFile),
   ].includes(true)
   known = entry
   const defaults = await readFile(path.join(configFolder(), 'mimeapps.list'), 'utf8').catch(() => '')
@@ -69,15 +75,16 @@ async function writeIfNew(file: string, text: string, mode = 0o644): Promise<boo
 
 const quoteForShell = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`
 
+const isPlain = (file: string): boolean => /^[\w./@+:,=-]+$/.test(file)
+
 /** Left alone where it can be: simple openers take quotes for a part of the name. */
 function quoteForExec(file: string): string {
-  const isPlain = /^[\w./@+:,=-]+$/.test(file)
   // The file is unescaped once as a text and once as a command; a lone "%" would begin a placeholder.
   const escaped = file
     .replaceAll(/["`$\\]/g, String.raw`\$&`)
     .replaceAll('\\', '\\\\')
     .replaceAll('%', '%%')
-  return isPlain ? file : `"${escaped}"`
+  return isPlain(file) ? file : `"${escaped}"`
 }
 
 async function registerOnWindows({ name, scheme, command }: ProgramEntry): Promise<void> {

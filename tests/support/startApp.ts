@@ -14,7 +14,7 @@ const START_TIMEOUT = 1.5 * PATIENCE_MS
 const STOP_TIMEOUT = PATIENCE_MS / 2
 
 export interface StartOptions {
-  /** The starter of an installed program, in place of the built one. */
+  /** Of an installed program, in place of the built one; `TEST_STARTER` names one for all tests. */
   starter?: string
   /** The profile of an earlier start, to see what the program remembers. */
   folder?: string
@@ -63,15 +63,21 @@ export interface StartedApp extends AsyncDisposable {
  *     await app.page.getByRole('button', { name: 'Send' }).click()
  */
 export async function startApp(options: StartOptions = {}): Promise<StartedApp> {
-  const { args = [], env, headless = true, waitForWindow = '/windows/main/' } = options
+  const {
+    args = [],
+    env,
+    headless = true,
+    waitForWindow = '/windows/main/',
+    starter = process.env.TEST_STARTER,
+  } = options
   const folder = options.folder ?? mkdtempSync(path.join(os.tmpdir(), 'vorelith-e2e-'))
   const userData = path.join(folder, 'userData')
   const outside = pretendToOpen(folder)
   const port = await freePort()
   const program = spawn(
-    options.starter ?? process.execPath,
+    starter ?? process.execPath,
     [
-      ...(options.starter ? [] : [PROGRAM]),
+      ...(starter ? [] : [PROGRAM]),
       ...(headless ? ['--headless'] : []),
       `--user-data-dir=${userData}`,
       `--debug-port=${port}`,

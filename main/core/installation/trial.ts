@@ -45,7 +45,8 @@ export const isOnTrial = (): boolean => STARTER !== undefined && existsSync(own)
 
 /** Before this version changes them. */
 export function keepForTrial(files: readonly string[]): void {
-  if (!isOnTrial()) return
+  // The copies of a trial that was postponed are still those of the version before.
+  if (!isOnTrial() || readTrial(own).kept) return
   const kept = files.map((file) => ({ file, existed: existsSync(file) }))
   try {
     for (const { file, existed } of kept) {
@@ -58,7 +59,7 @@ export function keepForTrial(files: readonly string[]): void {
   }
 }
 
-/** Another copy of the program runs on these data and has been shown instead: the next start tries. */
+/** Its end says nothing of this version: somebody wants it, or another copy of the program runs. The next start tries. */
 export function postponeTrial(): void {
   if (isOnTrial()) renameSync(own, trialFile(UPDATES_FOLDER))
 }
