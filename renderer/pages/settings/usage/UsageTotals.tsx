@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { getLongestStreak, type getWindowRange, parseDateKey } from './days'
 import type { UsageFormats } from './formats'
 import { InsightCell, MetricCell, stripLook } from './MetricStrip'
+import { UnpricedRequests } from './UnpricedRequests'
 import { type Bucket, getCacheUsageMetrics, getTimelinePoints } from './statistics'
 
 interface UsageMetricsProps {
@@ -27,10 +28,7 @@ export function UsageMetrics({ stats, previous, days, range, formats }: UsageMet
   const left = currencies.filter((code) => code !== totals.costCurrency)
   const shared = { deltaLabel: t('settings.usage.compared'), formatDelta: formats.change }
   const unpriced = totals.unpricedRequestCount
-  const costNotes = [
-    unpriced > 0 && t('settings.usage.unpriced', { count: unpriced }),
-    left.length > 0 && t('settings.usage.other_currencies', { currencies: left.join(', ') }),
-  ].filter(Boolean)
+  const others = left.length > 0 && t('settings.usage.other_currencies', { currencies: left.join(', ') })
   return (
     <div className={stripLook}>
       <MetricCell
@@ -39,7 +37,15 @@ export function UsageMetrics({ stats, previous, days, range, formats }: UsageMet
         value={totals.costCurrency ? formats.cost(totals.totalCost) : t('settings.usage.not_priced')}
         trendValues={trendOf('totalCost')}
         delta={changeOf('totalCost')}
-        helper={costNotes.join(' · ')}
+        helper={
+          (unpriced > 0 || others) && (
+            <>
+              {unpriced > 0 && <UnpricedRequests count={unpriced} range={range} formats={formats} />}
+              {unpriced > 0 && others && ' · '}
+              {others}
+            </>
+          )
+        }
       />
       <MetricCell
         {...shared}

@@ -8,6 +8,8 @@ import { prepareSearch } from '@renderer/components/model-picker/prepareSearch'
 import { useModels } from '@renderer/hooks/models'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useLatest } from '@renderer/hooks/useLatest'
+import type { RouteSearch } from '@renderer/shell/tabs/routes'
+import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
 import { confirmModelDeletion } from './confirmModelDeletion'
 import { EditModelDrawer } from './EditModelDrawer'
@@ -53,7 +55,11 @@ export function ModelList({
   const { isHealthChecking } = useModelListHealthRun()
   const deleteModels = useModelDeletion()
   const [pendingIds, setPendingIds] = useState<ReadonlySet<string>>(new Set())
-  const [editedId, setEditedId] = useState<string>()
+  const [chosenId, setEditedId] = useState<string>()
+  const navigate = useTabNavigate()
+  /** A link may lead to one model. */
+  const linkedId = useRouteSearch(readModel)
+  const editedId = chosenId ?? linkedId
 
   const remove = useCallback(
     async (doomed: readonly Model[], question: string) => {
@@ -100,12 +106,17 @@ export function ModelList({
       <EditModelDrawer
         provider={provider}
         model={models.find(({ id }) => id === editedId)}
-        onClose={() => setEditedId(undefined)}
+        onClose={() => {
+          setEditedId(undefined)
+          if (linkedId) navigate(`/settings/provider?id=${encodeURIComponent(provider.id)}`)
+        }}
       />
       <HealthCheckDrawer models={models} />
     </>
   )
 }
+
+const readModel = ({ model }: RouteSearch) => model as string | undefined
 
 interface SearchedModelsProps {
   provider: Provider
