@@ -23,6 +23,7 @@ import {
   watchForHangingPages,
 } from './core/prepareRuntime'
 import { PROGRAM_NAME, PROGRAM_ROOT, PROGRAM_VERSION } from './core/program'
+import { tellBySystem } from './core/tellBySystem'
 import { resolveUserDataLocation } from './core/userDataLocation'
 import { runDataReset } from './services/userData/dataReset'
 import { noteEarlierFiles } from './services/userData/ownEntries'
@@ -96,6 +97,8 @@ async function endFailedStart(error: unknown): Promise<never> {
       detail: getErrorMessage(error),
       buttons: ['Exit'],
     })
+  } else if (STARTER && !isOnTrial()) {
+    await tellBySystem(`${PROGRAM_NAME} could not start`, getErrorMessage(error))
   }
   return application.forceExit(1)
 }

@@ -4,10 +4,13 @@ import { parseArgs } from 'node:util'
 
 import { buildAll } from '../build.ts'
 import { packArchive } from './archive.ts'
+import { writeDownloadPage } from './downloadPage/writeDownloadPage.ts'
 import { publicKeyOf, readSigningKey, writeFeeds } from './feed.ts'
+import { packMacImage } from './macos.ts'
 import { putTogether, readManifest } from './putTogether.ts'
 import { requirePrograms } from './runProgram.ts'
 import { SYSTEMS } from './systems.ts'
+import { packSetup } from './windows.ts'
 
 /**
  * `npm run package` makes what people install, for all systems, and what tells installed programs of it. All of it lies
@@ -25,7 +28,13 @@ const { values: options, positionals: names } = parseArgs({
   },
 })
 const systems = SYSTEMS.filter(({ name }) => names.length === 0 || names.includes(name))
-requirePrograms(['zstd'])
+const hasSystem = (platform: string) => systems.some((system) => system.platform === platform)
+requirePrograms([
+  'zstd',
+  ...(hasSystem('win32') ? ['makensis'] : []),
+  ...(hasSystem('win32') && process.env.WINDOWS_CERTIFICATE ? ['osslsigncode'] : []),
+  ...(hasSystem('darwin') ? ['xorriso'] : []),
+])
 
 /** Where the packages will lie on the web, and the file with the key that signs for them. */
 const { UPDATE_FEED: feed, UPDATE_KEY: keyFile } = process.env
@@ -43,13 +52,18 @@ for (const system of systems) {
   console.log(`Packing ${productName} ${version} for ${system.name} …`)
   rmSync(work, { recursive: true, force: true })
   const folder = path.join(work, productName)
-  putTogether(system, path.join(folder, 'versions', version), { version, updates })
+  const versionFolder = path.join(folder, 'versions', version)
+  putTogether(system, versionFolder, { version, updates })
   const archive = path.join(out, `${productName}-${version}-${system.name}.tar.zst`)
   if (system.platform === 'linux') putStarter(folder)
   packArchive(work, productName, archive)
   if (key) await writeFeeds({ version, system: system.name, archive, notes }, key)
+  const nameOf = (ending: string) => path.join(out, `${productName}-${version}-${system.arch}${ending}`)
+  if (system.platform === 'win32') packSetup(folder, version, nameOf('-setup.exe'))
+  if (system.platform === 'darwin') packMacImage(versionFolder, version, nameOf('.dmg'))
 }
 rmSync(work, { recursive: true, force: true })
+writeDownloadPage(out, { version, events: process.env.DOWNLOAD_EVENTS, hasUpdates: updates !== undefined })
 
 /** What makes a version an installed program on Linux. */
 function putStarter(folder: string): void {

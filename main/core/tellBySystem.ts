@@ -1,0 +1,24 @@
+import { spawn } from 'node:child_process'
+
+import { isMac } from './platform'
+
+/** For what keeps the browser from starting: without it we have no window of our own. Windows always has one. */
+export async function tellBySystem(title: string, text: string): Promise<void> {
+  const alert = ['on run argv', 'display alert (item 1 of argv) message (item 2 of argv)', 'end run']
+  const ways: [program: string, args: string[]][] = isMac
+    ? [['osascript', [...alert.flatMap((line) => ['-e', line]), title, text]]]
+    : [
+        ['zenity', ['--error', '--no-markup', `--title=${title}`, `--text=${text}`]],
+        ['kdialog', ['--title', title, '--error', text]],
+        ['notify-send', ['--urgency=critical', title, text]],
+        ['xmessage', ['-center', `${title}\n\n${text}`]],
+      ]
+  for (const [program, args] of ways) {
+    const notice = spawn(program, args, { detached: true, stdio: 'ignore' })
+    notice.unref() // It outlives us.
+    const isShown = await new Promise((resolve) =>
+      notice.on('spawn', () => resolve(true)).on('error', () => resolve(false)),
+    )
+    if (isShown) return
+  }
+}

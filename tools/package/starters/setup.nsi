@@ -1,0 +1,70 @@
+; Puts a version beside those that are there, for this person alone, and has it used from the next start on.
+Unicode true
+Target amd64-unicode
+Name "Vorelith"
+OutFile "${OUT}"
+Icon "${ICON}"
+UninstallIcon "${ICON}"
+RequestExecutionLevel user
+InstallDir "$LOCALAPPDATA\Programs\Vorelith"
+SetCompressor /SOLID lzma
+!include LogicLib.nsh
+!include MUI2.nsh
+!define MUI_ICON "${ICON}"
+!define MUI_UNICON "${ICON}"
+!define MUI_FINISHPAGE_RUN "$INSTDIR\Vorelith.exe"
+!insertmacro MUI_PAGE_INSTFILES
+!insertmacro MUI_PAGE_FINISH
+!insertmacro MUI_UNPAGE_CONFIRM
+!insertmacro MUI_UNPAGE_INSTFILES
+!insertmacro MUI_LANGUAGE "English"
+!define UNINSTALL "Software\Microsoft\Windows\CurrentVersion\Uninstall\Vorelith"
+!define SCHEME "Software\Classes\zentristudio"
+
+Section
+  SetOutPath "$INSTDIR"
+  RMDir /r "$INSTDIR\versions\${VERSION}"
+  File /r "${FOLDER}/*"
+  ; The version that runs is not disturbed. What an earlier update has left open is settled by this.
+  Delete "$INSTDIR\trial"
+  Delete "$INSTDIR\refused"
+  FileOpen $0 "$INSTDIR\current" w
+  FileWrite $0 "${VERSION}$\n"
+  FileClose $0
+  WriteUninstaller "$INSTDIR\uninstall.exe"
+  CreateShortcut "$SMPROGRAMS\Vorelith.lnk" "$INSTDIR\Vorelith.exe"
+  WriteRegStr HKCU "${SCHEME}" "" "URL:Vorelith"
+  WriteRegStr HKCU "${SCHEME}" "URL Protocol" ""
+  WriteRegStr HKCU "${SCHEME}\shell\open\command" "" '"$INSTDIR\Vorelith.exe" "%1"'
+  WriteRegStr HKCU "${UNINSTALL}" "DisplayName" "Vorelith"
+  WriteRegStr HKCU "${UNINSTALL}" "DisplayVersion" "${VERSION}"
+  WriteRegStr HKCU "${UNINSTALL}" "DisplayIcon" "$INSTDIR\Vorelith.exe"
+  WriteRegStr HKCU "${UNINSTALL}" "UninstallString" '"$INSTDIR\uninstall.exe"'
+  WriteRegStr HKCU "${UNINSTALL}" "QuietUninstallString" '"$INSTDIR\uninstall.exe" /S'
+  WriteRegDWORD HKCU "${UNINSTALL}" "NoModify" 1
+  WriteRegDWORD HKCU "${UNINSTALL}" "NoRepair" 1
+SectionEnd
+
+; The person's data lie elsewhere, and stay.
+Section un.Install
+  ; A running program can't be deleted, and half of one would be left. Its folder can't be moved either.
+  ClearErrors
+  Rename "$INSTDIR\versions" "$INSTDIR\removed"
+  ${If} ${Errors}
+    MessageBox MB_ICONSTOP "Vorelith is still running. Please close it first." /SD IDOK
+    SetErrorLevel 2
+    Quit
+  ${EndIf}
+  RMDir /r "$INSTDIR\removed"
+  RMDir /r "$INSTDIR\cache"
+  Delete "$INSTDIR\current"
+  Delete "$INSTDIR\refused"
+  Delete "$INSTDIR\trial*"
+  Delete "$INSTDIR\Vorelith.exe"
+  Delete "$INSTDIR\uninstall.exe"
+  RMDir "$INSTDIR"
+  Delete "$SMPROGRAMS\Vorelith.lnk"
+  DeleteRegKey HKCU "${SCHEME}"
+  DeleteRegKey HKCU "${UNINSTALL}"
+  DeleteRegValue HKCU "Software\Microsoft\Windows\CurrentVersion\Run" "Vorelith"
+SectionEnd
