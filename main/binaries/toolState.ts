@@ -5,10 +5,11 @@ import { type BinaryApplication, type BinaryAvailability, normalizeToolIdentity 
 import type { BinaryToolDefinition } from '@shared/data/preference'
 import { isRecord } from '@shared/utils/isRecord'
 
+import { isPathInside } from '../core/fs'
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { isWin } from '../core/platform'
-import { isPathWithin } from '../core/userDataLocation'
+
 import { getBinaryName, getBinaryShimsDir } from '../services/environment/binaries'
 import { findCommandInShellEnv, findExecutable } from '../services/environment/executables'
 import { getRawShellEnv } from '../services/environment/shellEnvironment'
@@ -80,7 +81,7 @@ export async function readManagedState(
 
 async function isBelow(folder: string, file: string): Promise<boolean> {
   try {
-    return isPathWithin(file, await fs.realpath(folder))
+    return isPathInside(file, await fs.realpath(folder))
   } catch {
     return false // The folder is gone.
   }
@@ -125,7 +126,7 @@ export async function probeSystem(names: readonly string[]): Promise<Map<string,
   return new Map(
     hits.filter((hit): hit is [string, string] => {
       const [, file] = hit
-      return file !== undefined && !own.some((folder) => isPathWithin(file, folder))
+      return file !== undefined && !own.some((folder) => isPathInside(file, folder))
     }),
   )
 }

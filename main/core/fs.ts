@@ -62,7 +62,8 @@ export function normalizeForComparison(target: string): string {
 export function isPathInside(childPath: string, parentPath: string): boolean {
   try {
     const relative = path.relative(normalizeForComparison(parentPath), normalizeForComparison(childPath))
-    return relative === '' || (!relative.startsWith('..') && !path.isAbsolute(relative))
+    // "..keys" is a name like any other.
+    return relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)
   } catch (error) {
     logger.error('Failed to check path relationship:', error)
     return false

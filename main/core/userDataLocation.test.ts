@@ -5,12 +5,12 @@ import path from 'node:path'
 import { app } from '@runtime'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
+import { isPathInside } from './fs'
 import { application } from './application'
 import { bootConfigService } from './bootConfig'
 import { setRunMode } from './platform'
 import {
   getNormalizedExecutablePath,
-  isPathWithin,
   pathContainsActiveUserData,
   pathHasSymlinkedOwnedSegment,
   resolveUserDataLocation,
@@ -80,7 +80,7 @@ it.each([
   ['/a/bc', '/a/b', false],
   ['/a', '/a/b', false],
 ])('%s within %s: %s', (target, root, expected) => {
-  expect(isPathWithin(target, root)).toBe(expected)
+  expect(isPathInside(target, root)).toBe(expected)
 })
 
 it('sees the user data through links, and links that lead out of its own folders', async () => {

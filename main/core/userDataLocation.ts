@@ -6,7 +6,7 @@ import { app } from '@runtime'
 
 import { application } from './application'
 import { bootConfigService } from './bootConfig'
-import { isNodeError, normalizeForComparison } from './fs'
+import { isNodeError, isPathInside, normalizeForComparison } from './fs'
 import { loggerService } from './logger'
 import { defaultUserData } from './paths'
 import { isPackaged, isPortable } from './platform'
@@ -83,24 +83,18 @@ function isUsableDataDir(folder: string): boolean {
   }
 }
 
-/** Whether the target is the root or lies below it, by the look of the paths alone. */
-export function isPathWithin(target: string, root: string): boolean {
-  const relative = path.relative(path.resolve(root), path.resolve(target))
-  return relative !== '..' && !relative.startsWith(`..${path.sep}`) && !path.isAbsolute(relative)
-}
-
 /** Whether removing or moving the target would take the user data in use with it. */
 export async function pathContainsActiveUserData(targetPath: string): Promise<boolean> {
   const userData = application.getPath('app.userdata')
-  if (isPathWithin(userData, targetPath)) return true
+  if (isPathInside(userData, targetPath)) return true
   const [realTarget, realUserData] = await Promise.all([realpath(targetPath), realpath(userData)])
-  return isPathWithin(realUserData, realTarget)
+  return isPathInside(realUserData, realTarget)
 }
 
 /** Whether a link below the program's own folders leads elsewhere; true also for any path that doesn't lie below them. */
 export async function pathHasSymlinkedOwnedSegment(targetPath: string): Promise<boolean> {
   const [root] = [application.getPath('app.userdata'), application.getPath('zentri.home')]
-    .filter((folder) => isPathWithin(targetPath, folder) && !isPathWithin(folder, targetPath))
+    .filter((folder) => isPathInside(targetPath, folder) && !isPathInside(folder, targetPath))
     .sort((a, b) => b.length - a.length)
   if (!root) return true
   let step = root

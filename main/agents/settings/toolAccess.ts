@@ -281,7 +281,7 @@ const onlyMoves = (call: ToolCall): Promise<boolean> =>
   onlyMovesFiles(commandOf(call), call.folder, async (place) => {
     const { workspace } = call
     const isHidden = /(?:^|[\\/])\./.test(path.relative(workspace, place))
-    return !isHidden && isPathWithinAllowedRoots(workspace, workspace, place)
+    return !isHidden && isPathInsideAllowedRoots(workspace, workspace, place)
   })
 
 async function explainRepository(call: ToolCall): Promise<Reason> {
@@ -304,7 +304,7 @@ async function explainLinkOut(call: ToolCall): Promise<Reason> {
 async function explainOutside(call: ToolCall): Promise<Reason> {
   const { workspace, dataPath } = call
   for (const requested of pathsOf(call)) {
-    if (await isPathWithinAllowedRoots(workspace, dataPath, requested)) continue
+    if (await isPathInsideAllowedRoots(workspace, dataPath, requested)) continue
     if (!isBypassing(call) && (await isPlan(requested))) continue
     const target = await nearestExistingRealPath(path.resolve(workspace, expandHome(requested)))
     return explain('outside', { path: target })
@@ -315,7 +315,7 @@ async function explainOutside(call: ToolCall): Promise<Reason> {
 /** The program lets an agent write down its own plan, and asks about all others. */
 async function isPlan(requested: string): Promise<boolean> {
   const plans = application.getPath('feature.agents.claude.plans')
-  return path.isAbsolute(requested) && isPathWithinAllowedRoots(plans, plans, requested)
+  return path.isAbsolute(requested) && isPathInsideAllowedRoots(plans, plans, requested)
 }
 
 function pathsOf({ tool, input }: ToolCall): string[] {
@@ -333,7 +333,7 @@ function pathsOf({ tool, input }: ToolCall): string[] {
 }
 
 /** With all links followed. */
-export async function isPathWithinAllowedRoots(
+export async function isPathInsideAllowedRoots(
   workspace: string,
   dataPath: string,
   requested: string,
@@ -352,8 +352,8 @@ async function readsSkill(call: ToolCall): Promise<boolean> {
   const plugins = getPluginFolder('')
   const isSkillFile = async (requested: string) =>
     path.isAbsolute(requested) &&
-    ((await isPathWithinAllowedRoots(library, plugins, requested)) ||
-      (isPathInside(requested, plugins) && isPathWithinAllowedRoots(workspace, dataPath, requested)))
+    ((await isPathInsideAllowedRoots(library, plugins, requested)) ||
+      (isPathInside(requested, plugins) && isPathInsideAllowedRoots(workspace, dataPath, requested)))
   const paths = pathsOf(call)
   return paths.length > 0 && (await Promise.all(paths.map(isSkillFile))).every(Boolean)
 }

@@ -5,9 +5,10 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
 import { testApp, type TestApp } from '@tests/support/testApp'
 
+import { isPathInside } from '../../core/fs'
 import { application } from '../../core/application'
 import { buildPathMap } from '../../core/paths'
-import { isPathWithin } from '../../core/userDataLocation'
+
 import { runDataReset } from './dataReset'
 import * as installation from './installation'
 import { isFormerEntry, isOwnEntry, noteEarlierFiles } from './ownEntries'
@@ -36,7 +37,7 @@ const marker = () => ({
 })
 
 it('knows every place of the user data that the application has a name for', () => {
-  const places = Object.values(buildPathMap()).filter((place) => isPathWithin(place, userData))
+  const places = Object.values(buildPathMap()).filter((place) => isPathInside(place, userData))
   const isKnown = (place: string): boolean =>
     place !== userData &&
     (isOwnEntry(path.relative(userData, path.dirname(place)), path.basename(place)) ||

@@ -1,7 +1,8 @@
 import path from 'node:path'
 
+import { isPathInside } from '../../../core/fs'
 import { application } from '../../../core/application'
-import { isPathWithin } from '../../../core/userDataLocation'
+
 import { isLegacyDataSettled } from '../../../data/db/migrationStatus'
 import { readEarlierFiles } from '../../../services/userData/ownEntries'
 import {
@@ -65,7 +66,7 @@ function findForeignFiles(): (place: string) => boolean {
   const foreign = [...readEarlierFiles(userData)].flatMap((entry) =>
     ['', ...SQLITE_SIDECAR_SUFFIXES].map((suffix) => path.join(userData, entry + suffix)),
   )
-  return (place) => foreign.some((entry) => isPathWithin(place, entry))
+  return (place) => foreign.some((entry) => isPathInside(place, entry))
 }
 
 function getCleanupPaths() {

@@ -5,10 +5,10 @@ import { Worker } from 'node:worker_threads'
 
 import type { RelocationReason } from '@shared/ipc/userData'
 
-import { normalizeForComparison } from '../../../core/fs'
+import { isPathInside, normalizeForComparison } from '../../../core/fs'
 import { loggerService } from '../../../core/logger'
 import { scriptFile } from '../../../core/scripts'
-import { isPathWithin } from '../../../core/userDataLocation'
+
 import { holdsProfile } from '../ownEntries'
 import { removeTree } from '../stubbornFiles'
 import { artifactsExist } from './artifacts'
@@ -93,8 +93,8 @@ function assertPathsLookRight(source: string, target: string): void {
   if (path.parse(to).root === to) {
     throw new Refusal('target_root', 'target must not be a filesystem root:', target)
   }
-  if (isPathWithin(to, from)) throw new Refusal('target_inside_source', 'target is inside source:', target)
-  if (isPathWithin(from, to)) throw new Refusal('target_contains_source', 'target contains source:', target)
+  if (isPathInside(to, from)) throw new Refusal('target_inside_source', 'target is inside source:', target)
+  if (isPathInside(from, to)) throw new Refusal('target_contains_source', 'target contains source:', target)
 }
 
 const DATABASE_PROBE = scriptFile('services/userData/relocation/databaseProbe')

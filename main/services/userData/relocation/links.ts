@@ -1,7 +1,8 @@
 import path from 'node:path'
 
+import { isPathInside } from '../../../core/fs'
 import { loggerService } from '../../../core/logger'
-import { isPathWithin } from '../../../core/userDataLocation'
+
 import { realpathOrSelf } from './places'
 
 const logger = loggerService.withContext('UserDataRelocation')
@@ -26,10 +27,10 @@ export async function rewriteSymlinkTarget(
   const isRelative = !path.isAbsolute(linkTarget)
   const destination = path.resolve(path.dirname(source), linkTarget)
   // A relative link is right in the copy as long as its way doesn't leave the data.
-  if (isRelative && isPathWithin(destination, sourceRoot)) return linkTarget
+  if (isRelative && isPathInside(destination, sourceRoot)) return linkTarget
 
   const inside = [destination, await realpathOrSelf(destination)].find((place) =>
-    isPathWithin(place, sourceRoot),
+    isPathInside(place, sourceRoot),
   )
   if (inside === undefined) return isRelative || isJunction ? destination : linkTarget
   const rewritten = path.join(targetRoot, path.relative(sourceRoot, inside))

@@ -1,9 +1,9 @@
 import path from 'node:path'
 
 import { application } from '../../../core/application'
-import { normalizeForComparison } from '../../../core/fs'
+import { isPathInside, normalizeForComparison } from '../../../core/fs'
 import { isMac, isWin } from '../../../core/platform'
-import { isPathWithin } from '../../../core/userDataLocation'
+
 import { sessionRoot } from './browserAside'
 import { canonicalPath } from './places'
 import { RelocationValidationError } from './RelocationValidationError'
@@ -25,7 +25,7 @@ export async function assertTargetIsNotProtected(target: string, realTarget: str
 
   const trees = [sessionRoot(), ...TREES.map((key) => application.getPath(key))]
   for (const tree of await Promise.all(trees.map(normalize))) {
-    if (isPathWithin(real, tree) || isPathWithin(tree, real)) {
+    if (isPathInside(real, tree) || isPathInside(tree, real)) {
       refuse('target overlaps a protected application or system directory:')
     }
   }

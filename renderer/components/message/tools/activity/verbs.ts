@@ -39,5 +39,7 @@ export function sayActivity(
 ): string {
   // Each language puts its verb and what it is about into an order of its own.
   const about = target ? t(`message.tools.activity.${target}`) : ''
-  return t(`message.tools.activity.${VERBS[verb][isActive ? 0 : 1]}`, { target: about }).trim()
+  const text = t(`message.tools.activity.${VERBS[verb][isActive ? 0 : 1]}`, { target: about }).trim()
+  // Where the verb comes last, it may stand alone.
+  return text.charAt(0).toLocaleUpperCase() + text.slice(1)
 }
