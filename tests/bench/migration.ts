@@ -22,7 +22,7 @@ async function takeOver(messages: number): Promise<Run> {
   try {
     const { page } = app
     const moves = page.evaluate(watchBar)
-    await page.getByRole('button', { name: 'Take Over My Data' }).click()
+    await page.getByRole('button', { name: 'Take over my data' }).click()
     const times = await moves
     const megabytes =
       Number(/VmHWM:\s+(\d+)/.exec(readFileSync(`/proc/${app.pid}/status`, 'utf8'))![1]) / 1024

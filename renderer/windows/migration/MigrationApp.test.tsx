@@ -41,7 +41,7 @@ const progress = (news: Partial<MigrationProgress>) => tell('migration:Progress'
 const press = (name: string) => page.getByRole('button', { name, exact: true }).click()
 
 it('takes everything over, and says what is different then', async () => {
-  await press('Take Over My Data')
+  await press('Take over my data')
   expect(invoke).toHaveBeenLastCalledWith('migration:StartMigration')
   const migrators = [{ id: 'chat', name: 'Conversations', status: 'running' as const }]
   progress({ stage: 'migration', overallProgress: 41.7, migrators })
@@ -68,11 +68,11 @@ it('takes everything over, and says what is different then', async () => {
 })
 
 it('asks before it leaves old data, or copies them while the old program runs', async () => {
-  await press('Start Without Them')
+  await press('Start without them')
   await press('Cancel')
   expect(invoke).not.toHaveBeenCalledWith('migration:SkipMigration')
 
   progress({ isOldProgramRunning: true, error: 'Close it first.' })
-  await press('Take Over Anyway')
+  await press('Take over anyway')
   expect(invoke).toHaveBeenLastCalledWith('migration:StartMigration', true)
 })

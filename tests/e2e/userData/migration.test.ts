@@ -27,7 +27,7 @@ it('takes over what the earlier generation has left, and leaves no key of it beh
   await makeOldProfile(userData)
   const first = await startApp({ folder, waitForWindow: '/windows/migration/' })
   const { page } = first
-  await page.getByRole('button', { name: 'Take Over My Data' }).click()
+  await page.getByRole('button', { name: 'Take over my data' }).click()
   await page.getByRole('heading', { name: 'Your data are here' }).waitFor()
   await page.getByText('settings: odd').waitFor() // The browser had it, but could not hand it over.
   await first.quit()
