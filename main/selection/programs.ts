@@ -1,7 +1,10 @@
 import { SelectionFilterMode, SelectionTriggerMode } from '@shared/data/preference'
 
-/** Programs in which what is selected is no text: there nobody wants a toolbar at each movement of the mouse. */
-const SELECTION_PREDEFINED_BLACKLIST: readonly string[] = ['finder', 'screenshot', 'nautilus']
+/**
+ * Programs in which nobody wants a toolbar at each movement of the mouse: where what is selected is no text, and ours, where
+ * it would cover the text and the buttons for it.
+ */
+const SELECTION_PREDEFINED_BLACKLIST: readonly string[] = ['finder', 'screenshot', 'nautilus', 'vorelith']
 
 export interface ProgramFilter {
   triggerMode: SelectionTriggerMode

@@ -42,7 +42,7 @@ export function MiniAppListPair({
   )
   return (
     <PageSidePanelSection title={t('settings.miniApps.group.display')} actions={actions}>
-      <div className="flex h-64 gap-3 pr-3">
+      <div className="flex h-[max(16rem,60vh)] gap-3 pr-3">
         <MiniAppListColumn
           title={t('settings.miniApps.visible')}
           count={visible.length}

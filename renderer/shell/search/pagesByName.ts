@@ -10,8 +10,15 @@ export function findPagesByName(query: string): Extract<SearchRecent, { type: 'r
   if (!words.length) return []
   return listPages()
     .filter((page) => !page.isOnlyOpenedByOthers)
-    .flatMap((page) => [page, ...(page.places ?? [])])
-    .map(({ path, titleKey }) => ({ type: 'route' as const, url: path, title: i18n.t(titleKey) }))
+    .flatMap((page) => [
+      { url: page.path, title: i18n.t(page.titleKey) },
+      // Some are called like a page of their own.
+      ...(page.places ?? []).map(({ path, titleKey }) => ({
+        url: path,
+        title: `${i18n.t(page.titleKey)} · ${i18n.t(titleKey)}`,
+      })),
+    ])
+    .map((entry) => ({ type: 'route' as const, ...entry }))
     .filter(({ title }) => words.every((word) => title.toLowerCase().includes(word)))
     .map((entry) => ({ ...entry, lastAccessTime: 0 }))
 }

@@ -94,6 +94,7 @@ export function AppShellTabBar() {
         className="-my-1 flex min-w-0 flex-1 items-center gap-1 overflow-x-auto p-1 [scrollbar-width:none]"
         onKeyDown={walkTabs}
         onMouseLeave={thaw}
+        onWheel={({ deltaY, currentTarget }) => void (currentTarget.scrollLeft += deltaY)}
       >
         {pinnedTabs.map(draw)}
         {normalTabs.map(draw)}

@@ -71,7 +71,7 @@ export function NormalTabButton(props: NormalTabButtonProps) {
   return (
     <div
       ref={tabRef}
-      className={cn(look(isActive), 'group/tab @container w-40 min-w-14', width !== undefined && 'shrink-0')}
+      className={cn(look(isActive), 'group/tab @container w-40 min-w-24', width !== undefined && 'shrink-0')}
       style={{ ...placeOf(drag), ...(width !== undefined && { width, transition: 'width 200ms ease' }) }}
       onPointerDown={drag.onPointerDown}
       onAuxClick={(event) => event.button === 1 && onClose()}

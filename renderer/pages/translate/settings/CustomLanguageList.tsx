@@ -43,9 +43,6 @@ export function CustomLanguageList() {
       {own.map((language) => (
         <CustomLanguageRow key={language.langCode} language={language} />
       ))}
-      {own.length === 0 && !isAdding && (
-        <p className="text-sm text-muted-foreground">{t('common.no_results')}</p>
-      )}
       {isAdding ? (
         <AddCustomLanguageForm languages={languages} onAdded={close} onCancel={close} />
       ) : (
