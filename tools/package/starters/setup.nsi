@@ -47,15 +47,23 @@ SectionEnd
 
 ; The person's data lie elsewhere, and stay.
 Section un.Install
-  ; A running program can't be deleted, and half of one would be left. Its folder can't be moved either.
-  ClearErrors
-  Rename "$INSTDIR\versions" "$INSTDIR\removed"
-  ${If} ${Errors}
-    MessageBox MB_ICONSTOP "Vorelith is still running. Please close it first." /SD IDOK
-    SetErrorLevel 2
-    Quit
-  ${EndIf}
-  RMDir /r "$INSTDIR\removed"
+  ; A running program can't be deleted, and half of one would be left. Nobody can write into it either.
+  FindFirst $0 $1 "$INSTDIR\versions\*"
+  ${DoWhile} $1 != ""
+    ${If} ${FileExists} "$INSTDIR\versions\$1\node.exe"
+      ClearErrors
+      FileOpen $2 "$INSTDIR\versions\$1\node.exe" a
+      ${If} ${Errors}
+        MessageBox MB_ICONSTOP "Vorelith is still running. Please close it first." /SD IDOK
+        SetErrorLevel 2
+        Quit
+      ${EndIf}
+      FileClose $2
+    ${EndIf}
+    FindNext $0 $1
+  ${Loop}
+  FindClose $0
+  RMDir /r "$INSTDIR\versions"
   RMDir /r "$INSTDIR\cache"
   Delete "$INSTDIR\current"
   Delete "$INSTDIR\refused"

@@ -30,7 +30,8 @@ Section
   ; CREATE_NO_WINDOW: node.exe would open a console, and so would each program that it starts.
   System::Call '*(&i4 104, &i100) p.r4'
   System::Call '*(p, p, i, i) p.r5'
-  System::Call 'kernel32::CreateProcessW(w "$2\node.exe", w "$\"$2\node.exe$\" --max-semi-space-size=4 $\"$2\start.js$\" $3", p 0, p 0, i 0, i 0x08000000, p 0, w "$EXEDIR", p r4, p r5) i.r0'
+  StrCpy $6 '"$2\node.exe" --max-semi-space-size=4 "$2\start.js" $3'
+  System::Call 'kernel32::CreateProcessW(w "$2\node.exe", w r6, p 0, p 0, i 0, i 0x08000000, p 0, w "$EXEDIR", p r4, p r5) i.r0'
   ${If} $0 == 0
     MessageBox MB_ICONSTOP "Vorelith can't start. Please install it again."
   ${EndIf}
