@@ -67,7 +67,8 @@ function comparePack(file: string, english: Texts): void {
       tell(key, 'not in the English pack')
       continue
     }
-    const original = english.get(key) ?? english.get(key.replace(PLURAL, '_other'))!
+    // The singular of some languages stands for 21 and 31, too, and so has the number where the English has none.
+    const original = english.get(isCounted(key) ? key.replace(PLURAL, '_other') : key)!
     if (!text.trim() && original.trim()) tell(key, 'empty')
     const marks = marksOf(text)
     const isSame = marks.join(' ') === marksOf(original).join(' ')
