@@ -32,8 +32,11 @@ const movedTabSchema = z.strictObject({
 export type MovedTab = z.infer<typeof movedTabSchema>
 
 export const tabRoutes = {
-  /** Opens the tab in a window of its own. */
-  'tab.detach': defineRoute({ input: movedTabSchema, output: nothing }),
+  /** Opens the tab in a window of its own, where it was dropped on the screen. */
+  'tab.detach': defineRoute({
+    input: movedTabSchema.extend({ droppedAt: z.object({ x: z.number(), y: z.number() }).optional() }),
+    output: nothing,
+  }),
   /** Moves the calling window's tab back into the main window. */
   'tab.attach': defineRoute({ input: movedTabSchema, output: nothing }),
 }

@@ -182,11 +182,13 @@ describe('a path to open', () => {
 it('gives a tab a window of its own and takes it back', async () => {
   const tab = { id: 'tab-1', type: 'route', url: '/app/chat?topic=1', title: 'Greetings' }
   await request(mainWindow(), 'window.get_init_data')
-  await request(mainWindow(), 'tab.detach', tab)
+  await request(mainWindow(), 'tab.detach', { ...tab, droppedAt: { x: 500, y: 300 } })
   const [subWindow] = app.get('WindowManager').getWindowsByType(WindowType.SubWindow) as FakeWindow[]
   expect(await request(subWindow!, 'window.get_init_data')).toMatchObject({
     data: { tabId: 'tab-1', url: tab.url, title: tab.title, type: 'route' },
   })
+  // Under the pointer.
+  expect(subWindow!.getBounds()).toMatchObject({ x: 380, y: 284 })
 
   expect(await request(mainWindow(), 'tab.attach', tab)).toMatchObject({ ok: false })
   expect(await request(subWindow!, 'tab.attach', tab)).toEqual({ ok: true })

@@ -12,6 +12,8 @@ const KEY = 'window.bounds'
 const UNKNOWN_DISPLAY = 'default'
 /** How far a new window stands from the one beside which it opens, so that both can be seen. */
 const STEP = 32
+/** Where the pointer holds a tab that was pulled out, seen from the corner of its new window. */
+const GRIP = { x: 120, y: 16 }
 
 /** The saved state of a type; an unusable entry counts as none. */
 export function peekBounds(type: WindowType): SavedBounds | undefined {
@@ -35,6 +37,13 @@ export function placeBeside(other: AppWindow, { width = 0, height = 0 }: WindowO
   const bounds = other.getNormalBounds()
   const place = { x: bounds.x + STEP, y: bounds.y + STEP, width, height }
   return clampInto(place, displays.getMatching(bounds).workArea)
+}
+
+/** Puts a new window where the pointer holds it by its upper edge. */
+export function placeUnder({ x, y }: Pick<Rectangle, 'x' | 'y'>, options: WindowOptions): Rectangle {
+  const { width = 0, height = 0 } = options
+  const place = { x: Math.round(x - GRIP.x), y: Math.round(y - GRIP.y), width, height }
+  return clampInto(place, displays.getMatching({ x, y, width: 1, height: 1 }).workArea)
 }
 
 /**

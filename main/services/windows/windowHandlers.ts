@@ -5,7 +5,7 @@ import type { SubWindowInitData, tabRoutes, windowRoutes } from '@shared/ipc/win
 import { application } from '../../core/application'
 import { callingWindow } from './callingWindow'
 import { acknowledgeRequest, attachTabToMainWindow, openRouteInMainWindow } from './mainWindowRequests'
-import { placeBeside } from './windowBounds'
+import { placeBeside, placeUnder } from './windowBounds'
 import { mergeWindowOptions, windowColors } from './windowOptions'
 import { WindowType } from './windowTypes'
 
@@ -27,11 +27,12 @@ export const windowHandlers: HandlersOf<typeof windowRoutes> = {
 }
 
 export const tabHandlers: HandlersOf<typeof tabRoutes> = {
-  'tab.detach': ({ id, url, title, icon, type, isPinned }, context) => {
+  'tab.detach': ({ id, url, title, icon, type, isPinned, droppedAt }, context) => {
     const windows = application.get('WindowManager')
     const initData: SubWindowInitData = { tabId: id, url, title, icon, type, isPinned }
     const last = windows.getWindowsByType(WindowType.SubWindow).at(-1) ?? callingWindow(context).window
-    const place = placeBeside(last, mergeWindowOptions(WindowType.SubWindow))
+    const wanted = mergeWindowOptions(WindowType.SubWindow)
+    const place = droppedAt ? placeUnder(droppedAt, wanted) : placeBeside(last, wanted)
     windows.open(WindowType.SubWindow, { initData, options: { ...windowColors(), ...place, title } })
   },
   'tab.attach': (tab, context) => {

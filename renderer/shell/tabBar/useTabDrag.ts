@@ -34,7 +34,7 @@ interface TabDragOptions {
   findElement: (id: string) => Element | undefined
   onMove: (id: string, to: number) => void
   /** Absent: no tab can leave the window. */
-  onDetach?: (id: string) => void
+  onDetach?: (id: string, droppedAt: { x: number; y: number }) => void
 }
 
 /** Lets tabs be put in order, and pulled out of the strip. */
@@ -55,7 +55,10 @@ export function useTabDrag(options: TabDragOptions) {
     const own = boxes[from]!
     let current: Drag | undefined
 
-    const follow = ({ clientX, clientY }: PointerEvent) => {
+    let droppedAt = { x: event.screenX, y: event.screenY }
+
+    const follow = ({ clientX, clientY, screenX, screenY }: PointerEvent) => {
+      droppedAt = { x: screenX, y: screenY }
       const x = clientX - startX
       if (!current && Math.hypot(x, clientY - startY) < DRAG_DISTANCE) return
       const centre = own.left + own.width / 2 + x
@@ -80,7 +83,7 @@ export function useTabDrag(options: TabDragOptions) {
       if (!isDrop) return
       setHasDropped(true)
       requestAnimationFrame(() => setHasDropped(false))
-      if (current.isOutside) latest.current.onDetach?.(id)
+      if (current.isOutside) latest.current.onDetach?.(id, droppedAt)
       else if (current.to !== from) latest.current.onMove(id, current.to)
     }
     stop.current = () => end(false)

@@ -69,16 +69,16 @@ export class TabStore {
   readonly moveTab = (id: string, to: number): void => this.set(change.moveTab(this.list, id, to))
 
   /** Moves the tab into a window of its own. */
-  get detachTab(): ((id: string) => void) | undefined {
+  get detachTab(): ((id: string, droppedAt?: { x: number; y: number }) => void) | undefined {
     return this.options.includePinnedTabs ? this.detach : undefined
   }
 
-  private readonly detach = async (id: string): Promise<void> => {
+  private readonly detach = async (id: string, droppedAt?: { x: number; y: number }): Promise<void> => {
     if (!(await this.mayDrop(id))) return
     const tab = this.findTab(id)
     if (!tab) return
     try {
-      await ipcApi.request('tab.detach', tab)
+      await ipcApi.request('tab.detach', { ...tab, ...(droppedAt && { droppedAt }) })
       this.drop([id])
     } catch (error) {
       logger.error('Failed to open a tab in a window of its own', error)
