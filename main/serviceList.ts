@@ -18,6 +18,7 @@ import { OpenClawService } from './coding-tools/openclaw/OpenClawService'
 import { IpcApiService } from './core/ipc/IpcApiService'
 import { DataApiService } from './data/api/DataApiService'
 import { CacheService } from './data/CacheService'
+import { MainNetworkDevtoolsService } from './devtools/MainNetworkDevtoolsService'
 import { DbService } from './data/db/DbService'
 import { PreferenceService } from './data/PreferenceService'
 import { DirectoryTreeManager } from './files/DirectoryTreeManager'
@@ -108,6 +109,7 @@ export const serviceList = {
   ShortcutService,
   TrayService,
   AppUpdaterService,
+  MainNetworkDevtoolsService,
 }
 
 type Listed = { [Name in keyof typeof serviceList]: (typeof serviceList)[Name]['prototype'] }

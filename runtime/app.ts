@@ -128,6 +128,11 @@ class App implements RuntimeApp {
     await page.command(kind === 'cache' ? 'Network.clearBrowserCache' : 'Network.clearBrowserCookies')
   }
 
+  async loadExtension(folder: string): Promise<string> {
+    if (!this.browser) throw new Error('Extensions need the runtime: await app.whenReady() first')
+    return (await this.browser.devtools.send('Extensions.loadUnpacked', { path: folder })).id
+  }
+
   openTabBrowser(options: TabBrowserOptions): Promise<TabBrowser> {
     if (!this.options) throw new Error('A browser needs the runtime: await app.whenReady() first')
     const { browserProfile, headless } = this.options

@@ -105,6 +105,8 @@ export interface RuntimeApp {
   setZoomFactor(factor: number): void
   /** Of the browser that shows the windows: what it has fetched and compiled, or the cookies of sites in pages. */
   clearBrowserData(kind: 'cache' | 'cookies'): Promise<void>
+  /** Adds an unpacked extension to the browser that shows the windows, and answers its id. Some browsers refuse. */
+  loadExtension(folder: string): Promise<string>
   /** Starts another browser, with tabs and a storage of its own. */
   openTabBrowser(options: TabBrowserOptions): Promise<TabBrowser>
   /**
