@@ -26,7 +26,15 @@ export function useTabKeys(): void {
     const listener = (event: KeyboardEvent) => handle(event)
     // Behind the listener of the commands, since keys that the user has chosen come first.
     const timer = setTimeout(() => window.addEventListener('keydown', listener))
+    // Fields that keep all keys to themselves would leave this one to the browser.
+    const keepWindow = (event: KeyboardEvent) => {
+      const isClosing = event.key.toLowerCase() === 'w' && (isMac ? event.metaKey : event.ctrlKey)
+      if (isClosing && event.cancelBubble) event.preventDefault()
+    }
+    const root = document.getElementById('root')
+    root?.addEventListener('keydown', keepWindow)
     return () => {
+      root?.removeEventListener('keydown', keepWindow)
       clearTimeout(timer)
       window.removeEventListener('keydown', listener)
     }
