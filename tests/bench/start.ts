@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import os from 'node:os'
@@ -20,6 +20,12 @@ export const benchmarks: Benchmark[] = [
     target: 1.5,
     run: compareStarts,
   },
+  {
+    name: 'From the command to the first painted page, an installed program against npm start',
+    unit: '×',
+    target: 1.1,
+    run: compareInstalled,
+  },
   { name: 'Idle main process', unit: 'MB', target: 150, run: measureMemory },
 ]
 
@@ -35,6 +41,22 @@ async function compareStarts(): Promise<number> {
   })
   console.log(`  bare browser ${median(bare).toFixed(0)} ms, Vorelith ${median(ours).toFixed(0)} ms`)
   return median(ours) / median(bare)
+}
+
+/** Linux only. */
+async function compareInstalled(): Promise<number> {
+  const started: number[] = []
+  const installed: number[] = []
+  await withFolders(async (first, second) => {
+    const folder = path.join(second, 'Vorelith')
+    execFileSync(process.execPath, ['tools/package/install.ts', folder])
+    for (let round = 0; round < ROUNDS; round++) {
+      started.push(await timeToPaint(startProgram(first)))
+      installed.push(await timeToPaint(startProgram(second, [path.join(folder, 'vorelith')])))
+    }
+  })
+  console.log(`  npm start ${median(started).toFixed(0)} ms, installed ${median(installed).toFixed(0)} ms`)
+  return median(installed) / median(started)
 }
 
 async function measureMemory(): Promise<number> {
@@ -64,11 +86,13 @@ function start(program: string, args: string[], port: number, folder: string): S
   return { at, port, child: spawn(program, args, { env, stdio: 'ignore' }) }
 }
 
-function startProgram(folder: string): Started {
+/** `npm start` and `npm run bench` give Node.js the same options. */
+const FROM_SOURCES = [process.execPath, ...process.execArgv, 'tools/start.js']
+
+function startProgram(folder: string, [program, ...given] = FROM_SOURCES): Started {
   const port = nextPort++
   const args = ['--headless', `--user-data-dir=${folder}/data`, `--debug-port=${port}`]
-  // `npm start` and `npm run bench` give Node.js the same options.
-  return start(process.execPath, [...process.execArgv, 'tools/start.js', ...args], port, folder)
+  return start(program!, [...given, ...args], port, folder)
 }
 
 function startBrowser(folder: string): Started {

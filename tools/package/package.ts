@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { parseArgs } from 'node:util'
 
@@ -7,7 +7,7 @@ import { packArchive } from './archive.ts'
 import { writeDownloadPage } from './downloadPage/writeDownloadPage.ts'
 import { publicKeyOf, readSigningKey, writeFeeds } from './feed.ts'
 import { packMacImage } from './macos.ts'
-import { putTogether, readManifest } from './putTogether.ts'
+import { putStarter, putTogether, readManifest } from './putTogether.ts'
 import { requirePrograms } from './runProgram.ts'
 import { SYSTEMS } from './systems.ts'
 import { packSetup } from './windows.ts'
@@ -55,7 +55,7 @@ for (const system of systems) {
   const versionFolder = path.join(folder, 'versions', version)
   putTogether(system, versionFolder, { version, updates })
   const archive = path.join(out, `${productName}-${version}-${system.name}.tar.zst`)
-  if (system.platform === 'linux') putStarter(folder)
+  if (system.platform === 'linux') putStarter(folder, version)
   packArchive(work, productName, archive)
   if (key) await writeFeeds({ version, system: system.name, archive, notes }, key)
   const nameOf = (ending: string) => path.join(out, `${productName}-${version}-${system.arch}${ending}`)
@@ -64,10 +64,3 @@ for (const system of systems) {
 }
 rmSync(work, { recursive: true, force: true })
 writeDownloadPage(out, { version, events: process.env.DOWNLOAD_EVENTS, hasUpdates: updates !== undefined })
-
-/** What makes a version an installed program on Linux. */
-function putStarter(folder: string): void {
-  cpSync(path.join(import.meta.dirname, 'starters/vorelith'), path.join(folder, 'vorelith'))
-  cpSync(path.join(root, 'resources/icon.png'), path.join(folder, 'icon.png'))
-  writeFileSync(path.join(folder, 'current'), `${version}\n`)
-}

@@ -46,6 +46,13 @@ export function putTogether(system: System, folder: string, options: VersionOpti
   for (const name of system.packages) putModule(folder, name)
 }
 
+/** What makes a folder with a version an installed program on Linux. */
+export function putStarter(folder: string, version: string): void {
+  cpSync(path.join(import.meta.dirname, 'starters/vorelith'), path.join(folder, 'vorelith'))
+  cpSync(path.join(root, 'resources/icon.png'), path.join(folder, 'icon.png'))
+  writeFileSync(path.join(folder, 'current'), `${version}\n`)
+}
+
 /** What is the same for all systems. */
 export function putProgram(folder: string, { version, updates }: VersionOptions): void {
   const { name, productName } = readManifest(root)
