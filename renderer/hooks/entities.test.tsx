@@ -207,7 +207,7 @@ it('tells of a channel that could not be stored', async () => {
   await vi.waitFor(() =>
     expect(heard).toHaveBeenCalledWith({
       type: 'error',
-      title: expect.stringMatching(/^Could not delete the channel: .*locked/),
+      title: expect.stringMatching(/^The channel could not be deleted: .*locked/),
     }),
   )
   stop()

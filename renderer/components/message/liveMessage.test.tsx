@@ -135,7 +135,7 @@ it.each([
       state: 'done',
     },
   ])
-  await says('Reasoning')
+  await says('Thinking')
   await new Promise((resolve) => setTimeout(resolve, 300))
   stop()
   expect(jumps).toEqual([])

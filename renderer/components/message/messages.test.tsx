@@ -112,11 +112,11 @@ describe('shows every kind of part', () => {
       },
       'This video cannot be played here',
     ],
-    ['thoughts, folded', { parts: [thought, text('Paris')] }, 'Reasoning · 7s Paris'],
+    ['thoughts, folded', { parts: [thought, text('Paris')] }, 'Thinking · 7s Paris'],
     [
       'thoughts in full',
       { parts: [thought, text('Paris')], config: { thoughtAutoCollapse: false } },
-      'Reasoning · 7s Paris, I think. Paris',
+      'Thinking · 7s Paris, I think. Paris',
     ],
     [
       'a call that ended well',
@@ -265,7 +265,7 @@ describe('says what a running turn is doing', () => {
       'Hm Thinking',
     ],
     ['while it waits for the user', 'awaiting-approval', [thought], 'Processing'],
-    ['after the end', 'done', [thought], 'Reasoning · 7s'],
+    ['after the end', 'done', [thought], 'Thinking · 7s'],
   ])('%s', async (_name, status, parts, expected) => {
     const id = `m${(messages += 1)}`
     if (status) {
@@ -339,13 +339,13 @@ it('opens and closes by the keyboard, and remembers it', async () => {
   const view = scene({ id: 'folded', parts: [thought, text('Paris')] })
   const screen = await renderUi(view)
   await userEvent.keyboard('{Tab}')
-  await expect.element(page.getByRole('button', { name: 'Reasoning · 7s' })).toHaveFocus()
+  await expect.element(page.getByRole('button', { name: 'Thinking · 7s' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Paris, I think.')).toBeVisible()
   await screen.unmount()
   await renderUi(view)
   await expect
-    .element(page.getByRole('button', { name: 'Reasoning · 7s' }))
+    .element(page.getByRole('button', { name: 'Thinking · 7s' }))
     .toHaveAttribute('aria-expanded', 'true')
 })
 

@@ -77,7 +77,7 @@ it.each([
 
 it('folds the reasoning above the answer', async () => {
   const markdown = await messageToMarkdownWithReasoning(answer)
-  expect(markdown).toContain('<summary>Reasoning</summary>\n    One<br>two\n  </details>')
+  expect(markdown).toContain('<summary>Thinking</summary>\n    One<br>two\n  </details>')
 })
 
 it('makes no code of a question that follows files', async () => {

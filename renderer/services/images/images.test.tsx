@@ -59,7 +59,7 @@ it('makes the middle of a picture the image of a record', async () => {
   expect([bitmap.width, bitmap.height]).toEqual([ENTITY_IMAGE_DIMENSION, ENTITY_IMAGE_DIMENSION])
   expect(colorAt(bitmap, 5, 5)).toEqual([1, 0, 0, 1])
   expect(colorAt(bitmap, ENTITY_IMAGE_DIMENSION - 5, 5)).toEqual([0, 0, 1, 1])
-  await expect(prepareEntityImageBytes(new Blob(['no picture']))).rejects.toThrow('could not be processed')
+  await expect(prepareEntityImageBytes(new Blob(['no picture']))).rejects.toThrow('could not be read')
 })
 
 it('leaves a PNG alone and makes one of anything else', async () => {
