@@ -15,7 +15,7 @@ interface Card {
 
 const desktop = (version: string): Card[] => [
   {
-    mark: '',
+    mark: 'macOS',
     badge: '推荐',
     title: 'Mac Apple Silicon',
     text: '适用于配备 Apple 芯片的 Mac。',
@@ -25,7 +25,7 @@ const desktop = (version: string): Card[] => [
     file: `Vorelith-${version}-arm64.dmg`,
   },
   {
-    mark: '',
+    mark: 'macOS',
     badge: 'Intel',
     title: 'Mac Intel',
     text: '适用于配备 Intel 处理器的 Mac。',
@@ -35,7 +35,7 @@ const desktop = (version: string): Card[] => [
     file: `Vorelith-${version}-x64.dmg`,
   },
   {
-    mark: '⊞',
+    mark: 'Windows',
     badge: 'x64',
     title: 'Windows',
     text: '适用于 Windows 10 和 Windows 11。',
@@ -45,7 +45,7 @@ const desktop = (version: string): Card[] => [
     file: `Vorelith-${version}-x64-setup.exe`,
   },
   {
-    mark: '🐧',
+    mark: 'Linux',
     badge: 'x64',
     title: 'Linux',
     text: '解压后运行其中的 vorelith，无需管理员权限。',
@@ -57,7 +57,7 @@ const desktop = (version: string): Card[] => [
 ]
 
 const mobile: Card[] = ['Android（安卓）', 'iOS（iPhone）'].map((title) => ({
-  mark: '📱',
+  mark: title.split('（')[0]!,
   badge: '敬请期待',
   title,
   text: '正在开发中。',
