@@ -1,4 +1,4 @@
-import type { Model } from '@shared/data/model'
+import { getRawModelId, type Model, parseUniqueModelId } from '@shared/data/model'
 import { matchesPreset, type Provider } from '@shared/data/provider'
 import { type ReactNode, useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -59,7 +59,9 @@ export function ModelList({
   const navigate = useTabNavigate()
   /** A link may lead to one model. */
   const linkedId = useRouteSearch(readModel)
-  const editedId = chosenId ?? linkedId
+  const edited = models.find((model) =>
+    chosenId ? model.id === chosenId : namesOf(model).includes(linkedId),
+  )
 
   const remove = useCallback(
     async (doomed: readonly Model[], question: string) => {
@@ -105,7 +107,7 @@ export function ModelList({
       />
       <EditModelDrawer
         provider={provider}
-        model={models.find(({ id }) => id === editedId)}
+        model={edited}
         onClose={() => {
           setEditedId(undefined)
           if (linkedId) navigate(`/settings/provider?id=${encodeURIComponent(provider.id)}`)
@@ -115,6 +117,12 @@ export function ModelList({
     </>
   )
 }
+
+/** Requests are recorded by the name that the service knows, those of agents by our own. */
+const namesOf = (model: Model): (string | undefined)[] => [
+  getRawModelId(model),
+  parseUniqueModelId(model.id).modelId,
+]
 
 const readModel = ({ model }: RouteSearch) => model as string | undefined
 
