@@ -93,7 +93,8 @@ function VirtualRows<Item>({
     ref: handle,
     groups,
     'aria-label': ariaLabel,
-    role: 'listbox',
+    // Not a list box: its headers and rows hold buttons.
+    role: 'tree',
     className: cn('px-2 pb-2 outline-none', virtualClassName),
     estimateItemSize: () => ROW_HEIGHT,
     estimateGroupHeaderSize: () => HEADER_HEIGHT,
@@ -206,7 +207,7 @@ function useListboxKeys<Item>(
     onKeyDown(event: KeyboardEvent<HTMLElement>) {
       if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return
       leaveBackwards(event)
-      const row = (event.target as HTMLElement).closest<HTMLElement>('[role=option]')
+      const row = (event.target as HTMLElement).closest<HTMLElement>('[data-item-id]')
       if (event.target !== event.currentTarget && event.target !== row) return
       const ids = idsOf()
       const index = ids.indexOf(row?.dataset['itemId'] ?? '')

@@ -57,7 +57,7 @@ export function Item<Item>({
         return node ? attachRef(ref, node) : undefined
       }}
       id={id ?? optionId(itemId)}
-      role="option"
+      role="treeitem"
       aria-selected={selected}
       tabIndex={tabIndex}
       data-item-id={itemId}

@@ -177,7 +177,8 @@ function CollapsibleHeader({ group, icon, action, className, ...rest }: Collapsi
   return (
     <div
       {...rest}
-      role="presentation"
+      role="treeitem"
+      aria-label={group.label}
       className={cn(
         'group/header flex h-[38px] items-center pt-1.5 pr-1 pl-2.5 text-xs text-muted-foreground',
         className,
@@ -251,14 +252,16 @@ export function GroupShowMore({ footer: { groupId } }: { footer: VirtualFooter }
   const label = canCollapseToDefault ? groupCollapseLabel : groupShowMoreLabel
   if (!label) return null
   return (
-    <button
-      type="button"
-      data-ui="chat.group-show-more"
-      className="flex h-8 w-full items-center rounded-md px-2.5 text-xs text-muted-foreground hover:text-foreground"
-      onClick={() => (canCollapseToDefault ? collapseGroupItems(groupId) : showMoreInGroup(groupId))}
-    >
-      {label}
-    </button>
+    <div role="treeitem">
+      <button
+        type="button"
+        data-ui="chat.group-show-more"
+        className="flex h-8 w-full items-center rounded-md px-2.5 text-xs text-muted-foreground hover:text-foreground"
+        onClick={() => (canCollapseToDefault ? collapseGroupItems(groupId) : showMoreInGroup(groupId))}
+      >
+        {label}
+      </button>
+    </div>
   )
 }
 

@@ -200,7 +200,7 @@ function List({ body, ...props }: ListProps) {
     </CommandContextKeyProvider>
   )
 }
-const row = (name: string) => page.getByRole('option', { name, exact: true })
+const row = (name: string) => page.getByRole('treeitem', { name, exact: true })
 const many = chats(5000)
 
 it('draws two rows again when another one is selected among thousands', async () => {
@@ -229,7 +229,7 @@ it('is one stop of the keyboard, and reaches rows that are far away', async () =
   // Rows leave the page with the focus when they are scrolled away.
   await userEvent.keyboard('{Tab}')
   await expect.element(row('Shelf 4999')).toHaveFocus()
-  page.getByRole('listbox').element().scrollTop = 0
+  page.getByRole('tree').element().scrollTop = 0
   await expect.element(row('Shelf 4999')).not.toBeInTheDocument()
   await userEvent.click(page.getByLabelText('Find'))
   await userEvent.keyboard('{Tab}')
@@ -280,7 +280,7 @@ it('says where a row was dropped, and shows the order that it is given', async (
   await vi.waitFor(() => expect(onMove).toHaveBeenCalledOnce())
   const expected = { activeId: 'Shelf 0', overId: 'Shelf 2', position: 'after', targetGroupId: 'Shelf' }
   expect(onMove.mock.lastCall![0]).toMatchObject(expected)
-  const rows = page.getByRole('option').elements()
+  const rows = page.getByRole('treeitem', { name: /^Shelf \d/ }).elements()
   expect(rows.map(({ textContent }) => textContent)).toEqual(['Shelf 0', 'Shelf 1', 'Shelf 2', 'Shelf 3'])
 })
 

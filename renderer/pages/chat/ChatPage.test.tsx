@@ -25,11 +25,11 @@ it('says that the list of conversations ends too early, and reads on when asked'
   const list = page.getByRole('navigation')
   const retry = list.getByRole('button', { name: 'Retry' })
   await expect.element(retry).toBeVisible()
-  await expect.element(list.getByRole('option', { name: 'Topic a', exact: true })).toBeVisible()
+  await expect.element(list.getByRole('treeitem', { name: 'Topic a', exact: true })).toBeVisible()
 
   isLocked = false
   await retry.click()
-  await expect.element(list.getByRole('option', { name: 'Topic b', exact: true })).toBeVisible()
+  await expect.element(list.getByRole('treeitem', { name: 'Topic b', exact: true })).toBeVisible()
   await expect.element(retry).not.toBeInTheDocument()
 })
 
@@ -42,7 +42,7 @@ it('leads to the last conversation, unless another was chosen meanwhile', async 
   mainProcess.serve('GET', '/topics/latest', () => new Promise((resolve) => (answer = resolve)))
   await page.viewport(1000, 700)
   await renderPage(ChatPage, { url: '/app/chat' })
-  const row = (id: string) => page.getByRole('option', { name: `Topic ${id}`, exact: true })
+  const row = (id: string) => page.getByRole('treeitem', { name: `Topic ${id}`, exact: true })
   await expect.element(row('b')).toBeVisible()
   ;(row('b').element() as HTMLElement).click()
   answer!({ topic: topics[0] })

@@ -88,16 +88,16 @@ export function AppShellTabBar() {
       <ShowSidebarButton />
       <div
         ref={strip}
-        role="tablist"
-        aria-label={t('tab.list')}
         // High enough for the frames of tabs that the keyboard has reached.
         className="-my-1 flex min-w-0 flex-1 items-center gap-1 overflow-x-auto p-1 [scrollbar-width:none]"
         onKeyDown={walkTabs}
         onMouseLeave={thaw}
         onWheel={({ deltaY, currentTarget }) => void (currentTarget.scrollLeft += deltaY)}
       >
-        {pinnedTabs.map(draw)}
-        {normalTabs.map(draw)}
+        <div role="tablist" aria-label={t('tab.list')} className="contents">
+          {pinnedTabs.map(draw)}
+          {normalTabs.map(draw)}
+        </div>
         <Tooltip content={t('tab.new')} placement="bottom" delay={600}>
           <Button
             data-launchpad-button

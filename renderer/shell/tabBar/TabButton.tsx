@@ -34,7 +34,13 @@ const placeOf = ({ translateX, isDragging, isGhost, noTransition }: TabDragState
 })
 
 const tabRole = ({ id }: TabRecord, isActive: boolean) =>
-  ({ role: 'tab', 'aria-selected': isActive, tabIndex: isActive ? 0 : -1, 'data-tab-id': id }) as const
+  ({
+    role: 'tab',
+    'aria-selected': isActive,
+    tabIndex: isActive ? 0 : -1,
+    'data-tab-id': id,
+    'aria-keyshortcuts': 'Delete',
+  }) as const
 
 /** A pinned tab: its glyph alone. */
 export function PinnedTabButton({ tab, isActive, onSelect, drag, tabRef, onKeyDown }: TabButtonProps) {
@@ -97,8 +103,9 @@ export function NormalTabButton(props: NormalTabButtonProps) {
       <button
         type="button"
         data-ui="app.tab-button.action.close"
-        aria-label={t('tab.close')}
-        // Delete closes the tab that has the focus.
+        title={t('tab.close')}
+        // For the mouse alone: Delete closes the tab that has the focus, and a row of tabs may hold nothing else.
+        aria-hidden
         tabIndex={-1}
         // In a narrow tab the name needs the room more.
         className="absolute right-1.5 hidden size-5 items-center justify-center rounded-full text-icon opacity-0 transition-opacity @min-[6rem]:flex group-focus-within/tab:opacity-100 group-hover/tab:opacity-100 hover:bg-accent hover:text-foreground"

@@ -26,7 +26,7 @@ it('renames a topic without opening it, and opens the next when one is deleted',
       </CommandProvider>
     </CommandContextKeyProvider>,
   )
-  const row = (id: string) => page.getByRole('option', { name: `Topic ${id}`, exact: true })
+  const row = (id: string) => page.getByRole('treeitem', { name: `Topic ${id}`, exact: true })
   const press = async (id: string, keys: string) => {
     ;(row(id).element() as HTMLElement).focus()
     await userEvent.keyboard(keys)

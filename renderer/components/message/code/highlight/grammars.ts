@@ -38,5 +38,15 @@ export const loadTheme = remember(async (theme): Promise<Loaded<ThemeRegistratio
   const { bundledThemes } = await import('shiki/themes')
   const name = Object.hasOwn(bundledThemes, theme) ? (theme as keyof typeof bundledThemes) : 'one-light'
   const { default: registration } = await bundledThemes[name]()
-  return { name, registrations: [registration] }
+  return { name, registrations: [name === 'github-dark' ? withReadableComments(registration) : registration] }
+})
+
+/** The usual theme of dark pages has comments too faint for many eyes. */
+const withReadableComments = (theme: ThemeRegistration): ThemeRegistration => ({
+  ...theme,
+  tokenColors: theme.tokenColors?.map((rule) =>
+    rule.scope?.includes('comment')
+      ? { ...rule, settings: { ...rule.settings, foreground: '#9198a1' } }
+      : rule,
+  ),
 })
