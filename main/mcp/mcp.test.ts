@@ -160,7 +160,7 @@ it('knows of new tools, of switched-off ones, and of a server that has ended', a
   expect(environment).toContain('PATH')
   expect(environment).not.toContain('MISE_DATA_DIR')
   mcpServerService.update(id, { isActive: false })
-  await expect(call('environment')).rejects.toThrow('switched off')
+  await expect(call('environment')).rejects.toThrow('turned off')
 })
 
 it('is kept busy by no server that tells of new tools whenever it is asked, and starts none that was removed', async () => {

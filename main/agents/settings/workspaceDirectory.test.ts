@@ -36,10 +36,10 @@ it('makes folders of its own, and nowhere else', async () => {
     [`system ${at}/today/a`]: 'is ready',
     [`system ${at}`]: outside,
     [`system ${path.dirname(at)}/a`]: outside,
-    [`system ${at}/way-out/a`]: 'The workspace folder cannot be opened',
+    [`system ${at}/way-out/a`]: 'The folder of this session cannot be opened',
     'user ': 'is ready',
-    'user a': 'The workspace folder no longer exists',
-    'user file': 'The workspace path is not a folder',
+    'user a': 'The folder of this session no longer exists',
+    'user file': 'This session needs a folder, but here is a file',
   })
   expect(existsSync(path.join(app.folder, 'a'))).toBe(false)
   await app.stop()

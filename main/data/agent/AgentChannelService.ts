@@ -139,7 +139,9 @@ export class AgentChannelService {
     )
     logger.info('Updated channel', { id, changes: Object.keys(patch) })
     announce('projection', id, taskIds)
-    const isConnectionChanged = !isDeepStrictEqual(before, connectionOf(row))
+    // Who stores a configuration without any change wants a new connection: to sign in again, for one.
+    const isWanted = patch.config !== undefined && Object.keys(patch.config).length === 0
+    const isConnectionChanged = isWanted || !isDeepStrictEqual(before, connectionOf(row))
     this.changed.fire({ channelId: id, isConnectionChanged })
     return rowToChannel(row)
   }

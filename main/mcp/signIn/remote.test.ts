@@ -80,7 +80,7 @@ it('signs in when the person asks for it, and remembers it', async () => {
     expect((await fetch(page)).status).toBe(200)
   })
   const id = add(`${remote.origin}/private/mcp`)
-  await expect(list(id)).rejects.toThrow('Sign-in needed')
+  await expect(list(id)).rejects.toThrow('wants you to sign in')
   expect(status(id)).toMatchObject({ state: 'error' })
   expect(open).not.toHaveBeenCalled()
 

@@ -125,7 +125,7 @@ describe('a diagnosis', () => {
     })
     await expect.element(screen.getByText('refused')).toBeVisible()
     expect(generate).not.toHaveBeenCalled()
-    await expect.element(screen.getByText(/to My computer, without keys/)).toBeVisible()
+    await expect.element(screen.getByText(/to My computer, without API keys/)).toBeVisible()
     await screen.getByRole('button', { name: 'Ask Em for advice' }).click()
     await expect.element(screen.getByText('two')).toBeVisible()
     expect(onDiagnosisComplete).toHaveBeenCalledExactlyOnceWith(diagnosis)

@@ -69,7 +69,7 @@ it('puts the tools of a file into the header, where there is one', async () => {
   await renderUi(draw({ filePath: '/a.md', header: 'Plan' }))
   const header = page.getByTestId('file-preview-header')
   await expect.element(header).toHaveTextContent('Plan')
-  await header.getByRole('radio', { name: 'Source' }).click()
+  await header.getByRole('radio', { name: 'Markdown' }).click()
   await expect.element(page.getByText('# /a.md')).toBeVisible()
 })
 

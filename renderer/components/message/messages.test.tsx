@@ -112,11 +112,11 @@ describe('shows every kind of part', () => {
       },
       'This video cannot be played here',
     ],
-    ['thoughts, folded', { parts: [thought, text('Paris')] }, 'Thinking · 7s Paris'],
+    ['thoughts, folded', { parts: [thought, text('Paris')] }, 'Thinking · 7 s Paris'],
     [
       'thoughts in full',
       { parts: [thought, text('Paris')], config: { thoughtAutoCollapse: false } },
-      'Thinking · 7s Paris, I think. Paris',
+      'Thinking · 7 s Paris, I think. Paris',
     ],
     [
       'a call that ended well',
@@ -131,7 +131,7 @@ describe('shows every kind of part', () => {
     [
       'a call that was left behind',
       { parts: [call('input-available')], config: { thoughtAutoCollapse: false } },
-      '1 tool call atlas : look_up capital of France Canceled',
+      '1 tool call atlas : look_up capital of France Stopped',
     ],
     [
       'the files that an agent has made, each once, at the end',
@@ -212,7 +212,7 @@ describe('shows every kind of part', () => {
     [
       'missing tools',
       { parts: [{ type: 'data-missing-tools', data: { serverName: 'Files' } }, text('Hi')] },
-      "Files wasn't ready, so its tools were missing Hi",
+      'Files was not ready, so its tools were missing Hi',
     ],
     [
       'a reset',
@@ -265,7 +265,7 @@ describe('says what a running turn is doing', () => {
       'Hm Thinking',
     ],
     ['while it waits for the user', 'awaiting-approval', [thought], 'Processing'],
-    ['after the end', 'done', [thought], 'Thinking · 7s'],
+    ['after the end', 'done', [thought], 'Thinking · 7 s'],
   ])('%s', async (_name, status, parts, expected) => {
     const id = `m${(messages += 1)}`
     if (status) {
@@ -300,7 +300,12 @@ describe('tells what to do about an error', () => {
       /does not offer/,
       'Answer with another model',
     ],
-    ['a long conversation', error('maximum context length is 8192'), /too long/, 'Answer with another model'],
+    [
+      'a long conversation',
+      error('maximum context length is 8192'),
+      /more text here/,
+      'Answer with another model',
+    ],
     [
       'a text of its own',
       error('x', { i18nKey: 'web_search_api_key_missing' }),
@@ -310,7 +315,7 @@ describe('tells what to do about an error', () => {
     [
       'a status alone',
       error('Unprocessable', { statusCode: 422 }),
-      /could not be processed. Unprocessable/,
+      /could not process the request. Unprocessable/,
       'Retry',
     ],
     ['no word at all', error(''), /Unknown error/, 'Retry'],
@@ -339,13 +344,13 @@ it('opens and closes by the keyboard, and remembers it', async () => {
   const view = scene({ id: 'folded', parts: [thought, text('Paris')] })
   const screen = await renderUi(view)
   await userEvent.keyboard('{Tab}')
-  await expect.element(page.getByRole('button', { name: 'Thinking · 7s' })).toHaveFocus()
+  await expect.element(page.getByRole('button', { name: 'Thinking · 7 s' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   await expect.element(page.getByText('Paris, I think.')).toBeVisible()
   await screen.unmount()
   await renderUi(view)
   await expect
-    .element(page.getByRole('button', { name: 'Thinking · 7s' }))
+    .element(page.getByRole('button', { name: 'Thinking · 7 s' }))
     .toHaveAttribute('aria-expanded', 'true')
 })
 

@@ -25,7 +25,7 @@ it('takes what is typed at each step, without a press of the mouse', async () =>
   await userEvent.keyboard('Letters{Enter}')
   await expect.element(screen.getByRole('button', { name: 'Next' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
-  await expect.element(screen.getByRole('textbox', { name: 'Prompt' })).toHaveFocus()
+  await expect.element(screen.getByRole('textbox', { name: 'Instructions' })).toHaveFocus()
   await userEvent.keyboard('Be brief')
   expect(onSubmit).not.toHaveBeenCalled()
   await screen.getByRole('button', { name: 'Create', exact: true }).click()

@@ -62,7 +62,7 @@ it('imports nothing of a file in which one has no prompt', async () => {
   await importFile([record('Ann'), { name: 'Bob', prompt: ' ' }])
   await expect
     .element(page.getByRole('dialog').getByRole('alert'))
-    .toHaveTextContent('Nothing was imported: “Bob” has no prompt')
+    .toHaveTextContent('Nothing was imported: “Bob” has no instructions')
   expect(created).not.toHaveBeenCalled()
 })
 
@@ -87,7 +87,7 @@ it('installs what is dropped on the skills, and says why it refuses the rest', a
     .dispatchEvent(new DragEvent('drop', { dataTransfer, bubbles: true, cancelable: true }))
 
   const dialog = page.getByRole('dialog')
-  await expect.element(dialog.getByRole('alert')).toHaveTextContent('2 of 3 skills installed, 1 failed')
+  await expect.element(dialog.getByRole('alert')).toHaveTextContent('Skills installed: 2 of 3. Failed: 1.')
   expect(installed).toEqual(['/tmp/PDF.ZIP', '/tmp/tides'])
   const rows = dialog.getByRole('listitem').elements()
   expect(rows.map(({ textContent }) => textContent)).toEqual([

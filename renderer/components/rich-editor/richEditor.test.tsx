@@ -39,7 +39,7 @@ it.each([
   ['Table', 'a{Tab}b', '| a | b |  |\n| --- | --- | --- |\n|  |  |  |\n|  |  |  |\n'],
   ['Link', 'example.com{Enter}', '[example.com](https://example.com)\n'],
   ['Formula block', 'x^2{Enter}', '$$\nx^2\n$$\n'],
-  ['Image', '{Tab}https://a.example/b.png{Enter}after', '![](https://a.example/b.png)\n\nafter\n'],
+  ['Picture', '{Tab}https://a.example/b.png{Enter}after', '![](https://a.example/b.png)\n\nafter\n'],
   ['Underline', 'x', '<u>x</u>\n'],
 ])('inserts from the menu: %s', async (name, keys, markdown) => {
   const { editor, onChange } = await open('')
@@ -198,5 +198,5 @@ it('shows images from the web when they are asked for, and at once where the use
   await expect.poll(sources).toEqual(['https://a.example/1.png', '//b.example/2.png'])
   editor.setText('![Beach](https://a.example/1.png) ![](https://d.example/4.png)\n')
   await expect.poll(sources).toEqual(['https://a.example/1.png'])
-  await expect.element(waiting).toHaveAccessibleName(/^Image/)
+  await expect.element(waiting).toHaveAccessibleName(/^Picture/)
 })

@@ -58,5 +58,5 @@ it('offers the apps of the region, puts them in order, and says how many could n
   expect(moved).toHaveBeenCalledOnce()
 
   const changes = ['a', 'b'].map((appId) => ({ appId, status: 'disabled' as const }))
-  await expect(result.current.setAppStatusBulk(changes)).rejects.toThrow('1 of 2 mini apps')
+  await expect(result.current.setAppStatusBulk(changes)).rejects.toThrow('1 of 2 apps')
 })

@@ -26,7 +26,8 @@ it('starts and stops the gateway of OpenClaw, and says why it didn’t start', a
     return { success: true }
   })
   await renderPage(CodePage, { url: '/app/code/openclaw' })
-  const button = (name: string) => page.getByRole('button', { name, exact: true })
+  // Beside it, the page's own button starts the tool in a terminal.
+  const button = (name: string) => page.getByRole('button', { name, exact: true }).last()
   await button('Start').click()
   await expect.element(page.getByText('The port is taken')).toBeVisible()
   started = { success: true }
