@@ -1,8 +1,9 @@
 import path from 'node:path'
 
 import { type Browser, startBrowser } from './browser/browser'
-import { wishForSpellCheck, wishForZoom } from './browser/preferences'
+import { wishForSpellCheck, wishForTheme, wishForZoom } from './browser/preferences'
 import { prepareDesktop } from './desktop/index'
+import { nativeTheme } from './desktop/nativeTheme'
 import { Emitter } from './emitter'
 import { reportError } from './errors'
 import {
@@ -85,6 +86,10 @@ class App implements RuntimeApp {
     const desk = setUpDesk({ browser, gate, headless, environment, traceHangs, keepsStrangers })
     this.desk = desk
     desk.events.on('page-created', (page) => this.events.emit('page-created', page))
+    // The application has chosen its theme before its first window.
+    const keepTheme = () => wishForTheme(profile, nativeTheme.shouldUseDarkColors)
+    desk.events.once('page-created', keepTheme)
+    nativeTheme.onUpdated(keepTheme)
     desk.events.on('downloaded', (file) => this.events.emit('downloaded', file))
     desk.events.on('zoom-changed', (factor) => this.events.emit('zoom-changed', factor))
     if (this.zoomFactor) this.setZoomFactor(this.zoomFactor)

@@ -4,7 +4,7 @@ import path from 'node:path'
 
 import { afterEach, beforeEach, expect, it } from 'vitest'
 
-import { preparePreferences, wishForSpellCheck } from './preferences'
+import { preparePreferences, wishForSpellCheck, wishForTheme } from './preferences'
 
 let profile: string
 let file: string
@@ -34,6 +34,14 @@ it('keeps what the browser has stored, and takes a wish back when it has gone', 
     spellcheck: { dictionaries: [], dictionary: '' },
   })
   expect(readdirSync(profile)).toEqual(['Default'])
+})
+
+it('keeps wishes for one part of the browser apart', () => {
+  wishForSpellCheck(profile, true, ['de'])
+  wishForTheme(profile, true)
+  expect(prepared()).toMatchObject({ browser: { enable_spellchecking: true, theme: { color_scheme2: 2 } } })
+  wishForSpellCheck(profile, false, [])
+  expect(prepared()).toMatchObject({ browser: { enable_spellchecking: false, theme: { color_scheme2: 2 } } })
 })
 
 it.each(['', '{"browser":', '[]', 'null'])('starts anew with files that hold %j', (damaged) => {

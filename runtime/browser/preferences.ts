@@ -45,10 +45,15 @@ export function preparePreferences(profile: string): void {
 /** Counts from the next start of the browser on. */
 export function wishForSpellCheck(profile: string, on: boolean, languages: readonly string[]): void {
   wish(profile, {
-    browser: on ? { enable_spellchecking: true } : undefined,
+    browser: { enable_spellchecking: on || undefined },
     // Without the old name for a single one, and without any here, the browser chooses by its own language.
     spellcheck: on ? { dictionaries: languages, dictionary: null } : undefined,
   })
+}
+
+/** Counts from the next start of the browser on: what a window shows until its page is there, and the browser's menus. */
+export function wishForTheme(profile: string, isDark: boolean): void {
+  wish(profile, { browser: { theme: { color_scheme2: isDark ? 2 : 1 } } })
 }
 
 /**
@@ -65,9 +70,7 @@ export function wishForZoom(profile: string, host: string, factor: number): void
 function wish(profile: string, changes: Preferences): void {
   const file = path.join(profile, WISHES)
   const stored = read(file)
-  const wishes = Object.fromEntries(
-    Object.entries({ ...stored, ...changes }).filter(([, value]) => value !== undefined),
-  )
+  const wishes = amend(stored, changes)
   if (Object.keys(wishes).length === 0) rmSync(file, { force: true })
   else if (!isDeepStrictEqual(stored, wishes)) replace(file, wishes)
 }
@@ -88,6 +91,18 @@ function replace(file: string, content: Preferences): void {
   const unfinished = `${file}.new`
   writeFileSync(unfinished, JSON.stringify(content), { mode: 0o600 })
   renameSync(unfinished, file)
+}
+
+/** Leaves no empty groups behind. */
+function amend(stored: Preferences, changes: Preferences): Preferences {
+  const amended = { ...stored }
+  for (const [name, change] of Object.entries(changes)) {
+    const before = stored[name]
+    const value = isObject(change) ? amend(isObject(before) ? before : {}, change) : change
+    if (value === undefined || (isObject(value) && Object.keys(value).length === 0)) delete amended[name]
+    else amended[name] = value
+  }
+  return amended
 }
 
 /** Null stands for what is to go. */
