@@ -139,6 +139,19 @@ it.each([
   expect(await service.ocrImage(createFilePathHandle(file))).toBe(text)
 })
 
+it('gives up on a picture whose language can not be had, and reads the next one', async () => {
+  const { service } = await testProcessing()
+  const preferences = application.get('PreferenceService')
+  await preferences.set('feature.file_processing.default_image_to_text_processor', 'tesseract')
+  const picture = createFilePathHandle(path.join(import.meta.dirname, 'fixtures/english.png'))
+  const choose = (...langs: string[]) =>
+    preferences.set('feature.file_processing.overrides', { tesseract: { options: { langs } } })
+  await choose('eng', 'nowhere')
+  await expect(service.ocrImage(picture)).rejects.toThrow('could not get its languages')
+  await choose('eng')
+  await expect(service.ocrImage(picture)).resolves.not.toBe('')
+})
+
 it('says before there is a job what can not work', async () => {
   const { service, input, configure, folder } = await testProcessing()
   const start = (changes: object) => service.startJob({ ...input('mineru'), ...changes } as never)

@@ -90,17 +90,30 @@ async function startEngine(langs: readonly string[]): Promise<Worker> {
   const { createWorker, OEM } = await import('tesseract.js')
   const cachePath = path.join(application.getPath('feature.file_processing.temp'), 'languages')
   await fs.mkdir(cachePath, { recursive: true })
+  const isBundled = (lang: string) => BUNDLED_LANGS.includes(lang)
+  // With a language that can't be fetched, the engine would neither start nor ever say so.
+  const first = langs.every(isBundled) ? langs : ['eng']
   await Promise.all(
-    langs.filter((lang) => BUNDLED_LANGS.includes(lang)).map((lang) => provideLanguage(lang, cachePath)),
+    [...new Set([...first, ...langs.filter(isBundled)])].map((lang) => provideLanguage(lang, cachePath)),
   )
   const options = {
     cachePath,
     // Without one it throws where nobody can catch it.
     errorHandler: (error: unknown) => logger.warn('The engine reports an error', error),
   }
-  // Some languages name others that aren't here, and the engine complains about each.
-  return createWorker([...langs], OEM.LSTM_ONLY, options, 'tessedit_load_sublangs \n')
+  const worker = await createWorker([...first], OEM.LSTM_ONLY, options, SETTINGS)
+  if (first === langs) return worker
+  try {
+    await worker.reinitialize([...langs], OEM.LSTM_ONLY, SETTINGS)
+    return worker
+  } catch (cause) {
+    await worker.terminate()
+    throw new Error(`Tesseract could not get its languages (${langs.join(', ')})`, { cause })
+  }
 }
+
+/** Some languages name others that aren't here, and the engine complains about each. */
+const SETTINGS = 'tessedit_load_sublangs \n'
 
 /** Where the engine looks first; only what isn't there comes from the web. */
 async function provideLanguage(lang: string, cachePath: string): Promise<void> {
