@@ -1,4 +1,4 @@
-import { mkdir } from 'node:fs/promises'
+import { constants, copyFile, mkdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 import { v5 } from 'uuid'
 
@@ -6,10 +6,15 @@ import type { CleanupPolicy } from '@shared/data/file'
 
 import { atomicWriteFile } from '../../core/atomicFiles/atomicWrite'
 import { createContentHasherDigest } from '../../core/atomicFiles/contentHash'
+import { temporaryPathFor } from '../../core/atomicFiles/temporaryFiles'
+import { isNodeError } from '../../core/fs'
+import { loggerService } from '../../core/logger'
 import { extensionOf } from '../../core/mimeTypes'
 import type { DataSource } from '../db/dataSource'
 import { fileEntryTable } from '../db/schema'
 import { blobName } from '../file/blobName'
+
+const logger = loggerService.withContext('Migration')
 
 /** The store of files: those of the earlier generation are in it by now, under their old ids. */
 export interface FileStore {
@@ -39,14 +44,37 @@ export async function storeFile(
   await mkdir(filesFolder, { recursive: true })
   await atomicWriteFile(place, bytes)
   const times = { createdAt, updatedAt: createdAt }
-  database
+  const insert = database
     .getDb()
     .insert(fileEntryTable)
     .values({ id, origin: 'internal', name, ext, size: bytes.length, contentHash, cleanupPolicy, ...times })
-    .onConflictDoNothing()
-    .run()
+  // The same picture may be a logo, which goes with its app, and the avatar, which stays.
+  if (cleanupPolicy === 'manual')
+    insert.onConflictDoUpdate({ target: fileEntryTable.id, set: { cleanupPolicy } }).run()
+  else insert.onConflictDoNothing().run()
   return { id, ext, place }
 }
+
+/**
+ * Copies a file of the earlier generation, whole or not at all. False for one that is gone or can't be read; a full disk
+ * ends the run, since it would cost every file from here on.
+ */
+export async function copyOldFile(source: string, target: string): Promise<boolean> {
+  const unfinished = temporaryPathFor(target)
+  try {
+    await copyFile(source, unfinished, constants.COPYFILE_FICLONE)
+    await rename(unfinished, target)
+    return true
+  } catch (error) {
+    await rm(unfinished, { force: true })
+    if (isDiskFull(error)) throw error
+    logger.warn('An old file could not be copied', { source }, error)
+    return false
+  }
+}
+
+export const isDiskFull = (error: unknown): boolean =>
+  isNodeError(error, 'ENOSPC') || isNodeError(error, 'EDQUOT')
 
 export const placeOf = ({ id, ext }: { id: string; ext: string | null }, filesFolder: string): string =>
   path.join(filesFolder, blobName(id, ext))

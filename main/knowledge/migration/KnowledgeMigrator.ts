@@ -7,6 +7,7 @@ import {
   DEFAULT_KNOWLEDGE_BASE_CHUNK_OVERLAP,
   DEFAULT_KNOWLEDGE_BASE_CHUNK_SIZE,
 } from '@shared/data/knowledge'
+import type { UniqueModelId } from '@shared/data/model'
 import { isRecord } from '@shared/utils/isRecord'
 import { count } from 'drizzle-orm'
 import { v5, v7 } from 'uuid'
@@ -22,9 +23,11 @@ import {
 import { fileEntryService } from '../../data/file/FileEntryService'
 import { keepValidFields } from '../../data/migration/keepValidFields'
 import { readList, readText, readTime } from '../../data/migration/legacyValues'
-import { placeOf } from '../../data/migration/storeFile'
+import { copyOldFile, placeOf } from '../../data/migration/storeFile'
+import { legacyModelToUniqueId } from '../../data/migration/messages/legacyModel'
 import type { MigrationContext, Migrator } from '../../data/migration/types'
 import { tryToWrite } from '../../data/migration/writeEach'
+import { ModelService } from '../../data/model/ModelService'
 import {
   getKnowledgeBaseDirectory,
   getKnowledgeBaseFilePath,
@@ -32,6 +35,7 @@ import {
   nextFreeKnowledgeRelativePath,
   ReservedPaths,
   reserveImportedFileRelativePath,
+  ZENTRI_META_DIR,
 } from '../files/layout'
 import { captureNoteSnapshotFile } from '../files/snapshots'
 import {
@@ -97,6 +101,7 @@ export class KnowledgeMigrator implements Migrator {
     for (const [index, { old, items }] of this.bases.entries()) {
       const name = (isRecord(old) && (readText(old.name)?.trim() || readText(old.id))) || ''
       const row = isRecord(old) ? transformKnowledgeBase(old, name) : undefined
+      if (row && isRecord(old)) row.rerankModelId = findModel(context, old.rerankModel)
       const isWritten =
         row !== undefined &&
         !ids.get('knowledgeBase', String((old as OldRecord).id)) &&
@@ -130,6 +135,12 @@ export class KnowledgeMigrator implements Migrator {
       0,
     )
   }
+}
+
+/** Null for one that wasn't taken over: it would cost the whole base. */
+function findModel({ database }: MigrationContext, model: unknown): UniqueModelId | null {
+  const id = legacyModelToUniqueId(model)
+  return id && new ModelService(database).existsByIdTx(database.getDb(), id) ? id : null
 }
 
 const toBaseId = (oldId: unknown): string => v5(`knowledge base ${String(oldId)}`, v5.URL)
@@ -182,6 +193,7 @@ class ItemWriter {
     if (readText(item.id)) this.taken.add(item.id)
     this.insert(item, found)
     if (item.type !== 'directory') return this.keepLoaders(loadersOf(item), found.id)
+    if (files.length === 0) this.context.warn('not_indexed', nameOf(item))
     for (const file of files) {
       const below = placeBelow(String(item.content), file.source)
       const child = await this.takeFile(`${found.data.relativePath}/${below}`, file.source, file.source)
@@ -225,7 +237,7 @@ class ItemWriter {
       case 'directory': {
         if (!text?.trim()) return undefined
         const isFree = (name: string) => !this.reserved.has(name)
-        const folder = nextFreeKnowledgeRelativePath(sanitizeFilename(lastSegment(text)), isFree, false)
+        const folder = nextFreeKnowledgeRelativePath(toSafeName(lastSegment(text)), isFree, false)
         this.reserved.add(folder)
         return this.rowOf(item, 'directory', { source: text, relativePath: folder })
       }
@@ -251,21 +263,15 @@ class ItemWriter {
     place: string | undefined,
     source: string,
   ): Promise<StoredKnowledgeItemData> {
-    const clean = wanted.split('/').map((segment) => sanitizeFilename(segment))
+    const clean = wanted.split('/').map(toSafeName)
     const name = clean.join('/')
     const hasText = needsProcessedArtifactReservation(this.base.fileProcessorId, name)
     const relativePath = reserveImportedFileRelativePath(name, hasText, this.reserved)
     const target = getKnowledgeBaseFilePath(this.base.id, relativePath)
     await fs.mkdir(path.dirname(target), { recursive: true })
-    try {
-      if (!place || !path.isAbsolute(place)) throw new Error('Nobody knows where it lay')
-      await fs.copyFile(place, target, fs.constants.COPYFILE_FICLONE)
-    } catch (error) {
-      const { code } = error as NodeJS.ErrnoException
-      if (code === 'ENOSPC') throw error
-      // It is still found by what the index holds of it.
-      this.context.warn('missing_file', lastSegment(source))
-    }
+    const isThere = place && path.isAbsolute(place) && (await copyOldFile(place, target))
+    // It is still found by what the index holds of it.
+    if (!isThere) this.context.warn('missing_file', lastSegment(source))
     return { source, relativePath }
   }
 
@@ -283,6 +289,12 @@ class ItemWriter {
       updatedAt: readTime(item.updated_at) ?? createdAt,
     }
   }
+}
+
+/** The folder of our own in each base is not for documents. */
+const toSafeName = (name: string): string => {
+  const safe = sanitizeFilename(name)
+  return safe.toLowerCase() === ZENTRI_META_DIR ? safe.slice(1) : safe
 }
 
 const nameOf = ({ content, id }: OldRecord): string =>

@@ -13,7 +13,7 @@ import { collectKnowledgeReservedRelativePaths, getKnowledgeVectorStoreFilePathS
 import { captureUrlSnapshotFile } from '../files/snapshots'
 import { hashEmbeddingText, type IndexEmbedding } from '../store/materialRows'
 import { StoreThread } from '../store/StoreThread'
-import { openPieces } from './oldItems'
+import { giveUp, openPieces } from './oldItems'
 
 type Pieces = NonNullable<ReturnType<typeof openPieces>>
 
@@ -70,7 +70,7 @@ class BaseIndexer {
     const listed = this.items.getItemsByBaseId(baseId).filter(({ type }) => type !== 'directory')
     const pieces = openPieces(context.old, String(old.id))
     try {
-      const { rowids, dimensions } = pieces ? this.attribute(pieces) : { rowids: new Map(), dimensions: 0 }
+      const { rowids, dimensions } = this.attribute(pieces, String(old.id))
       const isEmbedded = dimensions > 0 && this.setEmbeddingModel(old, dimensions)
       if (!isEmbedded && old.model && listed.length > 0)
         context.warn('without_embedding_model', String(old.name))
@@ -91,15 +91,24 @@ class BaseIndexer {
   }
 
   /** Which pieces belong to which item, and how wide their vectors are. */
-  private attribute(pieces: Pieces): { rowids: Map<string, number[]>; dimensions: number } {
+  private attribute(
+    pieces: Pieces | undefined,
+    oldId: string,
+  ): { rowids: Map<string, number[]>; dimensions: number } {
     const rowids = new Map<string, number[]>()
     let dimensions = 0
-    for (const { rowid, uniqueLoaderId, vector } of pieces.iterateRows()) {
-      if (!dimensions && vector.status === 'decoded') dimensions = vector.value.length
-      const itemId = this.context.ids.get('knowledgeItem', `${this.baseId} ${uniqueLoaderId}`)
-      if (!itemId) continue
-      if (!rowids.has(itemId)) rowids.set(itemId, [])
-      rowids.get(itemId)!.push(rowid)
+    try {
+      for (const { rowid, uniqueLoaderId, vector } of pieces?.iterateRows() ?? []) {
+        if (!dimensions && vector.status === 'decoded') dimensions = vector.value.length
+        const itemId = this.context.ids.get('knowledgeItem', `${this.baseId} ${uniqueLoaderId}`)
+        if (!itemId) continue
+        if (!rowids.has(itemId)) rowids.set(itemId, [])
+        rowids.get(itemId)!.push(rowid)
+      }
+    } catch (error) {
+      // Half of a document would look like all of it.
+      giveUp(oldId, error)
+      return { rowids: new Map(), dimensions: 0 }
     }
     return { rowids, dimensions }
   }

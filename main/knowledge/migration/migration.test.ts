@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, writeFileSync } from 'node:fs'
+import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 import { type TestApp, testApp } from '@tests/support/testApp'
@@ -13,6 +13,7 @@ import { KnowledgeItemService } from '../../data/knowledge/KnowledgeItemService'
 import { FileMigrator } from '../../data/migration/files/FileMigrator'
 import { KnowledgeVectorSourceReader } from '../../data/migration/sources/KnowledgeVectorSourceReader'
 import { testMigration } from '../../data/migration/testMigration'
+import { ModelService } from '../../data/model/ModelService'
 import { getKnowledgeBaseFilePath, getKnowledgeVectorStoreFilePathSync } from '../files/layout'
 import { createKnowledgeIndexStoreAtPath } from '../store/KnowledgeIndexStore'
 import { KnowledgeMigrator } from './KnowledgeMigrator'
@@ -124,4 +125,39 @@ it('finds old documents at once, with no vector paid for again', async () => {
     unitsMissingEmbedding: 0,
   })
   index.close()
+})
+
+it('costs only the old index when that is damaged', async () => {
+  mkdirSync(at('.zentri'))
+  writeFileSync(at('.zentri/a.txt'), 'in a folder')
+  const pieces = Array.from({ length: 400 }, (_, i) => `Piece ${i}`)
+  for (const base of ['whole', 'damaged'])
+    writePieces(
+      base,
+      pieces.map((text) => [text, 'l-a', at('.zentri/a.txt'), [1, 0]]),
+    )
+  const index = at('old/damaged')
+  writeFileSync(index, readFileSync(index).fill(7, 3 * 4096, 5 * 4096))
+
+  const migration = testMigration()
+  insertWithOrderKey(migration.db, userProviderTable, { providerId: 'mine', name: 'Mine' })
+  const models = new ModelService(migration.database)
+  models.create(models.enrichCreateItems([{ providerId: 'mine', modelId: 'm' }]))
+  const model = { id: 'm', provider: 'mine' }
+  const items = [{ id: '1', type: 'directory', content: at('.zentri'), uniqueIds: ['l-a'] }]
+  const bases = ['whole', 'damaged'].map((id) => ({ id, name: id, model, rerankModel: model, items }))
+  const old = {
+    reduxState: { knowledge: { bases } },
+    knowledgeVectorSource: new KnowledgeVectorSourceReader(at('old'), at('copies')),
+  }
+  const { warned } = await migration.run(new KnowledgeMigrator(), old)
+  expect(warned).toEqual([`not_indexed: ${at('.zentri')}`])
+  await migration.run(new KnowledgeVectorMigrator(), old)
+
+  const listed = new KnowledgeBaseService(migration.database).list({ page: 1, limit: 9 }).items
+  const [whole, damaged] = bases.map(({ id }) => listed.find(({ name }) => name === id)!)
+  expect(whole).toMatchObject({ rerankModelId: 'mine::m', embeddingModelId: 'mine::m' })
+  expect(damaged).toMatchObject({ rerankModelId: 'mine::m', embeddingModelId: null })
+  const found = new KnowledgeItemService(migration.database).getItemsByBaseId(whole!.id)
+  expect(found.map(({ data }) => data.relativePath).toSorted()).toEqual(['zentri', 'zentri/a.txt'])
 })

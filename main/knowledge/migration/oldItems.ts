@@ -1,6 +1,7 @@
 import { loggerService } from '../../core/logger'
 import { readList, readText } from '../../data/migration/legacyValues'
 import type { MigrationSources } from '../../data/migration/sources/types'
+import { isDiskFull } from '../../data/migration/storeFile'
 
 const logger = loggerService.withContext('Migration')
 
@@ -12,9 +13,14 @@ export function openPieces(old: MigrationSources, baseId: string) {
     const base = old.knowledgeVectorSource.openBase(baseId)
     return base.status === 'ok' ? base.reader : undefined
   } catch (error) {
-    logger.warn('The pieces of a knowledge base could not be read', { baseId }, error)
-    return undefined
+    return giveUp(baseId, error)
   }
+}
+
+/** A damaged index costs no more than itself: its documents have to be read again. */
+export function giveUp(baseId: string, error: unknown): undefined {
+  if (isDiskFull(error)) throw error
+  logger.warn('The pieces of a knowledge base could not be read', { baseId }, error)
 }
 
 /** A loader has read one document; a folder has one for each file in it. */
@@ -47,6 +53,9 @@ export function readSources(old: MigrationSources, baseId: string): Map<string, 
         uniqueLoaderId && source.trim() ? [[uniqueLoaderId, source]] : [],
       ),
     )
+  } catch (error) {
+    giveUp(baseId, error)
+    return new Map()
   } finally {
     pieces.close()
   }

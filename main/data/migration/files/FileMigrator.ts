@@ -9,7 +9,7 @@ import { application } from '../../../core/application'
 import { isOneOf } from '../../db/dataSource'
 import { fileEntryTable } from '../../db/schema'
 import { readText, readTime } from '../legacyValues'
-import { placeOf } from '../storeFile'
+import { copyOldFile, placeOf } from '../storeFile'
 import type { MigrationContext, Migrator } from '../types'
 import { writeEach } from '../writeEach'
 
@@ -94,8 +94,7 @@ async function findBytes(place: string, others: readonly string[]): Promise<{ si
   for (const other of others) {
     const there = path.isAbsolute(other) ? await sizeOf(other) : undefined
     if (!there) continue
-    await fs.copyFile(other, place, fs.constants.COPYFILE_FICLONE)
-    return there
+    if (await copyOldFile(other, place)) return there
   }
   return undefined
 }

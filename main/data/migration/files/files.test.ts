@@ -8,6 +8,7 @@ import { application } from '../../../core/application'
 import { fileEntryTable } from '../../db/schema'
 import { MiniAppService } from '../../miniApp/MiniAppService'
 import { PaintingService } from '../../painting/PaintingService'
+import { storeEntityPicture } from '../pictures'
 import { type TestMigration, testMigration } from '../testMigration'
 import { FileMigrator } from './FileMigrator'
 import { MiniAppMigrator } from './MiniAppMigrator'
@@ -122,4 +123,13 @@ it('keeps web apps where the user has put them, with the logos of the own ones',
     ['openai', 'ChatGPT', 'https://chatgpt.com/', 'disabled'],
   ])
   expect(migration.db.select().from(fileEntryTable).all()).toMatchObject([{ name: 'logo', ext: 'webp' }])
+})
+
+it('keeps the avatar of somebody who has given an app the same picture', async () => {
+  const store = { database: migration.database, filesFolder: folder() }
+  const picture = `data:image/png;base64,${PNG}`
+  for (const cleanupPolicy of ['delete_when_unreferenced', 'manual', 'delete_when_unreferenced'] as const) {
+    await storeEntityPicture(picture, store, { name: 'picture', cleanupPolicy })
+  }
+  expect(migration.db.select().from(fileEntryTable).all()).toMatchObject([{ cleanupPolicy: 'manual' }])
 })

@@ -48,9 +48,12 @@ function transformMcpServer(server: Record<string, unknown>): CreateMcpServer {
       headers: toTexts(headers),
       args: readList(args).map(toText),
     }),
-    name: readText(server['name']) ?? readText(command) ?? baseUrl ?? 'MCP',
+    // An address may hold a key, and names are shown everywhere.
+    name: readText(server['name']) ?? readText(command) ?? hostOf(baseUrl) ?? 'MCP',
   }
 }
+
+const hostOf = (address = ''): string | undefined => URL.parse(address)?.hostname || undefined
 
 /** People write the same type in several ways, since other programs do. */
 function toMcpServerType(type: unknown): McpServerType | undefined {

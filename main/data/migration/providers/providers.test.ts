@@ -168,7 +168,7 @@ it('gives MCP servers new ids and takes of each what still holds', async () => {
       env: { PORT: 80, KEY: 'k' },
       isActive: true,
     },
-    { id: 'old', type: 'streamable-http', url: 'https://a.example', timeout: 'long', tags: ['x'] },
+    { id: 'old', type: 'streamable-http', url: 'https://a.example/?key=k', timeout: 'long', tags: ['x'] },
     7,
   ]
   const { skipped } = await migration.run(new McpServerMigrator(), { reduxState: { mcp: { servers } } })
@@ -183,8 +183,8 @@ it('gives MCP servers new ids and takes of each what still holds', async () => {
       isActive: true,
     }),
     expect.objectContaining({
-      name: 'https://a.example',
-      baseUrl: 'https://a.example',
+      name: 'a.example',
+      baseUrl: 'https://a.example/?key=k',
       type: 'streamableHttp',
       tags: ['x'],
       isActive: false,

@@ -104,7 +104,7 @@ async function startEngine(langs: readonly string[]): Promise<Worker> {
   const worker = await createWorker([...first], OEM.LSTM_ONLY, options, SETTINGS)
   if (first === langs) return worker
   try {
-    await worker.reinitialize([...langs], OEM.LSTM_ONLY, SETTINGS)
+    await worker.reinitialize(langs.join('+'), OEM.LSTM_ONLY, SETTINGS)
     return worker
   } catch (cause) {
     await worker.terminate()
