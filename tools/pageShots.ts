@@ -58,6 +58,9 @@ try {
     'ui.theme_mode': values.theme,
     'app.onboarding.provider_setup.status': 'completed',
   } as never)
+  // The first page asks for a service until it knows that there is one.
+  await page.reload()
+  await page.waitForSelector('#root [role=tablist]')
   mkdirSync(folder, { recursive: true })
   for (const address of pages) {
     await page.evaluate((target) => {
@@ -83,7 +86,7 @@ async function findMainPage(): Promise<Page> {
         .flatMap((context) => context.pages())
         .find((page) => page.url().includes('/windows/main/'))
       if (found) {
-        await found.waitForFunction(() => document.querySelector('#root nav, #root [role=tablist]') !== null)
+        await found.waitForFunction(() => document.querySelector('#root button') !== null)
         return found
       }
       await browser.close()
