@@ -110,7 +110,7 @@ describe('a backup', () => {
     expect(preferences().get('data.backup.webdav.pass')).toBe('a key of a service')
     expect(readdirSync(dataPlace('Notes')).toSorted()).toEqual(['idea.md', 'link'])
     expect(readData('Notes/link/far.md')).toBe('behind a link')
-    expect(readdirSync(dataPlace('Claude'), { recursive: true }).toSorted()).toEqual([
+    expect(readdirSync(dataPlace('Claude'), { recursive: true, encoding: 'utf8' }).toSorted()).toEqual([
       'projects',
       'projects/-old-place',
       'projects/-old-place/both.jsonl',

@@ -30,6 +30,7 @@ const odd = { id: 'strange#model', provider: 'zhipu', name: 'Strange', group: 'G
 
 interface OldMessage extends Record<string, unknown> {
   id: string
+  topicId: string
   blocks: Record<string, unknown>[]
 }
 
