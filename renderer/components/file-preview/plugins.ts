@@ -19,6 +19,8 @@ export interface FilePreviewPlugin {
   id: string
   /** In lower case, without the dot. */
   extensions: readonly string[]
+  /** It shows the text of a file, and only if it is one. */
+  needsText?: true
   load: () => Promise<{ default: ComponentType<FilePreviewPluginProps> }>
 }
 
@@ -53,16 +55,23 @@ const resolveExtensionPlugin = (
 const textFilePreviewPlugin: FilePreviewPlugin = {
   id: 'text',
   extensions: [],
+  needsText: true,
   load: () => import('./text/TextFilePreview'),
 }
 
 /** Everything that has a view of its own; add a line to show another kind of file. */
 const filePreviewRegistry = createFilePreviewRegistry({
   extensionPlugins: [
-    { id: 'html', extensions: ['html', 'htm', 'xhtml'], load: () => import('./source/HtmlFilePreview') },
+    {
+      id: 'html',
+      extensions: ['html', 'htm', 'xhtml'],
+      needsText: true,
+      load: () => import('./source/HtmlFilePreview'),
+    },
     {
       id: 'markdown',
       extensions: ['md', 'markdown', 'mdown', 'mkd', 'mkdn', 'mdx'],
+      needsText: true,
       load: () => import('./source/MarkdownFilePreview'),
     },
     {
@@ -76,14 +85,11 @@ const filePreviewRegistry = createFilePreviewRegistry({
   ],
 })
 
-/** They show the text of a file, and only if it is one. */
-const TEXT_CONTENT_PLUGIN_IDS: ReadonlySet<string> = new Set(['html', 'markdown', 'text'])
-
 /** What shows a file; nothing where we can't. */
 export function choosePlugin(
   path: string,
   { type }: FilePreviewPluginProps['metadata'],
 ): FilePreviewPlugin | undefined {
   const plugin = resolveExtensionPlugin(path, filePreviewRegistry) ?? textFilePreviewPlugin
-  return TEXT_CONTENT_PLUGIN_IDS.has(plugin.id) && type !== 'text' ? undefined : plugin
+  return plugin.needsText && type !== 'text' ? undefined : plugin
 }
