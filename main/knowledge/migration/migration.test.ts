@@ -159,5 +159,5 @@ it('costs only the old index when that is damaged', async () => {
   expect(whole).toMatchObject({ rerankModelId: 'mine::m', embeddingModelId: 'mine::m' })
   expect(damaged).toMatchObject({ rerankModelId: 'mine::m', embeddingModelId: null })
   const found = new KnowledgeItemService(migration.database).getItemsByBaseId(whole!.id)
-  expect(found.map(({ data }) => data.relativePath ?? '').toSorted()).toEqual(['zentri', 'zentri/a.txt'])
+  expect(found.map(({ data }) => String(data.relativePath)).toSorted()).toEqual(['zentri', 'zentri/a.txt'])
 })
