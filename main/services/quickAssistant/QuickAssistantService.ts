@@ -30,7 +30,6 @@ export class QuickAssistantService extends BaseService {
   private readonly preferences = application.get('PreferenceService')
   private windowId: string | undefined
   private isPinned = false
-  private isAwaited = false
   /** The main window has come first. */
   private mayPrepare = false
 
@@ -50,12 +49,8 @@ export class QuickAssistantService extends BaseService {
     )
     this.registerDisposable(
       this.windowManager.onPageReady(({ id, type, window }) => {
-        if (type === WindowType.QuickAssistant) {
-          // One that was made to be shown at once has not heard of it.
-          if (window.isVisible()) tellPage(id)
-          else if (this.isAwaited) window.show()
-          this.isAwaited = false
-        }
+        // One that was shown while it was loading has not heard of it.
+        if (type === WindowType.QuickAssistant && window.isVisible()) tellPage(id)
         if (type !== WindowType.Main || this.mayPrepare) return
         this.mayPrepare = true
         this.prepare()
@@ -85,9 +80,7 @@ export class QuickAssistantService extends BaseService {
     const pointer = await displays.getPointer()
     const window = this.window ?? this.createWindow()
     if (pointer) moveToDisplay(window, pointer)
-    // Its page is still loading: it comes as soon as there is something to see.
-    this.isAwaited = isX11Session() && !this.windowManager.hasAskedForInitData(this.windowId!)
-    if (!this.isAwaited) window.show()
+    window.show()
   }
 
   closeQuickAssistant(): void {
