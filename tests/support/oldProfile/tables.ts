@@ -171,7 +171,7 @@ function* splitTopics(topics: { id: string; messages: OldMessage[] }[]): Generat
   const blocks: unknown[] = []
   let count = 0
   const keep = (owner: OldMessage) => (block: Record<string, unknown>) => {
-    const id = `${owner.topicId}-block-${(count += 1)}`
+    const id = `${String(owner.topicId)}-block-${(count += 1)}`
     if (block !== LOST)
       blocks.push({ id, messageId: owner.id, status: 'success', type: 'main_text', ...block })
     return id

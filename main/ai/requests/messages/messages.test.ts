@@ -124,6 +124,12 @@ it('leaves out what is blank, unless thoughts come with it', async () => {
   expect(prompt.map(({ content }) => content.length)).toEqual([1, 2])
 })
 
+it('shows the model the code that stands by itself in old answers', async () => {
+  const code = { type: 'data-code', data: { content: 'print(1)', language: 'python' } } as MessagePart
+  const prompt = await toModelPrompt([user(text('Hi')), { id: '2', role: 'assistant', parts: [code] }])
+  expect(prompt[1]!.content).toMatchObject([{ text: '\n\n```python\nprint(1)\n```\n\n' }])
+})
+
 it('keeps two answers apart whose question between them was deleted', async () => {
   const answer = (said: string): ChatMessage => ({ id: said, role: 'assistant', parts: [text(said)] })
   const prompt = await toModelPrompt([user(text('Hi')), answer('One.'), answer('Two.'), user(text('So?'))])

@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { convertToModelMessages, type ModelMessage, type ToolSet, type UIMessage } from 'ai'
 
 import type { ChatMessage } from '@shared/ai/chat'
-import type { MessagePart } from '@shared/data/message'
+import type { DataPart, MessagePart } from '@shared/data/message'
 
 import { shareThread } from '../../../core/shareThread'
 import type { MediaCapabilities } from '../mediaSupport'
@@ -34,13 +34,23 @@ async function convertInSteps(messages: UIMessage[], tools: ToolSet | undefined)
     const end = start + MESSAGES_A_STEP
     const some = messages.slice(start, end)
     // The SDK leaves out the consent that was asked for before the newest question, so that has to be seen each time.
-    if (question < end) converted.push(...(await convertToModelMessages(some, { tools })))
+    if (question < end) converted.push(...(await convertToModelMessages(some, { tools, convertDataPart })))
     else {
-      const all = await convertToModelMessages([...some, messages[question]!], { tools })
+      const all = await convertToModelMessages([...some, messages[question]!], {
+        tools,
+        convertDataPart,
+      })
       converted.push(...all.slice(0, -1))
     }
   }
   return converted
+}
+
+/** Answers of the earlier generation have their code in parts of its own. */
+function convertDataPart(part: { type: string; data?: unknown }): { type: 'text'; text: string } | undefined {
+  if (part.type !== 'data-code') return undefined
+  const { content = '', language = '' } = (part as Partial<DataPart<'code'>>).data ?? {}
+  return { type: 'text', text: content && `\n\n\`\`\`${language}\n${content}\n\`\`\`\n\n` }
 }
 
 /** Some services refuse a whole conversation over a blank text, which others like to put before a tool call. */
