@@ -27,7 +27,15 @@ async function prepareRun(...migrators: Migrator[]) {
   const progress: number[] = []
   const onProgress = ({ overallProgress }: { overallProgress: number }) => void progress.push(overallProgress)
   const run = () =>
-    migrate({ databaseFile, schema: MIGRATIONS, migrators, sources, unreadable: ['topics: 7'], onProgress })
+    migrate({
+      databaseFile,
+      schema: MIGRATIONS,
+      migrators,
+      sources,
+      unreadable: ['topics: 7'],
+      lost: ['chat'],
+      onProgress,
+    })
   return { databaseFile, progress, run }
 }
 
@@ -51,6 +59,7 @@ it('puts a new database in the place of the old one, which stays beside it', asy
   const { databaseFile, progress, run } = await prepareRun(new PromptMigrator())
   const { report, summary } = await run()
   expect(report).toMatchObject([
+    { subject: 'Old records', isLeftOut: true, count: 1, names: ['Chats'] },
     { subject: 'Old records', isLeftOut: true, count: 1, names: ['topics: 7'] },
     { subject: 'Prompts', isLeftOut: true, count: 1, names: ['Empty'] },
   ])

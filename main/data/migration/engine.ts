@@ -33,6 +33,8 @@ interface Migration {
   sources: MigrationSources
   /** Old records that the browser itself couldn't read any more: "table: key". */
   unreadable?: readonly string[]
+  /** Subjects of which nothing could be read. */
+  lost?: readonly MigratorId[]
   onProgress(progress: Pick<MigrationProgress, 'overallProgress' | 'migrators'>): void
 }
 
@@ -46,13 +48,14 @@ export interface MigrationResult {
  * the end of the process, costs nothing but a file that the next run deletes.
  */
 export async function migrate(migration: Migration): Promise<MigrationResult> {
-  const { databaseFile, schema, migrators, sources, unreadable = [], onProgress } = migration
+  const { databaseFile, schema, migrators, sources, unreadable = [], lost = [], onProgress } = migration
   const start = performance.now()
   const file = removeUnfinished(databaseFile)
   const db = openDatabase(file)
   try {
     applyMigrations(db, schema)
     const report = new MigrationReport()
+    for (const id of lost) report.add('old_records', 'lost_store', t(`migration.migrators.${id}`), true)
     for (const name of unreadable) report.add('old_records', 'damaged', name, true)
     const bar = new ProgressBar(migrators, onProgress)
     const ids = new MigratedIds()

@@ -16,6 +16,10 @@ import { copiesFolder, exportStores, removeExport } from './export/exportStores'
 /** How much of the time the browser's stores take. */
 const EXPORT_SHARE = 0.25
 
+/** What the state of the old window held above all, and what its tables did. */
+const IN_STATE = ['assistant', 'provider_model', 'mcp_server', 'knowledge', 'preferences'] as const
+const IN_TABLES = ['chat', 'file', 'translate'] as const
+
 type Publish = (progress: Pick<MigrationProgress, 'stage' | 'overallProgress' | 'migrators'>) => void
 
 /** The whole way from the old data in the user data to the new database. Nothing old is changed. */
@@ -26,7 +30,8 @@ export async function takeOver(migrators: readonly Migrator[], publish: Publish)
       publish({ stage: 'export', overallProgress: 100 * EXPORT_SHARE * share, migrators: [] }),
     )
     // Else everything would pass for taken over, and nobody would ever be asked again.
-    if (!stores.reduxState && !stores.tables.tableExists('topics')) {
+    const hasTables = stores.tables.tableExists('topics')
+    if (!stores.reduxState && !hasTables) {
       throw new Error(t('migration.errors.nothing_found', { folder: application.getPath('app.userdata') }))
     }
     using agents = openAgentsDatabase()
@@ -46,6 +51,8 @@ export async function takeOver(migrators: readonly Migrator[], publish: Publish)
       migrators,
       sources,
       unreadable: stores.unreadable,
+      // Half of the data is better than none, but nobody may take it for all.
+      lost: [...(stores.reduxState ? [] : IN_STATE), ...(hasTables ? [] : IN_TABLES)],
       onProgress: (progress) =>
         publish({
           stage: 'migration',
