@@ -35,6 +35,8 @@ export interface WindowOrder {
   bounds: Partial<Rectangle>
   /** It is not to be seen yet. */
   isHidden: boolean
+  /** Its colour before there is a page, as 0xffrrggbb. */
+  ground: number | undefined
   take(target: Target): void
 }
 
@@ -166,7 +168,9 @@ export class Desk implements PageHost {
       // Pages open windows too, which are not to be taken for the one that is ordered here.
       const newest = this.windowOf.size > 0 ? await x11.findWindow({ pid }) : null
       let id: number | null = null
-      if (order.isHidden) id = await x11.hideNext({ pid, role: APP_WINDOW }, open)
+      const expected = { pid, role: APP_WINDOW }
+      if (order.isHidden) id = await x11.hideNext(expected, open)
+      else if (order.ground) await x11.colorNext(expected, order.ground, open)
       else await open()
       id ??= await this.findNative(x11, newest ?? 0)
       return id === null ? null : { x11, id }

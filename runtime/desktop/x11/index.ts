@@ -31,6 +31,8 @@ export interface X11 {
    * none came. One at a time.
    */
   hideNext(query: X11WindowQuery, open: () => Promise<void>): Promise<number | null>
+  /** Carries out `open` in the same way; the window comes at once, on a ground of this colour (0xffrrggbb). */
+  colorNext(query: X11WindowQuery, color: number, open: () => Promise<void>): Promise<void>
   hide(window: number): Promise<void>
   /**
    * Shows where it was and with the states it had. `focus: false` leaves the focus where it is, `isPlaced: false` the

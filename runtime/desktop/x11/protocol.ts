@@ -74,6 +74,9 @@ export function createProtocol(connection: X11Connection) {
       tell(request(1, 0, window, root, place, 0, OVERRIDE_REDIRECT, 1))
     },
 
+    /** What the window shows where its program has drawn nothing yet. */
+    setGround: (window: number, color: number) => tell(request(2, 0, window, BACK_PIXEL, color)),
+
     map: (window: number) => tell(request(8, 0, window)),
     unmap: (window: number) => tell(request(10, 0, window)),
 
@@ -128,6 +131,7 @@ export function createProtocol(connection: X11Connection) {
 }
 
 const OVERRIDE_REDIRECT = 0x200
+const BACK_PIXEL = 2
 const EVENT_MASK = 0x800
 const SUBSTRUCTURE_NOTIFY = 0x80000
 /** Substructure redirect and notify. */

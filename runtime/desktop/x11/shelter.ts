@@ -47,10 +47,14 @@ export function createShelter(connection: X11Connection, x: Protocol) {
     x.surviveUs(window, false)
   }
 
-  /** Answers the window that `open` brings forth, or null when none came. */
+  /**
+   * Answers the window that `open` brings forth, or null when none came. With a `ground` it is not hidden: it only gets
+   * that colour before anybody sees it.
+   */
   return async (
     isExpected: (window: number) => Promise<boolean>,
     open: () => Promise<void>,
+    ground?: number,
   ): Promise<Found | null> => {
     const found = Promise.withResolvers<Found>()
     found.promise.catch(() => {}) // `open` may fail first.
@@ -67,7 +71,11 @@ export function createShelter(connection: X11Connection, x: Protocol) {
         ])
         if (isOver || guest !== null) return
         if (!fits) continue
-        if (parent !== x.root) return found.resolve({ window, isHidden: false })
+        if (ground !== undefined) {
+          x.setGround(window, ground)
+          isOver = true // Nothing else is to be watched while the page loads.
+        }
+        if (isOver || parent !== x.root) return found.resolve({ window, isHidden: false })
         guest = window
         return takeIn(window, place)
       }
@@ -89,7 +97,7 @@ export function createShelter(connection: X11Connection, x: Protocol) {
       const window = event.readUInt32LE(8)
       if (kind === CREATED) {
         const isMenu = event.readUInt8(22) === 1
-        if (guest !== null || isMenu || event.readUInt16LE(16) <= LARGEST_HELPER) return
+        if (isOver || guest !== null || isMenu || event.readUInt16LE(16) <= LARGEST_HELPER) return
         consider(window).catch((error) => {
           if (!isGone(error)) found.reject(error)
         })
@@ -112,7 +120,10 @@ export function createShelter(connection: X11Connection, x: Protocol) {
     try {
       await x.settled()
       await open()
-      return await Promise.race([found.promise, delay(SHOWING_MS, null, { ref: false })])
+      return await Promise.race([
+        found.promise,
+        delay(ground === undefined ? SHOWING_MS : 0, null, { ref: false }),
+      ])
     } finally {
       isOver = true
       connection.onEvent(() => {})

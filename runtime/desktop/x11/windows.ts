@@ -102,6 +102,10 @@ export function createX11(connection: X11Connection): X11 {
       return window
     },
 
+    async colorNext(query, color, open) {
+      await takeNext((window) => isMatch(x, window, query), open, color)
+    },
+
     hide,
 
     show: (window, { focus = true, isPlaced = true } = {}) =>
