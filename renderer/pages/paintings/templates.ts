@@ -17,7 +17,7 @@ type Translations = Record<string, z.infer<typeof TranslationSchema>>
 
 const DEFAULT_LOCALE = 'en-us'
 
-/** Prompts to begin with, each time in another order. Languages without texts of their own read the English ones. */
+/** Prompts to begin with, each time in another order. What a language lacks is shown in English. */
 export async function loadPaintingTemplateCatalog(language: string): Promise<PaintingTemplate[]> {
   const folder = `${(await ipcApi.request('app.get_info')).resourcesPath}/painting-templates`
   const read = async (name: string): Promise<unknown> =>
@@ -26,7 +26,7 @@ export async function loadPaintingTemplateCatalog(language: string): Promise<Pai
   const [catalog, english, own] = await Promise.all([
     read('catalog.json'),
     readTexts(DEFAULT_LOCALE),
-    language.toLowerCase() === 'zh-cn' ? readTexts('zh-cn').catch((): Translations => ({})) : {},
+    readTexts(language.toLowerCase()).catch((): Translations => ({})),
   ])
   const texts: Translations = { ...english, ...own }
   const templates = CatalogSchema.parse(catalog).templates.flatMap((id) => {

@@ -26,7 +26,7 @@ export function ContextButton({
       variant="ghost"
       size="sm"
       {...rest}
-      className={cn('max-w-56 min-w-0 gap-1.5 px-2 font-normal [&>svg]:shrink-0', className)}
+      className={cn('max-w-56 min-w-0 shrink gap-1.5 px-2 font-normal [&>svg]:shrink-0', className)}
     >
       <span className={cn('flex shrink-0 items-center', isIconSpare && '@md/top-bar:hidden')}>{icon}</span>
       <span className="truncate @max-md/top-bar:sr-only">{label}</span>

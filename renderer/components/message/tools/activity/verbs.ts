@@ -38,7 +38,8 @@ export function sayActivity(
   target?: ActivityTarget,
 ): string {
   // Each language puts its verb and what it is about into an order of its own.
-  const about = target ? t(`message.tools.activity.${target}`) : ''
+  // A command is run, not run for mails.
+  const about = target && verb !== 'execute' ? t(`message.tools.activity.${target}`) : ''
   const text = t(`message.tools.activity.${VERBS[verb][isActive ? 0 : 1]}`, { target: about }).trim()
   // Where the verb comes last, it may stand alone.
   return text.charAt(0).toLocaleUpperCase() + text.slice(1)
