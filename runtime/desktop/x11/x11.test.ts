@@ -3,6 +3,7 @@ import { randomBytes } from 'node:crypto'
 import { mkdtempSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 
@@ -150,6 +151,20 @@ it.runIf(canRun)('hides a window that its program shows at once, and no other', 
     expect([await has(expected, '_NET_WM_STATE_ABOVE'), await active()]).toEqual([true, expected]),
   )
   expect(await x.positionOf(expected)).toEqual({ x: 420, y: 310 })
+})
+
+it.runIf(canRun)('gives a window its colour before its program draws', async () => {
+  let window = 0
+  await x11.colorNext({ role: 'new' }, 0xff123456, async () => {
+    window = await makeWindow('Newcomer', 'new')
+    await delay(100) // As long as the browser takes before it shows one.
+    x.map(window)
+  })
+  await soon(async () => {
+    const onePixel = Buffer.from([10, 0, 10, 0, 1, 0, 1, 0])
+    const image = await connection.ask(request(73, 2, window, onePixel, 0xffffffff))
+    expect(image.readUInt32LE(32) & 0xffffff).toBe(0x123456)
+  })
 })
 
 it.runIf(canRun)('keeps a window that the window manager had taken just before', async () => {
