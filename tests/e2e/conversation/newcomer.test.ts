@@ -70,4 +70,11 @@ it('leads from the first start to a conversation that is there tomorrow', async 
   expect(await tomorrow.page.locator('[data-topic][aria-current=page]').innerText()).toBe('Greetings')
   await tomorrow.page.keyboard.type(' what?')
   expect(await composer(tomorrow.page).innerText()).toBe('And then what?')
+
+  // Nobody knows what the model costs; the way there ends at its own fields.
+  await tomorrow.page.getByRole('button', { name: 'Settings' }).click()
+  await tomorrow.page.getByText('Usage', { exact: true }).click()
+  await tomorrow.page.getByRole('button', { name: /no price/ }).click()
+  await tomorrow.page.getByRole('menuitem').click()
+  await tomorrow.page.getByRole('dialog', { name: 'Edit model' }).waitFor()
 })
