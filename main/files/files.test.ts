@@ -164,7 +164,7 @@ describe('a path', () => {
       isPathInside('/a', '/a/'),
       isPathInside('/ab', '/a'),
       isPathInside('/a/..cache', '/a'),
-    ]).toEqual([true, true, false, false])
+    ]).toEqual([true, true, false, true])
 
     mkdirSync(path.join(folder, 'data'))
     symlinkSync(path.join(folder, 'data'), path.join(folder, 'link'))

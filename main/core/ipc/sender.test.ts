@@ -26,7 +26,7 @@ describe('which pages are ours', () => {
     ['a folder whose name only begins like it', `${fileUrl()}-other/index.html`, false],
     ['a path that climbs out', `${fileUrl()}/../secret.html`, false],
     ['a path that climbs out in disguise', `${fileUrl()}/%2e%2e/secret.html`, false],
-    ['a first folder that begins with two dots', fileUrl('..hidden', 'index.html'), false],
+    ['a folder whose name begins with two dots', fileUrl('..hidden', 'index.html'), true],
     ['a file on another computer', 'file://elsewhere/app/index.html', false],
     ['a web page', 'https://example.com/', false],
     ['no address', '', false],
