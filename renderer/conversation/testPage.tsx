@@ -15,6 +15,7 @@ import { initI18n } from '@renderer/i18n'
 
 import { useChatRuntimeState } from './actions/useChatRuntimeState'
 import { useChatWriteActions } from './actions/useChatWriteActions'
+import { useMessageDeletion } from './actions/useMessageDeletion'
 import { useTopicBranchActions } from './actions/useTopicBranchActions'
 import { useTopicMessages } from './tree/useTopicMessages'
 import { useConversationListValue } from './useConversationListValue'
@@ -62,7 +63,8 @@ function useEngine(topicId: string) {
   const runtime = useChatRuntimeState({ topicId, history })
   const actions = useChatWriteActions({ topic: { id: topicId }, history, isTurnActive: runtime.isTurnActive })
   const branches = useTopicBranchActions(topicId)
-  return { history, runtime, actions, branches }
+  const deleteMessages = useMessageDeletion(topicId)
+  return { history, runtime, actions, branches, deleteMessages }
 }
 
 function List({ topicId, history, runtime }: Pick<Engine, 'history' | 'runtime'> & { topicId: string }) {

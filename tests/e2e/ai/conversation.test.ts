@@ -20,11 +20,9 @@ declare const chat: {
   untilSeen(selector: string): Promise<void>
   engine: {
     runtime: { send(input: object): Promise<unknown>; stop(): Promise<void> }
-    actions: Record<
-      'regenerate' | 'editAndResend' | 'deleteMessage' | 'startNewContext',
-      (...args: unknown[]) => Promise<void>
-    >
+    actions: Record<'regenerate' | 'editAndResend' | 'startNewContext', (...args: unknown[]) => Promise<void>>
     branches: Record<'setActiveBranch' | 'reserveBranch', (messageId: string) => Promise<void>>
+    deleteMessages(messageIds: string[], options: { asksFirst: boolean }): Promise<boolean>
   }
 }
 
@@ -204,7 +202,7 @@ describe('a conversation', () => {
     await untilTexts('Hi', 'First', 'And?', 'Second')
 
     const [, , followUp] = await read()
-    await app.page.evaluate((id) => chat.engine.actions.deleteMessage(id), followUp!.id)
+    await app.page.evaluate((id) => chat.engine.deleteMessages([id], { asksFirst: false }), followUp!.id)
     await untilTexts('Hi', 'First', 'Second')
     const [, first] = await read()
     await app.page.evaluate((id) => chat.engine.branches.reserveBranch(id), first!.id)
