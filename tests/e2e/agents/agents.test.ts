@@ -40,7 +40,7 @@ it('makes an agent, gives it a folder and a task, and keeps what it did', async 
   await page.getByRole('link', { name: 'Work' }).or(button('Work')).first().click()
   await picture('empty')
   await button(/^Agent:/).click()
-  await page.getByText('Create agent').click()
+  await page.getByText('New agent').click()
   await page.getByLabel('Name').fill('Typesetter')
   await picture('wizard')
   for (const name of ['Next', 'Next', 'Next', 'Create']) await button(name).click()

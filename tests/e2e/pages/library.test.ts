@@ -46,7 +46,7 @@ it('has assistants that answer at once, and takes up skills that are dropped on 
     const data = { items: [], files, dragOperationsMask: 1 }
     await devTools.send('Input.dispatchDragEvent', { type, x: place.x, y: place.y, data })
   }
-  await page.getByText('2 of 3 skills installed, 1 failed').waitFor()
+  await page.getByText('Skills installed: 2 of 3. Failed: 1.').waitFor()
   const rows = page.getByRole('dialog').getByRole('listitem')
   expect(await rows.allInnerTexts()).toEqual([
     'Charts',
