@@ -69,7 +69,7 @@ it('gives every picture to the painting that it was started for, and loses none'
     await expect.poll(() => painter.requests.at(-1)?.prompt).toBe(text)
     return painter.requests.at(-1)!
   }
-  const show = (text: string) => page.getByRole('button', { name: `Show painting: ${text}` }).click()
+  const show = (text: string) => page.getByRole('button', { name: `Show picture: ${text}` }).click()
   const readStored = async () =>
     (await askDataApi<{ items: Painting[] }>(page, 'GET', '/paintings')).items.map(
       (painting) => [painting.prompt, painting.files.output.length] as const,
