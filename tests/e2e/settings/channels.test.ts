@@ -37,7 +37,7 @@ it('connects an agent to a chat program, and answers the one chat that is allowe
   await vi.waitFor(() => expect(telegram.sent.at(-1)?.text).toBe('At your service'))
   expect(telegram.sent.map(({ chat }) => chat)).toEqual([42, 42])
 
-  await page.getByRole('button', { name: 'Logs: Telegram' }).click()
+  await page.getByRole('button', { name: 'Log: Telegram' }).click()
   await page.getByText('the chat 13 is not on the list').waitFor()
   await picture('channel-log')
   await page.keyboard.press('Escape')
