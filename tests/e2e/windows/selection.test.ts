@@ -17,7 +17,14 @@ it.skipIf(whyNoDisplay)(
     await using app = await startApp({ headless: false })
     await connectService(app.page, server)
     await takeModels(app.page)
-    await app.page.evaluate(() => window.api.preference.set('feature.selection.enabled', true))
+    // The display has no other program with a name, and our own windows are left alone unless somebody asks for them.
+    await app.page.evaluate(() =>
+      window.api.preference.setMultiple({
+        'feature.selection.filter_mode': 'whitelist',
+        'feature.selection.filter_list': ['vorelith'],
+        'feature.selection.enabled': true,
+      }),
+    )
     const toolbar = await app.waitForPage('/selectionToolbar/')
     const program = await openSelectingProgram()
 
