@@ -1,5 +1,5 @@
 import { AgentsMigrator } from './agents/migration/AgentsMigrator'
-import { exportBundle } from './backup/diagnostics/exportBundle'
+import { exportBundle } from './diagnostics/exportBundle'
 import { FileMigrator } from './data/migration/files/FileMigrator'
 import { MiniAppMigrator } from './data/migration/files/MiniAppMigrator'
 import { PaintingMigrator } from './data/migration/files/PaintingMigrator'

@@ -27,7 +27,7 @@ import { PreferenceService } from '@main/data/PreferenceService'
 import { readProfile } from '@tests/support/readProfile'
 import { type TestApp, testApp } from '@tests/support/testApp'
 
-import { runInThread } from './archiveThread'
+import { runInThread } from '../files/archive/archiveThread'
 import { createBackupFileName } from './archiveNames'
 import { backUpIntoFolder, backupManager } from './BackupManager'
 import { createDirectBackupMetadata } from './metadata'

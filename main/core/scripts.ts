@@ -7,10 +7,10 @@ import { BUILD_ROOT, PROGRAM_ROOT } from './program'
  * a file of its own. Tests run the sources, so these name the files that they import with their ending.
  */
 export const SCRIPTS = [
-  'backup/archiveWorker',
   'data/db/keyStoreWorker',
   'data/db/logWorker',
   'export/documentWorker',
+  'files/archive/archiveWorker',
   'files/documents/documentWorker',
   'knowledge/store/grepWorker',
   'knowledge/store/storeWorker',

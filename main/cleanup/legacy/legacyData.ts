@@ -1,10 +1,10 @@
 import path from 'node:path'
 
-import { isPathInside } from '../../../core/fs'
-import { application } from '../../../core/application'
+import { application } from '../../core/application'
+import { isPathInside } from '../../core/fs'
 
-import { isLegacyDataSettled } from '../../../data/db/migrationStatus'
-import { readEarlierFiles } from '../../../services/userData/ownEntries'
+import { isLegacyDataSettled } from '../../data/db/migrationStatus'
+import { readEarlierFiles } from '../../services/userData/ownEntries'
 import {
   type CleanupStep,
   type CleanupTarget,

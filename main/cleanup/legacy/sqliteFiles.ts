@@ -4,8 +4,8 @@ import { constants, createReadStream } from 'node:fs'
 import { copyFile, lstat, mkdir, mkdtemp, open, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 
-import { application } from '../../../core/application'
-import { isNodeError } from '../../../core/fs'
+import { application } from '../../core/application'
+import { isNodeError } from '../../core/fs'
 import { inspectTarget } from '../targets'
 
 /** What SQLite keeps beside a database. */

@@ -1,4 +1,4 @@
-import type { ReadableFileSnapshot } from '../../files/fileSnapshot'
+import type { ReadableFileSnapshot } from '../files/fileSnapshot'
 
 export type SourceKind = 'logs' | 'traces'
 

@@ -21,7 +21,7 @@ import { type Entry, openPromise, type ZipFile } from 'yauzl'
 import { toUnpackedName } from './unpackedName.ts'
 import { ZipWriter } from './zipWriter.ts'
 
-/** The heavy work of backups, in a thread of its own: one task, then it ends. */
+/** The heavy work of backups and reports, in a thread of its own: one task, then it ends. */
 
 export interface PackedEntry {
   /** With slashes; of a folder with one at its end. */

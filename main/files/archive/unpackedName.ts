@@ -1,4 +1,4 @@
-import { sanitizeFilename, validateFileName } from '../../shared/data/file/fileName.ts'
+import { sanitizeFilename, validateFileName } from '../../../shared/data/file/fileName.ts'
 
 /**
  * Where an entry comes to lie. People move from one system to another with a backup, and Windows refuses some names of

@@ -4,9 +4,9 @@ import path from 'node:path'
 
 import type { CleanupGroup, CleanupGroupResult, SizeSnapshot } from '@shared/ipc/cleanup'
 
-import { isNodeError } from '../../core/fs'
-import { loggerService } from '../../core/logger'
-import { pathContainsActiveUserData, pathHasSymlinkedOwnedSegment } from '../../core/userDataLocation'
+import { isNodeError } from '../core/fs'
+import { loggerService } from '../core/logger'
+import { pathContainsActiveUserData, pathHasSymlinkedOwnedSegment } from '../core/userDataLocation'
 
 const logger = loggerService.withContext('CacheCleanup')
 

@@ -1,9 +1,9 @@
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 
-import { application } from '../../../core/application'
-import { isNodeError, isPathInside } from '../../../core/fs'
-import { agentWorkspaceTable } from '../../../data/db/schema'
+import { application } from '../../core/application'
+import { isNodeError, isPathInside } from '../../core/fs'
+import { agentWorkspaceTable } from '../../data/db/schema'
 import type { CleanupTarget } from '../targets'
 
 /** The former folders of agents bore the end of an id; today's are named by a whole one. */

@@ -1,9 +1,9 @@
 import { Worker } from 'node:worker_threads'
 
-import { scriptFile } from '../core/scripts'
+import { scriptFile } from '../../core/scripts'
 import type { ArchiveOrder, ArchiveProgress } from './archiveWorker'
 
-const WORKER = scriptFile('backup/archiveWorker')
+const WORKER = scriptFile('files/archive/archiveWorker')
 
 export interface ThreadOptions {
   signal?: AbortSignal

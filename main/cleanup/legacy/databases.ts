@@ -4,7 +4,7 @@ import path from 'node:path'
 
 import { LEGACY_AGENTS_TABLES } from '@shared/data/legacyNames'
 
-import { loggerService } from '../../../core/logger'
+import { loggerService } from '../../core/logger'
 import type { CleanupTarget } from '../targets'
 import { type LegacyCleanupPlan, mayGo, refuse } from './plan'
 import {

@@ -4,11 +4,11 @@ import { setTimeout as sleep } from 'node:timers/promises'
 
 import { isRecord } from '@shared/utils/isRecord'
 
-import { atomicWriteFile } from '../../../core/atomicFiles/atomicWrite'
-import { bootConfigService } from '../../../core/bootConfig'
-import { isNodeError } from '../../../core/fs'
-import { loggerService } from '../../../core/logger'
-import { getNormalizedExecutablePath } from '../../../core/userDataLocation'
+import { atomicWriteFile } from '../../core/atomicFiles/atomicWrite'
+import { bootConfigService } from '../../core/bootConfig'
+import { isNodeError } from '../../core/fs'
+import { loggerService } from '../../core/logger'
+import { getNormalizedExecutablePath } from '../../core/userDataLocation'
 import { type CleanupStep, type CleanupTarget, inspectTarget } from '../targets'
 import { type LegacyCleanupPlan, type LegacyHomeConfigMutation, mayGo, refuse } from './plan'
 

@@ -4,10 +4,10 @@ import path from 'node:path'
 import { Readable } from 'node:stream'
 import { pipeline } from 'node:stream/promises'
 
-import { application } from '../../core/application'
-import { isNodeError } from '../../core/fs'
-import { loggerService } from '../../core/logger'
-import { openReadableFileSnapshot, type ReadableFileSnapshot } from '../../files/fileSnapshot'
+import { application } from '../core/application'
+import { isNodeError } from '../core/fs'
+import { loggerService } from '../core/logger'
+import { openReadableFileSnapshot, type ReadableFileSnapshot } from '../files/fileSnapshot'
 import { createLineJudge, readRawLines, SourceChangedError, type SourceKind, type TimeRange } from './lines'
 
 const logger = loggerService.withContext('Diagnostics')

@@ -6,9 +6,9 @@ import { app } from '@runtime'
 import type { CleanupGroup, CleanupGroupResult, cleanupRoutes, SizeSnapshot } from '@shared/ipc/cleanup'
 import type { HandlersOf } from '@shared/ipc/define'
 
-import { application } from '../../core/application'
-import { isNodeError } from '../../core/fs'
-import { loggerService } from '../../core/logger'
+import { application } from '../core/application'
+import { isNodeError } from '../core/fs'
+import { loggerService } from '../core/logger'
 import { isLegacyOffered, legacyData } from './legacy/legacyData'
 import { SWEEPS } from './orphans'
 import {

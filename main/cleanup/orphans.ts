@@ -1,8 +1,8 @@
 import { readdir } from 'node:fs/promises'
 import path from 'node:path'
 
-import { application } from '../../core/application'
-import { mayGetRowsBack } from '../../files/store/pendingRestore'
+import { application } from '../core/application'
+import { mayGetRowsBack } from '../files/store/pendingRestore'
 import {
   type CleanupWork,
   type CleanupIssue,
