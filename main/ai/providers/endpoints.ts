@@ -1,4 +1,4 @@
-import { ENDPOINT_TYPE, type EndpointType, type Model } from '@shared/data/model'
+import { CHAT_ENDPOINT_TYPES, ENDPOINTS, type EndpointType, type Model } from '@shared/data/model'
 import { matchesPreset, type Provider } from '@shared/data/provider'
 
 import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
@@ -37,21 +37,13 @@ function isLeftBehind(provider: Provider, endpointType: EndpointType | undefined
 
 type Endpoints = Pick<Provider, 'endpointConfigs' | 'defaultChatEndpoint'>
 
-const ENDPOINT_FALLBACK_ORDER: readonly EndpointType[] = [
-  ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS,
-  ENDPOINT_TYPE.OPENAI_RESPONSES,
-  ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
-  ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
-  ENDPOINT_TYPE.OLLAMA_CHAT,
-]
-
 /** The address for an endpoint type as the user typed it; one of another type when it has none of its own. */
 export function getBaseUrl(provider: Endpoints, preferred?: EndpointType): string {
   const configs = provider.endpointConfigs ?? {}
   const order = [
     preferred,
     provider.defaultChatEndpoint,
-    ...ENDPOINT_FALLBACK_ORDER,
+    ...CHAT_ENDPOINT_TYPES,
     ...(Object.keys(configs) as EndpointType[]),
   ]
   const type = order.find((candidate) => candidate && configs[candidate]?.baseUrl)
@@ -86,15 +78,9 @@ export function buildAppProviderIds(extensions: readonly ProviderExtension[]): R
 }
 const appProviderIds: Readonly<Record<string, string>> = buildAppProviderIds(allExtensions)
 
-const VARIANT_SUFFIXES: Partial<Record<EndpointType, string>> = {
-  [ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS]: 'chat',
-  [ENDPOINT_TYPE.OLLAMA_CHAT]: 'chat',
-  [ENDPOINT_TYPE.OPENAI_RESPONSES]: 'responses',
-}
-
 /** The mode of an extension that serves the endpoint type, if it has one for it. */
 function resolveProviderVariant(baseId: string, endpointType?: EndpointType): string {
-  const suffix = endpointType && VARIANT_SUFFIXES[endpointType]
+  const suffix = endpointType && ENDPOINTS[endpointType].variant
   return (suffix && appProviderIds[`${baseId}-${suffix}`]) || baseId
 }
 
@@ -117,11 +103,6 @@ const OPTIONS_KEYS: Record<string, string> = {
   'xai-responses': 'xai',
 }
 const GATEWAYS = ['zentriin', 'zentriin-chat', 'newapi', 'aihubmix', 'dmxapi', 'gateway']
-const GATEWAY_OPTIONS_KEYS: Partial<Record<EndpointType, string>> = {
-  [ENDPOINT_TYPE.ANTHROPIC_MESSAGES]: 'anthropic',
-  [ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT]: 'google',
-  [ENDPOINT_TYPE.OPENAI_RESPONSES]: 'openai',
-}
 
 /** Under which name the SDK looks for a call's provider options. */
 export function resolveProviderOptionsKey(
@@ -136,6 +117,6 @@ export function resolveProviderOptionsKey(
   if (gatewayProviderOptionsKey) return gatewayProviderOptionsKey
   if (sdkProviderId.endsWith('openai-compatible')) return actualProviderId ?? sdkProviderId
   if (GATEWAYS.includes(sdkProviderId))
-    return (endpointType && GATEWAY_OPTIONS_KEYS[endpointType]) ?? sdkProviderId
+    return (endpointType && ENDPOINTS[endpointType].gatewayOptionsKey) ?? sdkProviderId
   return OPTIONS_KEYS[sdkProviderId] ?? sdkProviderId
 }

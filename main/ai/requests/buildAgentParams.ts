@@ -5,11 +5,13 @@ import type { ToolSet } from 'ai'
 import {
   choosesToolsWhileThinking,
   ENDPOINT_TYPE,
+  ENDPOINTS,
   type EndpointType,
   isAnthropicModel,
   isReasoningModel,
   type Model,
   type ThinkingOption,
+  USED_ENDPOINT_TYPES,
 } from '@shared/data/model'
 import { type CredentialReceipt, finalizeWebToolRoutes, type ServerToolKind } from '@shared/data/provider'
 
@@ -282,16 +284,12 @@ function reasoningEndpointOf(
   { providerId }: SdkConfig,
   endpoint: ResolvedEndpoint,
 ): EndpointType | undefined {
-  const { endpointType, providerOptionsKey = '' } = endpoint
+  const { endpointType, providerOptionsKey } = endpoint
   if (providerId === 'google-vertex-maas') return ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
+  if (providerId !== 'gateway') return endpointType
   // The AI gateway hands the options of each maker on.
-  return (providerId === 'gateway' && MAKERS_ENDPOINTS[providerOptionsKey]) || endpointType
-}
-
-const MAKERS_ENDPOINTS: Partial<Record<string, EndpointType>> = {
-  anthropic: ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
-  google: ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
-  openai: ENDPOINT_TYPE.OPENAI_RESPONSES,
+  const isMakers = (type: EndpointType) => ENDPOINTS[type].gatewayOptionsKey === providerOptionsKey
+  return USED_ENDPOINT_TYPES.find(isMakers) ?? endpointType
 }
 
 /** Next to the model: whoever counts the tokens wants them in the usual form. */

@@ -3,6 +3,7 @@ import {
   createUniqueModelId,
   deriveLegacyReasoningFields,
   deriveResolvedModelName,
+  ENDPOINTS,
   type EndpointType,
   type ImageGenerationSupport,
   inferReasoningControls,
@@ -132,7 +133,7 @@ export class ProviderRegistryService {
         merged[type] = {
           ...(baseUrl && { baseUrl }),
           ...(ofPreset?.modelsApiUrls && { modelsApiUrls: ofPreset.modelsApiUrls }),
-          adapterFamily: ofPreset?.adapterFamily ?? ofRow?.adapterFamily ?? inferAdapterFamily(type),
+          adapterFamily: ofPreset?.adapterFamily ?? ofRow?.adapterFamily ?? ENDPOINTS[type].adapterFamily,
         }
       }
       return Object.keys(merged).length ? merged : null
@@ -434,13 +435,6 @@ function buildPersistedEndpointConfigs(
     if (Object.keys(config).length) persisted[type] = config
   }
   return Object.keys(persisted).length ? persisted : null
-}
-
-function inferAdapterFamily(type: EndpointType): string {
-  if (type === 'anthropic-messages') return 'anthropic'
-  if (type === 'google-generate-content') return 'google'
-  if (type === 'openai-responses') return 'openai'
-  return type.startsWith('ollama-') ? 'ollama' : 'openai-compatible'
 }
 
 const keysOf = (configs: object | null | undefined) => Object.keys(configs ?? {}) as EndpointType[]

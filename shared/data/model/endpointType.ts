@@ -1,8 +1,9 @@
 import { z } from 'zod'
 
 import type { ModelCapability } from './capability'
+import type { ReasoningFormatType } from './reasoning'
 
-/** The wire API of a call. */
+/** The wire API of a call. Its row in ENDPOINTS says the rest. */
 export const ENDPOINT_TYPE = {
   ANTHROPIC_MESSAGES: 'anthropic-messages',
   GOOGLE_GENERATE_CONTENT: 'google-generate-content',
@@ -23,25 +24,100 @@ export const ENDPOINT_TYPE = {
 export const EndpointTypeSchema = /* @__PURE__ */ z.enum(ENDPOINT_TYPE)
 export type EndpointType = z.infer<typeof EndpointTypeSchema>
 
-/** In the order in which a list offers them. */
-export const CHAT_ENDPOINT_TYPES: readonly EndpointType[] = [
-  ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS,
-  ENDPOINT_TYPE.OPENAI_RESPONSES,
-  ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
-  ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
-  ENDPOINT_TYPE.OLLAMA_CHAT,
-]
+interface EndpointTraits {
+  /** What the program does over it. Nothing yet where it is missing, and then nobody can choose it. */
+  use?: 'chat' | 'embedding' | 'rerank' | 'image'
+  /** The extension that speaks it (`main/ai/providers/extensions/`) … */
+  adapterFamily: string
+  /** … and the variant of that extension, if it has one of this name. */
+  variant?: 'chat' | 'responses'
+  /** What follows the host in its addresses, where that isn't "v1" … */
+  apiVersion?: string
+  /** … and what follows that where somebody is talked to. Settings show it. */
+  path?: string
+  /** How a model is told to think. */
+  reasoningFormat?: ReasoningFormatType
+  /** Under which name gateways take options for the models that they serve over it. */
+  gatewayOptionsKey?: string
+  /** What a model must be able to do that is called in this way first of all. */
+  impliedCapability?: ModelCapability
+}
+
+/** Everything that the program knows of a wire API, in the order in which lists offer them. */
+export const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
+  'openai-chat-completions': {
+    use: 'chat',
+    adapterFamily: 'openai-compatible',
+    variant: 'chat',
+    path: '/chat/completions',
+    reasoningFormat: 'openai-chat',
+  },
+  'openai-responses': {
+    use: 'chat',
+    adapterFamily: 'openai',
+    variant: 'responses',
+    path: '/responses',
+    reasoningFormat: 'openai-responses',
+    gatewayOptionsKey: 'openai',
+  },
+  'anthropic-messages': {
+    use: 'chat',
+    adapterFamily: 'anthropic',
+    path: '/messages',
+    reasoningFormat: 'anthropic',
+    gatewayOptionsKey: 'anthropic',
+  },
+  'google-generate-content': {
+    use: 'chat',
+    adapterFamily: 'google',
+    apiVersion: 'v1beta',
+    path: '/models',
+    reasoningFormat: 'gemini',
+    gatewayOptionsKey: 'google',
+  },
+  'ollama-chat': {
+    use: 'chat',
+    adapterFamily: 'ollama',
+    variant: 'chat',
+    path: '/chat',
+    reasoningFormat: 'ollama',
+  },
+  'openai-embeddings': {
+    use: 'embedding',
+    adapterFamily: 'openai-compatible',
+    impliedCapability: 'embedding',
+  },
+  'jina-rerank': { use: 'rerank', adapterFamily: 'openai-compatible', impliedCapability: 'rerank' },
+  'openai-image-generation': {
+    use: 'image',
+    adapterFamily: 'openai-compatible',
+    impliedCapability: 'image-generation',
+  },
+  'openai-image-edit': { use: 'image', adapterFamily: 'openai-compatible' },
+  'ollama-generate': { adapterFamily: 'ollama', reasoningFormat: 'ollama' },
+  'openai-text-completions': { adapterFamily: 'openai-compatible', reasoningFormat: 'openai-chat' },
+  'openai-audio-transcription': { adapterFamily: 'openai-compatible' },
+  'openai-audio-translation': { adapterFamily: 'openai-compatible' },
+  'openai-text-to-speech': { adapterFamily: 'openai-compatible' },
+  'openai-video-generation': { adapterFamily: 'openai-compatible', impliedCapability: 'video-generation' },
+}
+
+const allTypes = Object.keys(ENDPOINTS) as EndpointType[]
+
+/** Those that somebody can choose for a model. */
+export const USED_ENDPOINT_TYPES: readonly EndpointType[] = allTypes.filter((type) => ENDPOINTS[type].use)
+
+export const CHAT_ENDPOINT_TYPES: readonly EndpointType[] = allTypes.filter(
+  (type) => ENDPOINTS[type].use === 'chat',
+)
 
 export const isModelChatEndpointType = (type: string | undefined): type is EndpointType =>
   CHAT_ENDPOINT_TYPES.some((chat) => chat === type)
 
-const IMPLIED_CAPABILITIES: Partial<Record<EndpointType, ModelCapability>> = {
-  [ENDPOINT_TYPE.JINA_RERANK]: 'rerank',
-  [ENDPOINT_TYPE.OPENAI_EMBEDDINGS]: 'embedding',
-  [ENDPOINT_TYPE.OPENAI_IMAGE_GENERATION]: 'image-generation',
-  [ENDPOINT_TYPE.OPENAI_VIDEO_GENERATION]: 'video-generation',
-}
+/** Those over which models can be told how to think. */
+export const REASONING_ENDPOINT_TYPES: readonly EndpointType[] = allTypes.filter(
+  (type) => ENDPOINTS[type].reasoningFormat,
+)
 
-/** What a model must be able to do that is called in this way first of all. */
 export const endpointImpliedCapability = (type: EndpointType | undefined): ModelCapability | undefined =>
-  type && IMPLIED_CAPABILITIES[type]
+  type && ENDPOINTS[type].impliedCapability

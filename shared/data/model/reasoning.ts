@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-import { ENDPOINT_TYPE } from './endpointType'
+import { REASONING_ENDPOINT_TYPES } from './endpointType'
 
 /**
  * What a model offers for its thinking (controls), and how an endpoint is told (wire profiles): which request
@@ -58,16 +58,7 @@ export const RuntimeReasoningSchema = ReasoningSupportSchema.extend({
 })
 export type RuntimeReasoning = z.infer<typeof RuntimeReasoningSchema>
 
-export const ReasoningEndpointTypeSchema = z.enum([
-  ENDPOINT_TYPE.OPENAI_RESPONSES,
-  ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS,
-  ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
-  ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
-  ENDPOINT_TYPE.OLLAMA_CHAT,
-  ENDPOINT_TYPE.OLLAMA_GENERATE,
-  ENDPOINT_TYPE.OPENAI_TEXT_COMPLETIONS,
-])
-export type ReasoningEndpointType = z.infer<typeof ReasoningEndpointTypeSchema>
+export const ReasoningEndpointTypeSchema = z.enum(REASONING_ENDPOINT_TYPES)
 
 const WireOperationSchema = z.object({
   /** Dotted path into the provider options. */

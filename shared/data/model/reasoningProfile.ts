@@ -1,8 +1,7 @@
-import { ENDPOINT_TYPE, type EndpointType } from './endpointType'
+import { ENDPOINT_TYPE, ENDPOINTS, type EndpointType, REASONING_ENDPOINT_TYPES } from './endpointType'
 import type {
   ReasoningContract,
   ReasoningControl,
-  ReasoningEndpointType,
   ReasoningFormat,
   ReasoningFormatType,
   ReasoningProfile,
@@ -100,43 +99,29 @@ export const REASONING_FORMAT_PROFILES: Record<
 
 export const DEFAULT_WIRE = REASONING_FORMAT_PROFILES['openai-chat'].wire
 
-const DEFAULT_FORMAT_BY_ENDPOINT: Partial<Record<EndpointType, ReasoningFormatType>> = {
-  [ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS]: 'openai-chat',
-  [ENDPOINT_TYPE.OPENAI_TEXT_COMPLETIONS]: 'openai-chat',
-  [ENDPOINT_TYPE.OPENAI_RESPONSES]: 'openai-responses',
-  [ENDPOINT_TYPE.ANTHROPIC_MESSAGES]: 'anthropic',
-  [ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT]: 'gemini',
-  [ENDPOINT_TYPE.OLLAMA_CHAT]: 'ollama',
-  [ENDPOINT_TYPE.OLLAMA_GENERATE]: 'ollama',
-}
-
-const CHAT_REASONING_ENDPOINT_PRIORITY: readonly ReasoningEndpointType[] = [
+/** Where a model has several, the one that says most. */
+const CHAT_REASONING_ENDPOINT_PRIORITY: ReadonlySet<EndpointType> = new Set([
   ENDPOINT_TYPE.OPENAI_RESPONSES,
   ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
   ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
-  ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS,
-  ENDPOINT_TYPE.OLLAMA_CHAT,
-  ENDPOINT_TYPE.OLLAMA_GENERATE,
-  ENDPOINT_TYPE.OPENAI_TEXT_COMPLETIONS,
-]
-
-const isChatReasoningEndpointType = (type: EndpointType | undefined): type is ReasoningEndpointType =>
-  CHAT_REASONING_ENDPOINT_PRIORITY.some((known) => known === type)
+  ...REASONING_ENDPOINT_TYPES,
+])
 
 /** The endpoint whose format and contract hold for a model. */
 export function resolveReasoningEndpointType(
   endpointTypes: readonly EndpointType[] = [],
   defaultChatEndpoint?: EndpointType,
-): ReasoningEndpointType | undefined {
-  const candidates = endpointTypes.filter(isChatReasoningEndpointType)
+): EndpointType | undefined {
+  const candidates = endpointTypes.filter((type) => CHAT_REASONING_ENDPOINT_PRIORITY.has(type))
   if (candidates.length === 1) return candidates[0]
   if (
-    isChatReasoningEndpointType(defaultChatEndpoint) &&
+    defaultChatEndpoint &&
+    CHAT_REASONING_ENDPOINT_PRIORITY.has(defaultChatEndpoint) &&
     (!candidates.length || candidates.includes(defaultChatEndpoint))
   ) {
     return defaultChatEndpoint
   }
-  return CHAT_REASONING_ENDPOINT_PRIORITY.find((type) => candidates.includes(type))
+  return [...CHAT_REASONING_ENDPOINT_PRIORITY].find((type) => candidates.includes(type))
 }
 
 export function resolveReasoningProfileFromRegistry(source: {
@@ -148,7 +133,7 @@ export function resolveReasoningProfileFromRegistry(source: {
 }): ReasoningProfile {
   const format =
     source.reasoningFormat?.type ??
-    (source.endpointType && DEFAULT_FORMAT_BY_ENDPOINT[source.endpointType]) ??
+    (source.endpointType && ENDPOINTS[source.endpointType].reasoningFormat) ??
     'openai-chat'
   const { wire: usual, budgetWire, gptOssWire } = REASONING_FORMAT_PROFILES[format]
   const wire = (/gpt-oss/i.test(source.modelId ?? '') && gptOssWire) || usual

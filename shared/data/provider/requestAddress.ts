@@ -1,4 +1,4 @@
-import { ENDPOINT_TYPE, type EndpointType } from '../model/endpointType'
+import { ENDPOINTS, type EndpointType } from '../model/endpointType'
 import { formatApiHost, formatOllamaApiHost } from './apiHost'
 import { isGeminiProvider, isNewApiProvider, isOllamaProvider } from './predicates'
 import type { Provider } from './provider'
@@ -44,20 +44,19 @@ export function formatBaseURL(
   if (!baseUrl) return ''
   if (isVerbatim(baseUrl)) return formatApiHost(baseUrl)
   if (isNewApiProvider(provider)) return formatNewApiHost(baseUrl, endpointType)
-  const isOllamaEndpoint =
-    endpointType === ENDPOINT_TYPE.OLLAMA_CHAT || endpointType === ENDPOINT_TYPE.OLLAMA_GENERATE
-  if (isOllamaEndpoint) return formatOllamaApiHost(baseUrl)
-  if (endpointType === ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT) return formatApiHost(baseUrl, true, 'v1beta')
+  const { adapterFamily, apiVersion } = (endpointType && ENDPOINTS[endpointType]) ?? {}
+  if (adapterFamily === 'ollama') return formatOllamaApiHost(baseUrl)
+  if (apiVersion) return formatApiHost(baseUrl, true, apiVersion)
   if (isOllamaProvider(provider)) return formatOllamaApiHost(baseUrl)
   if (isGeminiProvider(provider)) return formatApiHost(baseUrl, true, 'v1beta')
   const isVersioned = !UNVERSIONED.has(provider.id) && !UNVERSIONED.has(provider.presetProviderId ?? '')
   return formatApiHost(baseUrl, isVersioned)
 }
 
-/** The user types one host, with or without a version; Gemini's API has another version than the rest. */
+/** The user types one host, with or without a version; APIs have versions of their own. */
 export function formatNewApiHost(baseUrl: string, endpointType?: EndpointType): string {
   const host = baseUrl.trim().replace(/(?:\/v1(?:beta)?)?\/*$/, '')
-  return formatApiHost(host, true, endpointType === ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT ? 'v1beta' : 'v1')
+  return formatApiHost(host, true, endpointType && ENDPOINTS[endpointType].apiVersion)
 }
 
 /** People copy the address of their resource, or any of the longer ones that the portal shows. */

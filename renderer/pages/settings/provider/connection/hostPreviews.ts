@@ -1,4 +1,4 @@
-import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
+import { ENDPOINT_TYPE, ENDPOINTS, type EndpointType } from '@shared/data/model'
 import {
   type AuthConfig,
   formatApiHost,
@@ -26,21 +26,13 @@ export function formatVertexApiHost({
   return `${formatApiHost(`https://${server}`)}/projects/${project}/locations/${location}`
 }
 
-const PATHS: Partial<Record<EndpointType, string>> = {
-  [ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS]: '/chat/completions',
-  [ENDPOINT_TYPE.OPENAI_RESPONSES]: '/responses',
-  [ENDPOINT_TYPE.ANTHROPIC_MESSAGES]: '/messages',
-  [ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT]: '/models',
-}
-
 function getPath({ id, presetProviderId, settings }: Provider, endpoint: EndpointType): string {
-  if (endpoint === ENDPOINT_TYPE.OLLAMA_CHAT) return '/chat'
   if (id === 'gateway') return '/language-model'
   if (isAzureOpenAIProvider({ id, presetProviderId })) {
     const isNewest = ['preview', 'v1'].includes(settings.apiVersion ?? '')
     return `/v1/${isNewest ? 'responses' : 'chat/completions'}?apiVersion=v1`
   }
-  return PATHS[endpoint] ?? ''
+  return ENDPOINTS[endpoint].path ?? ''
 }
 
 interface HostEndpoints {
@@ -78,7 +70,7 @@ function preview(
   host: string,
   authConfig?: AuthConfig | null,
 ): string {
-  if (isVertexProvider(provider) && (!PATHS[endpoint] || !host)) {
+  if (isVertexProvider(provider) && (!ENDPOINTS[endpoint].path || !host)) {
     const { project = '', location = '' } = authConfig?.type === 'iam-gcp' ? authConfig : {}
     return `${formatVertexApiHost({ apiHost: host, project, location })}/publishers/google`
   }

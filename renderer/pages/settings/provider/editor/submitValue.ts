@@ -1,8 +1,10 @@
 import {
   CHAT_ENDPOINT_TYPES,
   ENDPOINT_TYPE,
+  ENDPOINTS,
   type EndpointType,
   isModelChatEndpointType,
+  USED_ENDPOINT_TYPES,
 } from '@shared/data/model'
 import {
   type AuthConfig,
@@ -16,6 +18,7 @@ import {
 } from '@shared/data/provider'
 
 import { validateApiHost } from '../connection/endpoints'
+import { endpointLabelKey } from '../endpointLabels'
 
 /** What the user creates or changes. */
 export type ProviderEditorMode =
@@ -34,25 +37,21 @@ export type ProviderEditorSubmit =
 
 export type EndpointUrls = Partial<Record<EndpointType, string>>
 
+const USUAL_ENDPOINT = ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
+
 /** Where a custom provider can answer chats … */
 export const CUSTOM_PROVIDER_TEXT_ENDPOINTS: readonly EndpointType[] = CHAT_ENDPOINT_TYPES
 export const isCustomProviderTextEndpoint = isModelChatEndpointType
-/** … and what else it may offer. */
-export const SECONDARY_ENDPOINT_LABELS: readonly { type: EndpointType; labelKey: string }[] = [
-  { type: ENDPOINT_TYPE.ANTHROPIC_MESSAGES, labelKey: 'endpoint_type.anthropic_messages' },
-  { type: ENDPOINT_TYPE.OPENAI_RESPONSES, labelKey: 'endpoint_type.openai_responses' },
-  { type: ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT, labelKey: 'endpoint_type.google_generate_content' },
-  { type: ENDPOINT_TYPE.OLLAMA_CHAT, labelKey: 'endpoint_type.ollama_chat' },
-  { type: ENDPOINT_TYPE.OPENAI_IMAGE_GENERATION, labelKey: 'endpoint_type.openai_image_generation' },
-  { type: ENDPOINT_TYPE.OPENAI_IMAGE_EDIT, labelKey: 'endpoint_type.openai_image_edit' },
-]
-const CUSTOM_PROVIDER_ENDPOINTS: readonly EndpointType[] = [
-  ...CUSTOM_PROVIDER_TEXT_ENDPOINTS,
-  ENDPOINT_TYPE.OPENAI_IMAGE_GENERATION,
-  ENDPOINT_TYPE.OPENAI_IMAGE_EDIT,
-]
+/** … and make pictures, too. */
+const CUSTOM_PROVIDER_ENDPOINTS = USED_ENDPOINT_TYPES.filter((type) =>
+  ['chat', 'image'].includes(ENDPOINTS[type].use!),
+)
 
-const USUAL_ENDPOINT = ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
+export const SECONDARY_ENDPOINT_LABELS: readonly { type: EndpointType; labelKey: string }[] =
+  CUSTOM_PROVIDER_ENDPOINTS.filter((type) => type !== USUAL_ENDPOINT).map((type) => ({
+    type,
+    labelKey: endpointLabelKey(type),
+  }))
 
 const isFilled = (urls: EndpointUrls) => (type: EndpointType) => Boolean(urls[type]?.trim())
 

@@ -1,4 +1,4 @@
-import { ENDPOINT_TYPE, type EndpointType, MODALITY } from '@shared/data/model'
+import { type EndpointType, MODALITY, USED_ENDPOINT_TYPES } from '@shared/data/model'
 import { EarIcon, EyeIcon, LightbulbIcon, type LucideIcon, VideoIcon, WrenchIcon } from 'lucide-react'
 import { type ReactNode, useId } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -36,17 +36,9 @@ import {
 
 /** The fields that the drawers for new and for stored models share. */
 
-export const MODEL_ENDPOINT_OPTIONS: readonly { id: EndpointType; label: string }[] = [
-  ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS,
-  ENDPOINT_TYPE.OPENAI_RESPONSES,
-  ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
-  ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT,
-  ENDPOINT_TYPE.OLLAMA_CHAT,
-  ENDPOINT_TYPE.OPENAI_EMBEDDINGS,
-  ENDPOINT_TYPE.JINA_RERANK,
-  ENDPOINT_TYPE.OPENAI_IMAGE_GENERATION,
-  ENDPOINT_TYPE.OPENAI_IMAGE_EDIT,
-].map((id) => ({ id, label: endpointLabelKey(id) }))
+export const MODEL_ENDPOINT_OPTIONS: readonly { id: EndpointType; label: string }[] = USED_ENDPOINT_TYPES.map(
+  (id) => ({ id, label: endpointLabelKey(id) }),
+)
 
 const inOptionOrder = (chosen: readonly string[]): EndpointType[] =>
   MODEL_ENDPOINT_OPTIONS.filter(({ id }) => chosen.includes(id)).map(({ id }) => id)
