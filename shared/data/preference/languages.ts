@@ -1,8 +1,3 @@
-import type { AppLanguage } from './preferenceTypes'
-
-/** The language of every text that has no translation. */
-export const defaultLanguage: AppLanguage = 'en-US'
-
 interface Language {
   flag: string
   /** As the language calls itself. */
@@ -10,7 +5,7 @@ interface Language {
 }
 
 /** In the order in which they are offered. */
-const languages: Record<AppLanguage, Language> = {
+const languages = {
   'zh-CN': { flag: '🇨🇳', name: '简体中文' },
   'zh-TW': { flag: '🇭🇰', name: '繁體中文' },
   'en-US': { flag: '🇺🇸', name: 'English' },
@@ -23,7 +18,11 @@ const languages: Record<AppLanguage, Language> = {
   'pt-PT': { flag: '🇵🇹', name: 'Português' },
   'ro-RO': { flag: '🇷🇴', name: 'Română' },
   'vi-VN': { flag: '🇻🇳', name: 'Tiếng Việt' },
-}
+} satisfies Record<string, Language>
+export type AppLanguage = keyof typeof languages
+
+/** The language of every text that has no translation. */
+export const defaultLanguage: AppLanguage = 'en-US'
 
 export const appLanguageOptions = Object.entries(languages).map(([value, { flag, name }]) => {
   return { value: value as AppLanguage, flag, label: name }

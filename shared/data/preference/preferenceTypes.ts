@@ -1,10 +1,11 @@
 import { z } from 'zod'
 
 import type { UniqueModelId } from '../model/uniqueModelId'
+import type { AppLanguage } from './languages'
 
 /** The values that preferences take. The texts are stored, so they never change. */
 
-export type { UniqueModelId }
+export type { AppLanguage, UniqueModelId }
 
 // ---- application --------------------------------------------------------------------------------------
 
@@ -13,20 +14,6 @@ export type ThemeMode = (typeof ThemeMode)[keyof typeof ThemeMode]
 
 export const UpgradeChannel = { LATEST: 'latest', RC: 'rc', BETA: 'beta' } as const
 export type UpgradeChannel = (typeof UpgradeChannel)[keyof typeof UpgradeChannel]
-
-export type AppLanguage =
-  | 'en-US'
-  | 'zh-CN'
-  | 'zh-TW'
-  | 'de-DE'
-  | 'el-GR'
-  | 'es-ES'
-  | 'fr-FR'
-  | 'ja-JP'
-  | 'pt-PT'
-  | 'ro-RO'
-  | 'ru-RU'
-  | 'vi-VN'
 
 /** An empty binding means none. */
 export type ShortcutPreference = { binding: string[]; enabled: boolean }

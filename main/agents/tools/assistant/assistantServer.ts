@@ -2,6 +2,7 @@ import { z } from 'zod'
 
 import { parseUniqueModelId, UniqueModelIdSchema } from '@shared/data/model'
 import { isDataApiError } from '@shared/data/api/errors'
+import { appLanguageOptions } from '@shared/data/preference/languages'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { createToolServer, defineTool } from '../../../ai/tools/toolServer'
@@ -76,7 +77,7 @@ const SETTINGS = {
     apply: (value) => preferences().set('ui.theme_mode', value as 'system'),
   },
   language: {
-    allowed: 'en-US zh-CN zh-TW de-DE el-GR es-ES fr-FR ja-JP pt-PT ro-RO ru-RU vi-VN'.split(' '),
+    allowed: appLanguageOptions.map(({ value }): string => value),
     apply: (value) => preferences().set('app.language', value as 'en-US'),
   },
   zoom: {
