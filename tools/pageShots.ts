@@ -3,17 +3,15 @@
  *
  *   npx node tools/pageShots.ts FOLDER [--profile DIR] [--language de-DE] [--theme dark] [--size 900x600] [--pages /app/chat,/settings/chat]
  *
- * `npx node tools/seedProfile.ts` makes a profile with something in it.
+ * `npx node tools/fillProfile.ts DIR` makes a profile with something of everything in it.
  */
-import { spawn } from 'node:child_process'
-import { once } from 'node:events'
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { parseArgs } from 'node:util'
 
-import { chromium, type Page } from 'playwright-core'
+import { startHeadless } from './headless.ts'
 
 const root = path.resolve(import.meta.dirname, '..')
 const { values, positionals } = parseArgs({
@@ -44,13 +42,8 @@ const pages = values.pages?.split(',') ?? [
 const home = mkdtempSync(path.join(os.tmpdir(), 'vorelith-shots-'))
 const data = path.join(home, 'data')
 if (values.profile) cpSync(values.profile, data, { recursive: true })
-const program = spawn(
-  process.execPath,
-  ['dist/main/index.js', '--headless', `--user-data-dir=${data}`, `--debug-port=${values.port}`],
-  { cwd: root, stdio: 'ignore', env: { ...process.env, HOME: home, NODE_ENV: 'production' } },
-)
+const { page, stop } = await startHeadless({ userData: data, home, port: values.port })
 try {
-  const page = await findMainPage()
   const [width, height] = values.size.split('x').map(Number) as [number, number]
   await page.setViewportSize({ width, height })
   await page.evaluate((choice) => window.api.preference.setMultiple(choice), {
@@ -72,27 +65,6 @@ try {
   }
   console.log(`${pages.length} pictures in ${folder}`)
 } finally {
-  program.kill('SIGTERM')
-  if (program.exitCode === null) await once(program, 'exit')
+  await stop()
   rmSync(home, { recursive: true, force: true, maxRetries: 5 })
-}
-
-async function findMainPage(): Promise<Page> {
-  for (let tries = 0; ; tries += 1) {
-    try {
-      const browser = await chromium.connectOverCDP(`http://127.0.0.1:${values.port}`)
-      const found = browser
-        .contexts()
-        .flatMap((context) => context.pages())
-        .find((page) => page.url().includes('/windows/main/'))
-      if (found) {
-        await found.waitForFunction(() => document.querySelector('#root button') !== null)
-        return found
-      }
-      await browser.close()
-    } catch (error) {
-      if (tries > 120) throw error
-    }
-    await delay(500)
-  }
 }
