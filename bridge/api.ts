@@ -1,5 +1,5 @@
 import type { WindowApi } from '@shared/ipc/bridge'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { whyUnsafeExternalUrl } from '@shared/utils/externalUrl'
 
 import type { PageTransport } from './channels'

@@ -4,7 +4,7 @@ import path from 'node:path'
 
 import { createWindow, messages, type Page } from '@runtime'
 import { startRuntime } from '@runtime/fixtures/runtime'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { isSafeExternalUrl, whyUnsafeExternalUrl } from '@shared/utils/externalUrl'
 import { build } from 'vite'
 import { beforeAll, expect, it } from 'vitest'

@@ -1,5 +1,5 @@
-import { IpcChannel } from '@shared/ipc/channels'
 import type { FileBridge, FsBridge } from '@shared/ipc/fileBridge'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 import type { PageTransport } from './channels'
 

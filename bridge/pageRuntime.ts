@@ -1,5 +1,5 @@
 import type { ChannelListener, PageRuntime, Unsubscribe } from '@shared/ipc/bridge'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 import type { Channels } from './channels'
 

@@ -16,9 +16,9 @@ import {
   ServicePhase,
 } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
-import { agentChannelService } from '../data/agent/AgentChannelService'
 import { agentService, type AgentUpdated } from '../data/agent/AgentService'
 import { agentSessionService } from '../data/agent/AgentSessionService'
+import { agentChannelService } from '../data/channel/AgentChannelService'
 import { giveAssistantFirstModel } from './builtin/builtinAgents'
 import { claudeCodeWarmQueryManager } from './claudeCode/ClaudeCodeWarmQueryManager'
 import { removeAgentDataDirectory } from './dataDirectory'

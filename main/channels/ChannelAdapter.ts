@@ -1,5 +1,5 @@
-import type { AgentChannel, ChannelConfig, ChannelType } from '@shared/data/agentChannel'
-import type { ChannelLogEntry, ChannelSignIn, ChannelStatus } from '@shared/ipc/chatChannels'
+import type { AgentChannel, ChannelConfig, ChannelType } from '@shared/data/channel'
+import type { ChannelLogEntry, ChannelSignIn, ChannelStatus } from '@shared/ipc/channels'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 

@@ -1,23 +1,18 @@
 import { createHash } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 
-import type { AgentChannel, ChannelType } from '@shared/data/agentChannel'
+import type { AgentChannel, ChannelType } from '@shared/data/channel'
+import type { chatChannelRoutes, ChannelLogEntry, ChannelSignIn, ChannelStatus } from '@shared/ipc/channels'
 import type { HandlersOf } from '@shared/ipc/define'
-import type {
-  chatChannelRoutes,
-  ChannelLogEntry,
-  ChannelSignIn,
-  ChannelStatus,
-} from '@shared/ipc/chatChannels'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import type { StreamListener } from '../ai/stream/StreamListener'
 import { application } from '../core/application'
 import { BaseService, DependsOn, type Disposable, Injectable, Phase, ServicePhase } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
-import { agentChannelService } from '../data/agent/AgentChannelService'
-import type { ChannelChat } from '../data/agent/channelChats'
 import { agentService } from '../data/agent/AgentService'
+import { agentChannelService } from '../data/channel/AgentChannelService'
+import type { ChannelChat } from '../data/channel/channelChats'
 import { WindowType } from '../services/windows/windowTypes'
 import { createAdapter, supportedTypes } from './adapters'
 import {

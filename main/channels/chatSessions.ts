@@ -6,7 +6,7 @@ import { cutAtWord } from '@shared/utils/cutAtWord'
 
 import { t } from '../core/i18n'
 import { application } from '../core/application'
-import { agentChannelService } from '../data/agent/AgentChannelService'
+import { agentChannelService } from '../data/channel/AgentChannelService'
 import { agentSessionService } from '../data/agent/AgentSessionService'
 import { extensionOf } from '../core/mimeTypes'
 import type { ChannelMedia } from './ChannelAdapter'

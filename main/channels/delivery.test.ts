@@ -1,6 +1,6 @@
 import { expect, it, onTestFinished } from 'vitest'
 
-import type { ChannelConfig, ChannelType } from '@shared/data/agentChannel'
+import type { ChannelConfig, ChannelType } from '@shared/data/channel'
 
 import { startDiscord } from '@tests/chatPlatforms/discord'
 import { startFeishu } from '@tests/chatPlatforms/feishu'

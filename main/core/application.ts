@@ -4,7 +4,7 @@ import path from 'node:path'
 
 import { app, dialogs, messages, type Page } from '@runtime'
 
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { endsWithin } from '@shared/utils/endsWithin'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 

@@ -1,6 +1,6 @@
 import { messages } from '@runtime'
 import type { StreamStatus } from '@shared/data/cache'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 import { readFileSync, writeFileSync } from 'node:fs'

@@ -7,7 +7,7 @@ import {
   type SharedCacheSchema,
   toCacheEntry,
 } from '@shared/data/cache'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { readFileSync } from 'node:fs'
 import { isDeepStrictEqual } from 'node:util'
 

@@ -1,6 +1,6 @@
 import { messages } from '@runtime'
 import { DefaultPreferences } from '@shared/data/preference'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { FakeWindow } from '@tests/support/fakeWindow'
 import { readProfile } from '@tests/support/readProfile'
 import { testApp, type TestApp } from '@tests/support/testApp'

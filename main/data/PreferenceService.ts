@@ -7,7 +7,7 @@ import {
   type PreferenceKey,
   type Preferences,
 } from '@shared/data/preference'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { isDeepStrictEqual } from 'node:util'
 
 import { application } from '../core/application'

@@ -17,7 +17,7 @@ import {
 } from '@shared/data/file'
 import type { CreatingBatchResult, DanglingState, MutatingBatchResult } from '@shared/ipc/file'
 import type { SweepResult } from '@shared/ipc/fileBridge'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { z } from 'zod'
 
 import { application } from '../core/application'

@@ -10,8 +10,8 @@ import {
   getFileTypeByExt,
   sanitizeFilename,
 } from '@shared/data/file'
-import { IpcChannel } from '@shared/ipc/channels'
 import type { FileBridge } from '@shared/ipc/fileBridge'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 import { application } from '../core/application'
 import { atomicWriteFile } from '../core/atomicFiles/atomicWrite'

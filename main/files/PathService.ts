@@ -2,7 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 
 import type { FolderChoice } from '@shared/ipc/bridge'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 import { application } from '../core/application'
 import { bestEffortUnlinkTmp, temporaryPathFor } from '../core/atomicFiles/temporaryFiles'

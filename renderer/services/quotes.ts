@@ -1,4 +1,4 @@
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 type Insert = (text: string) => void
 

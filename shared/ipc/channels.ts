@@ -1,106 +1,43 @@
-/**
- * Every named channel between the pages and the main process. The text that travels is the key itself.
- * Typed routes and the data API need no channel of their own: each has one for all its requests.
- */
-export const IpcChannel = {
-  // ---- core
-  IpcApi_Request: 'IpcApi_Request',
-  IpcApi_Event: 'IpcApi_Event',
-  DataApi_Request: 'DataApi_Request',
-  DataApi_DataChanged: 'DataApi_DataChanged',
-  Preference_Get: 'Preference_Get',
-  Preference_Set: 'Preference_Set',
-  Preference_GetMultipleRaw: 'Preference_GetMultipleRaw',
-  Preference_SetMultiple: 'Preference_SetMultiple',
-  Preference_GetAll: 'Preference_GetAll',
-  Preference_Subscribe: 'Preference_Subscribe',
-  Preference_Changed: 'Preference_Changed',
-  Cache_Sync: 'Cache_Sync',
-  Cache_GetAllShared: 'Cache_GetAllShared',
-  Application_Relaunch: 'Application_Relaunch',
-  Application_PreventQuit: 'Application_PreventQuit',
-  Application_AllowQuit: 'Application_AllowQuit',
-  StorageMonitor_GetHealth: 'StorageMonitor_GetHealth',
-  StorageMonitor_HealthChanged: 'StorageMonitor_HealthChanged',
-  Python_ExecutionRequest: 'Python_ExecutionRequest',
-  Python_ExecutionResponse: 'Python_ExecutionResponse',
-  Log_Write: 'Log_Write',
-  Shell_OpenExternal: 'Shell_OpenExternal',
+import { z } from 'zod'
 
-  // ---- files and paths
-  File_CreateInternalEntry: 'File_CreateInternalEntry',
-  File_EnsureExternalEntry: 'File_EnsureExternalEntry',
-  File_GetPhysicalPath: 'File_GetPhysicalPath',
-  File_PermanentDelete: 'File_PermanentDelete',
-  File_RunSweep: 'File_RunSweep',
-  File_Select: 'File_Select',
-  File_Get: 'File_Get',
-  File_Open: 'File_Open',
-  File_SelectFolder: 'File_SelectFolder',
-  File_Save: 'File_Save',
-  File_SaveImage: 'File_SaveImage',
-  File_Write: 'File_Write',
-  File_ReadExternal: 'File_ReadExternal',
-  File_CreateTempFile: 'File_CreateTempFile',
-  File_OpenPath: 'File_OpenPath',
-  File_ShowInFolder: 'File_ShowInFolder',
-  File_BinaryImage: 'File_BinaryImage',
-  File_ValidateNotesDirectory: 'File_ValidateNotesDirectory',
-  File_CheckFileName: 'File_CheckFileName',
-  File_Mkdir: 'File_Mkdir',
-  File_Move: 'File_Move',
-  File_MoveDir: 'File_MoveDir',
-  File_Rename: 'File_Rename',
-  File_RenameDir: 'File_RenameDir',
-  File_DeleteExternalFile: 'File_DeleteExternalFile',
-  File_DeleteExternalDir: 'File_DeleteExternalDir',
-  File_BatchUploadMarkdown: 'File_BatchUploadMarkdown',
-  File_ListDirectory: 'File_ListDirectory',
-  File_ListDirectoryEntries: 'File_ListDirectoryEntries',
-  Fs_Read: 'Fs_Read',
-  Fs_ReadText: 'Fs_ReadText',
-  Dialog_Select: 'Dialog_Select',
-  Path_Resolve: 'Path_Resolve',
-  Path_IsInside: 'Path_IsInside',
-  Path_HasWritePermission: 'Path_HasWritePermission',
+import { defineRoute } from './define'
 
-  // ---- backup, restore and transfer
-  BackupProgress: 'BackupProgress',
-  RestoreProgress: 'RestoreProgress',
-  Backup_Backup: 'Backup_Backup',
-  Backup_Restore: 'Backup_Restore',
-  Backup_BackupToLocalDir: 'Backup_BackupToLocalDir',
-  Backup_ListLocalBackupFiles: 'Backup_ListLocalBackupFiles',
-  Backup_RestoreFromLocalBackup: 'Backup_RestoreFromLocalBackup',
-  Backup_DeleteLocalBackupFile: 'Backup_DeleteLocalBackupFile',
-  Backup_BackupToWebdav: 'Backup_BackupToWebdav',
-  Backup_RestoreFromWebdav: 'Backup_RestoreFromWebdav',
-  Backup_ListWebdavFiles: 'Backup_ListWebdavFiles',
-  Backup_DeleteWebdavFile: 'Backup_DeleteWebdavFile',
-  Backup_BackupToS3: 'Backup_BackupToS3',
-  Backup_RestoreFromS3: 'Backup_RestoreFromS3',
-  Backup_ListS3Files: 'Backup_ListS3Files',
-  Backup_DeleteS3File: 'Backup_DeleteS3File',
-  Backup_CreateLanTransferBackup: 'Backup_CreateLanTransferBackup',
-  Backup_DeleteLanTransferBackup: 'Backup_DeleteLanTransferBackup',
-  Nutstore_DecryptToken: 'Nutstore_DecryptToken',
-  Nutstore_GetDirectoryContents: 'Nutstore_GetDirectoryContents',
-  Nutstore_CreateDirectory: 'Nutstore_CreateDirectory',
-  Nutstore_CheckConnection: 'Nutstore_CheckConnection',
-  LanTransfer_StartScan: 'LanTransfer_StartScan',
-  LanTransfer_StopScan: 'LanTransfer_StopScan',
-  LanTransfer_Connect: 'LanTransfer_Connect',
-  LanTransfer_Disconnect: 'LanTransfer_Disconnect',
-  LanTransfer_SendFile: 'LanTransfer_SendFile',
-  LanTransfer_CancelTransfer: 'LanTransfer_CancelTransfer',
-  LanTransfer_StateChanged: 'LanTransfer_StateChanged',
-  LanTransfer_ClientEvent: 'LanTransfer_ClientEvent',
+/** One line of what the bot of a channel does. */
+export interface ChannelLogEntry {
+  /** Milliseconds since 1970. */
+  timestamp: number
+  level: 'debug' | 'info' | 'warn' | 'error'
+  message: string
+  channelId: string
+}
 
-  // ---- desktop
-  App_QuoteToMain: 'App_QuoteToMain',
-  Webview_SetOpenLinkExternal: 'Webview_SetOpenLinkExternal',
-  System_GetHostname: 'System_GetHostname',
-  Aes_Decrypt: 'Aes_Decrypt',
-} as const
+export interface ChannelStatus {
+  channelId: string
+  connected: boolean
+  /** Why it isn't. */
+  error?: string
+}
 
-export type IpcChannel = (typeof IpcChannel)[keyof typeof IpcChannel]
+/** A person signs in to a platform by a code that they scan. */
+export interface ChannelSignIn {
+  channelId: string
+  /** What the code says, while it is "pending". */
+  url?: string
+  status: 'pending' | 'confirmed' | 'expired' | 'error' | 'disconnected'
+}
+
+export const chatChannelRoutes = {
+  /** The oldest first. */
+  'channel.get_logs': defineRoute({ input: z.string(), output: z.custom<ChannelLogEntry[]>() }),
+  /** Of all channels that are switched on. */
+  'channel.get_statuses': defineRoute({ input: z.void(), output: z.custom<ChannelStatus[]>() }),
+  /** The code that somebody has to scan now; null when none is needed. */
+  'channel.get_sign_in': defineRoute({ input: z.string(), output: z.custom<ChannelSignIn | null>() }),
+}
+
+export interface ChatChannelEvents {
+  'channel.log': ChannelLogEntry
+  'channel.status': ChannelStatus
+  'channel.feishu.qr_login': ChannelSignIn
+  'channel.wechat.qr_login': ChannelSignIn
+}

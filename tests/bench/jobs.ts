@@ -11,7 +11,7 @@ import { application } from '@main/core/application'
 import { JobManager } from '@main/services/jobs/JobManager'
 import { shareThread } from '@main/core/shareThread'
 import { SchedulerService } from '@main/services/scheduler/SchedulerService'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 import { FakeWindow } from '../support/fakeWindow'
 import { testApp } from '../support/testApp'

@@ -1,11 +1,11 @@
 import { onTestFinished, vi } from 'vitest'
 
-import type { ChannelType } from '@shared/data/agentChannel'
+import type { ChannelType } from '@shared/data/channel'
 
 import { timing } from '@main/channels/timing'
-import { agentChannelService } from '@main/data/agent/AgentChannelService'
 import { agentSessionService } from '@main/data/agent/AgentSessionService'
 import { agentWorkspaceService } from '@main/data/agent/AgentWorkspaceService'
+import { agentChannelService } from '@main/data/channel/AgentChannelService'
 
 import type { ModelServerOptions } from '../modelServer'
 import { PATIENCE_MS } from './patienceMs'

@@ -8,7 +8,7 @@ import type { MessagePart } from '@shared/data/message'
 import type { EndpointType, UniqueModelId } from '@shared/data/model'
 import type { IpcEvent, IpcEvents, IpcInput, IpcOutput, IpcRoute } from '@shared/ipc'
 import type { AttachedExecution, StreamAcknowledgement, StreamChunkPayload } from '@shared/ipc/aiStream'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { IpcError, type IpcReply } from '@shared/ipc/IpcError'
 
 import { AiService } from '@main/ai/AiService'

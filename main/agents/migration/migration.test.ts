@@ -8,8 +8,8 @@ import { writeFiles } from '@tests/support/oldProfile/files'
 import { testApp } from '@tests/support/testApp'
 
 import { application } from '../../core/application'
-import { AgentChannelService } from '../../data/agent/AgentChannelService'
 import { AgentService } from '../../data/agent/AgentService'
+import { AgentChannelService } from '../../data/channel/AgentChannelService'
 import {
   agentChannelTaskTable,
   agentSessionMessageTable,

@@ -1,9 +1,9 @@
-import { type ChannelConfig, ChannelConfigSchema } from '@shared/data/agentChannel'
 import { AGENT_TASK_TYPE } from '@shared/data/agentTask'
+import { type ChannelConfig, ChannelConfigSchema } from '@shared/data/channel'
 import { isRecord } from '@shared/utils/isRecord'
 import { parseJSON } from '@shared/utils/parseJson'
 
-import { agentChannelService } from '../../data/agent/AgentChannelService'
+import { agentChannelService } from '../../data/channel/AgentChannelService'
 import { agentChannelTable } from '../../data/db/schema'
 import { jobScheduleService } from '../../data/job/JobScheduleService'
 import { readList, readText } from '../../data/migration/legacyValues'

@@ -12,10 +12,10 @@ import { getKnowledgeBaseIdsFromParts, type StoredUIMessage } from '@shared/data
 
 import { topicNamingService } from '../../ai/stream/naming/TopicNamingService'
 import type { ChatContextProvider } from '../../ai/stream/turns/ChatContextProvider'
-import { agentChannelService } from '../../data/agent/AgentChannelService'
 import { agentService } from '../../data/agent/AgentService'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
+import { agentChannelService } from '../../data/channel/AgentChannelService'
 import { prepareClaudeCodeWorkspaceDirectory } from '../settings/workspaceDirectory'
 import { describeAgent } from './describeAgent'
 import type { LiveSession } from './LiveSession'

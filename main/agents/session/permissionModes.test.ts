@@ -2,9 +2,9 @@ import { existsSync } from 'node:fs'
 import path from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
 
-import { agentChannelService } from '@main/data/agent/AgentChannelService'
 import { agentService } from '@main/data/agent/AgentService'
 import { agentSessionService } from '@main/data/agent/AgentSessionService'
+import { agentChannelService } from '@main/data/channel/AgentChannelService'
 import { testAgents } from '@tests/support/testAgents'
 
 import { toolApprovalRegistry } from '../settings/toolApprovals'

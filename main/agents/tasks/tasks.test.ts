@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest'
 
 import { nullStreamListener } from '@main/ai/stream/StreamListener'
 import { application } from '@main/core/application'
-import { agentChannelService } from '@main/data/agent/AgentChannelService'
+import { agentChannelService } from '@main/data/channel/AgentChannelService'
 import { agentSessionService } from '@main/data/agent/AgentSessionService'
 import { agentTaskService } from '@main/data/agent/AgentTaskService'
 import { jobTable } from '@main/data/db/schema'

@@ -1,11 +1,11 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 
-import { ChannelConfigSchema, type AgentChannel } from '@shared/data/agentChannel'
+import { ChannelConfigSchema, type AgentChannel } from '@shared/data/channel'
 
 import type { z } from 'zod'
 
 import { application } from '../../core/application'
-import { agentChannelService } from '../../data/agent/AgentChannelService'
+import { agentChannelService } from '../../data/channel/AgentChannelService'
 
 /** What an agent may do with the chat channels through which it answers. */
 interface ChannelInput {

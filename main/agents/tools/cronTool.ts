@@ -5,7 +5,7 @@ import type { Trigger } from '@shared/data/job'
 
 import { defineTool } from '../../ai/tools/toolServer'
 import { application } from '../../core/application'
-import { agentChannelService } from '../../data/agent/AgentChannelService'
+import { agentChannelService } from '../../data/channel/AgentChannelService'
 import { agentTaskService } from '../../data/agent/AgentTaskService'
 import { DEFAULT_TIMEOUT_MINUTES } from '../tasks/AgentJobsService'
 import type { SessionContext } from '../settings/SessionContext'

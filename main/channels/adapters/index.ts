@@ -1,4 +1,4 @@
-import type { ChannelType } from '@shared/data/agentChannel'
+import type { ChannelType } from '@shared/data/channel'
 
 import type { ChannelAdapter, ChannelHost, ChannelOf } from '../ChannelAdapter'
 

@@ -6,7 +6,7 @@ import { messages, type MessageEvent } from '@runtime'
 
 import { WindowManager } from '@main/services/windows/WindowManager'
 import { WindowType } from '@main/services/windows/windowTypes'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 

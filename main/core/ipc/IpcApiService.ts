@@ -3,7 +3,7 @@ import type { MessageEvent } from '@runtime'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 import { ipcRequestSchemas, type IpcEvent, type IpcEvents, type IpcRoutes } from '@shared/ipc'
 import type { PageLogEntry } from '@shared/ipc/bridge'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { IpcError, IpcErrorCode, type IpcReply } from '@shared/ipc/IpcError'
 import type { HandlerContext, HandlersOf } from '@shared/ipc/define'
 

@@ -1,12 +1,12 @@
-import type { AgentChannel } from '@shared/data/agentChannel'
 import { AGENT_TASK_TYPE, writeTaskSessionReuse } from '@shared/data/agentTask'
+import type { AgentChannel } from '@shared/data/channel'
 import type { McpServerRecord } from '@shared/data/mcp'
 import { type TestApi, testApi } from '@tests/support/testApi'
 import { beforeEach, describe, expect, it } from 'vitest'
 
+import { agentChannelService } from '../channel/AgentChannelService'
 import { agentTable, jobScheduleTable, jobTable } from '../db/schema'
 import { mcpServerService } from '../mcp/McpServerService'
-import { agentChannelService } from './AgentChannelService'
 import { agentGlobalSkillService } from './AgentGlobalSkillService'
 
 let api: TestApi

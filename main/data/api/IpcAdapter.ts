@@ -2,7 +2,7 @@ import { type MessageEvent, messages, type Unsubscribe } from '@runtime'
 
 import { DataApiErrorFactory, ErrorCode, toDataApiError, type DataApiError } from '@shared/data/api/errors'
 import type { DataRequest, DataResponse } from '@shared/data/api/transport'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 import { validateSender } from '../../core/ipc/sender'
 import { loggerService } from '../../core/logger'

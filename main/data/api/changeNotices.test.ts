@@ -1,4 +1,4 @@
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import type { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp } from '@tests/support/testApp'
 import { expect, it } from 'vitest'

@@ -1,7 +1,7 @@
 import { WindowManager } from '../../services/windows/WindowManager'
 import { WindowType } from '../../services/windows/windowTypes'
 import { DbService } from '../db/DbService'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import type { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp } from '@tests/support/testApp'
 import { expect, it } from 'vitest'

@@ -1,5 +1,5 @@
 import type { DataChangeEffect } from '@shared/data/api'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 import { application } from '../../core/application'
 

@@ -1,11 +1,11 @@
 import type { DataApi } from '@shared/data/api'
 
-import { agentChannelHandlers } from '../agent/agentChannelHandlers'
 import { agentHandlers } from '../agent/agentHandlers'
 import { agentSessionHandlers } from '../agent/agentSessionHandlers'
 import { agentTaskHandlers } from '../agent/agentTaskHandlers'
 import { skillHandlers } from '../agent/skillHandlers'
 import { assistantHandlers } from '../assistant/assistantHandlers'
+import { agentChannelHandlers } from '../channel/agentChannelHandlers'
 import { fileHandlers } from '../file/fileHandlers'
 import { groupHandlers } from '../group/groupHandlers'
 import { jobHandlers } from '../job/jobHandlers'

@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 import { application } from '../../core/application'
 import { BaseService, Injectable } from '../../core/lifecycle'

@@ -1,7 +1,7 @@
 import { statfs } from 'node:fs/promises'
 
 import type { StorageHealth } from '@shared/ipc/bridge'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 import { application } from '../../core/application'
 import { BaseService, type Disposable, Injectable } from '../../core/lifecycle'

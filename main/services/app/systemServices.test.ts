@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 import { messages } from '@runtime'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import type { FakeWindow } from '@tests/support/fakeWindow'
 import { type TestApp, testApp } from '@tests/support/testApp'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'

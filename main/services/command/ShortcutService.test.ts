@@ -5,7 +5,7 @@ import { type GlobalShortcut, messages, type ShortcutAnswer } from '@runtime'
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
 import { PreferenceService } from '@main/data/PreferenceService'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import type { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 

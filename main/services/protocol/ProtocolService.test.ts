@@ -9,7 +9,7 @@ import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
 import { PreferenceService } from '@main/data/PreferenceService'
 import { linkActions } from '@main/linkActions'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import type { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 

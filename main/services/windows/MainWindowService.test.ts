@@ -7,7 +7,7 @@ import { app as runtime, desktop, messages } from '@runtime'
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
 import { PreferenceService } from '@main/data/PreferenceService'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 

@@ -4,7 +4,7 @@ import { app, type AppWindow, type CloseRequest, type Page } from '@runtime'
 import { isWaylandSession } from '@runtime/desktop/x11'
 
 import { isAccountPage } from '@shared/data/provider'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 import { application } from '../../core/application'
 import { isPathInside } from '../../core/fs'

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { desktop } from '@runtime'
 
 import { CacheService } from '@main/data/CacheService'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 

@@ -3,7 +3,7 @@ import { randomUUID } from 'node:crypto'
 import { createWindow, type AppWindow, type Page } from '@runtime'
 
 import type { IpcEvent, IpcEvents } from '@shared/ipc'
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 import { application } from '../../core/application'
 import { DIAGNOSTICS_ENABLED } from '../../core/diagnostics'

@@ -4,7 +4,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 
 import { isX11Session } from '@runtime/desktop/x11'
 
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import type { FakeWindow } from '@tests/support/fakeWindow'
 import { testApp, type TestApp } from '@tests/support/testApp'
 

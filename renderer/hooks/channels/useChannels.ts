@@ -1,9 +1,4 @@
-import type {
-  AgentChannel,
-  ChannelType,
-  CreateAgentChannel,
-  UpdateAgentChannel,
-} from '@shared/data/agentChannel'
+import type { AgentChannel, ChannelType, CreateAgentChannel, UpdateAgentChannel } from '@shared/data/channel'
 import { useMemo } from 'react'
 
 import i18n from '@renderer/i18n'

@@ -5,7 +5,7 @@ import {
   ChannelTypeSchema,
   CreateAgentChannelSchema,
   UpdateAgentChannelSchema,
-} from '../agentChannel'
+} from '../channel'
 import { answer, type ApiTable, nothing } from './define'
 
 /** Lists and writes answer with the secrets of the configuration masked; what comes back masked stays stored. */

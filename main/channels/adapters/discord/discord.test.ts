@@ -4,7 +4,7 @@ import path from 'node:path'
 import { expect, it } from 'vitest'
 
 import { application } from '@main/core/application'
-import { agentChannelService } from '@main/data/agent/AgentChannelService'
+import { agentChannelService } from '@main/data/channel/AgentChannelService'
 import { startDiscord } from '@tests/chatPlatforms/discord'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
 

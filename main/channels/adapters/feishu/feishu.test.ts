@@ -3,12 +3,12 @@ import path from 'node:path'
 
 import { expect, it, vi } from 'vitest'
 
-import type { AgentChannel } from '@shared/data/agentChannel'
+import type { AgentChannel } from '@shared/data/channel'
 
 import { createConfigTool } from '@main/agents/tools/configTool'
 import { createToolServer } from '@main/ai/tools/toolServer'
 import { timing } from '@main/channels/timing'
-import { agentChannelService } from '@main/data/agent/AgentChannelService'
+import { agentChannelService } from '@main/data/channel/AgentChannelService'
 import { startFeishu } from '@tests/chatPlatforms/feishu'
 import { askToolServer } from '@tests/support/askToolServer'
 import { playPlatform, testChannels } from '@tests/support/testChannels'

@@ -1,4 +1,4 @@
-import type { FeishuChannelConfigSchema } from '@shared/data/agentChannel'
+import type { FeishuChannelConfigSchema } from '@shared/data/channel'
 import { delay } from '@shared/utils/delay'
 import { isRecord } from '@shared/utils/isRecord'
 import type { z } from 'zod'

@@ -1,7 +1,7 @@
 import { expect, it, onTestFinished, vi } from 'vitest'
 
 import { timing } from '@main/channels/timing'
-import { agentChannelService } from '@main/data/agent/AgentChannelService'
+import { agentChannelService } from '@main/data/channel/AgentChannelService'
 import { startQQ } from '@tests/chatPlatforms/qq'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
 

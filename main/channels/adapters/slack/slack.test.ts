@@ -3,7 +3,7 @@ import path from 'node:path'
 
 import { expect, it } from 'vitest'
 
-import { agentChannelService } from '@main/data/agent/AgentChannelService'
+import { agentChannelService } from '@main/data/channel/AgentChannelService'
 import { startSlack } from '@tests/chatPlatforms/slack'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
 

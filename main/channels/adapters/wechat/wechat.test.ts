@@ -7,7 +7,7 @@ import { expect, it, vi } from 'vitest'
 import { channelFolder } from '@main/channels/ChannelAdapter'
 import { renderQrImage } from '@main/channels/qrImage'
 import { timing } from '@main/channels/timing'
-import { agentChannelService } from '@main/data/agent/AgentChannelService'
+import { agentChannelService } from '@main/data/channel/AgentChannelService'
 import { startWeChat } from '@tests/chatPlatforms/wechat'
 import { playPlatform, testChannels } from '@tests/support/testChannels'
 

@@ -1,5 +1,5 @@
 import { type AgentSession, buildAgentSessionTopicId } from '@shared/data/agent'
-import type { AgentChannel } from '@shared/data/agentChannel'
+import type { AgentChannel } from '@shared/data/channel'
 import { SquarePenIcon } from 'lucide-react'
 import { type ReactNode, useCallback, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'

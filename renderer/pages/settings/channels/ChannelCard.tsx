@@ -1,5 +1,5 @@
-import type { AgentChannel } from '@shared/data/agentChannel'
-import type { ChannelStatus } from '@shared/ipc/chatChannels'
+import type { AgentChannel } from '@shared/data/channel'
+import type { ChannelStatus } from '@shared/ipc/channels'
 import { ScrollTextIcon, Trash2Icon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'

@@ -1,4 +1,4 @@
-import type { AgentChannel, UpdateAgentChannel } from '@shared/data/agentChannel'
+import type { AgentChannel, UpdateAgentChannel } from '@shared/data/channel'
 import { useTranslation } from 'react-i18next'
 
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '@renderer/components/kit'

@@ -1,4 +1,4 @@
-import type { ChannelLogEntry } from '@shared/ipc/chatChannels'
+import type { ChannelLogEntry } from '@shared/ipc/channels'
 import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 

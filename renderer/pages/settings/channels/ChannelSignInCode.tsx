@@ -1,4 +1,4 @@
-import type { ChannelSignIn } from '@shared/ipc/chatChannels'
+import type { ChannelSignIn } from '@shared/ipc/channels'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { encode } from 'uqr'

@@ -1,4 +1,4 @@
-import { FeishuDomainSchema } from '@shared/data/agentChannel'
+import { FeishuDomainSchema } from '@shared/data/channel'
 import { useTranslation } from 'react-i18next'
 
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '@renderer/components/kit'

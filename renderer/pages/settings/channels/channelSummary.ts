@@ -1,4 +1,4 @@
-import type { AgentChannel } from '@shared/data/agentChannel'
+import type { AgentChannel } from '@shared/data/channel'
 
 /** A channel in one line. Its keys are masked already where channels are listed. */
 export function getChannelSummary({ config }: Pick<AgentChannel, 'config'>): string {

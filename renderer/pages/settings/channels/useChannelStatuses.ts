@@ -1,4 +1,4 @@
-import type { ChannelStatus } from '@shared/ipc/chatChannels'
+import type { ChannelStatus } from '@shared/ipc/channels'
 import { useEffect, useState } from 'react'
 
 import { useIpcOn } from '@renderer/hooks/useIpcOn'

@@ -1,4 +1,4 @@
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { useEffect } from 'react'
 
 interface Request {

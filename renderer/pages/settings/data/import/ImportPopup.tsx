@@ -1,4 +1,4 @@
-import { IpcChannel } from '@shared/ipc/channels'
+import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 

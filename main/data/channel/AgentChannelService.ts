@@ -1,5 +1,6 @@
 import { isDeepStrictEqual } from 'node:util'
 
+import { DataApiErrorFactory, toDataApiError } from '@shared/data/api/errors'
 import {
   type AgentChannel,
   CHANNEL_SECRET_KEYS,
@@ -8,13 +9,13 @@ import {
   type ChannelType,
   type CreateAgentChannel,
   type UpdateAgentChannel,
-} from '@shared/data/agentChannel'
-import { DataApiErrorFactory, toDataApiError } from '@shared/data/api/errors'
+} from '@shared/data/channel'
 import { normalizeAgentTaskTemplate } from '@shared/data/job'
 import { and, eq } from 'drizzle-orm'
 
 import { Emitter } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
+import { agentTaskService } from '../agent/AgentTaskService'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { type ConstraintHandlers, withSqliteErrors } from '../db/constraints'
 import { applicationDatabase, type DataSource, isOneOf } from '../db/dataSource'
@@ -24,7 +25,6 @@ import { agentChannelTable, agentChannelTaskTable, jobScheduleTable } from '../d
 import { keepStoredValues, maskValues } from '../db/secretValues'
 import { registerDataService } from '../registry'
 import { type ChannelChat, findChatOfSession, findSessionOfChat, linkSessionTx } from './channelChats'
-import { agentTaskService } from './AgentTaskService'
 
 const logger = loggerService.withContext('DataApi:AgentChannelService')
 
