@@ -11,7 +11,7 @@ import { powerShellProgram } from '@runtime/desktop/windowsProgram'
 import type { BinaryAvailability } from '@shared/data/binary'
 import { CODE_CLI_TOOL_PRESET_MAP } from '@shared/data/codingTool'
 import { CodeCli } from '@shared/data/preference'
-import type { CliLaunch, CliLaunched, codeCliRoutes, TerminalEntry } from '@shared/ipc/codeCli'
+import type { CliLaunch, CliLaunched, codingToolRoutes, TerminalEntry } from '@shared/ipc/codingTools'
 import type { HandlersOf } from '@shared/ipc/define'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
@@ -219,7 +219,7 @@ const succeeds = (program: string, ...args: string[]): Promise<boolean> =>
 
 const service = () => application.get('CodeCliService')
 
-export const codeCliHandlers: HandlersOf<typeof codeCliRoutes> = {
+export const codeCliHandlers: HandlersOf<typeof codingToolRoutes> = {
   'code_cli.check_claude_login': checkClaudeLogin,
   'code_cli.sign_in_claude': () =>
     service().run({ cliTool: CodeCli.CLAUDE_CODE, directory: application.getPath('sys.home') }, [

@@ -3,7 +3,7 @@ import path from 'node:path'
 
 import { afterEach, beforeEach, expect, it } from 'vitest'
 
-import type { CliConfigWrite } from '@shared/ipc/codeCli'
+import type { CliConfigWrite } from '@shared/ipc/codingTools'
 import { testApp } from '@tests/support/testApp'
 import { readCliConfigFiles, writeCliConfig } from './configFiles'
 

@@ -3,7 +3,7 @@ import path from 'node:path'
 
 import { CLI_CONFIG_FILE_SPECS, type CliConfigTarget, getCliConfigTargets } from '@shared/data/codingTool'
 import type { CodeCli } from '@shared/data/preference'
-import type { CliConfigFile, CliConfigWrite, CliConfigWritten } from '@shared/ipc/codeCli'
+import type { CliConfigFile, CliConfigWrite, CliConfigWritten } from '@shared/ipc/codingTools'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 

@@ -14,7 +14,7 @@ import { chatChannelRoutes, type ChatChannelEvents } from './channels'
 import { binaryRoutes, type BinaryEvents } from './binary'
 import { citationRoutes } from './citation'
 import { cleanupRoutes } from './cleanup'
-import { codeCliRoutes } from './codeCli'
+import { codingToolRoutes } from './codingTools'
 import { diagnosticsRoutes } from './diagnostics'
 import { diagramRoutes } from './diagram'
 import { exportRoutes } from './export'
@@ -69,7 +69,7 @@ export const ipcRequestSchemas = {
   ...binaryRoutes,
   ...citationRoutes,
   ...cleanupRoutes,
-  ...codeCliRoutes,
+  ...codingToolRoutes,
   ...diagnosticsRoutes,
   ...diagramRoutes,
   ...fileRequestSchemas,

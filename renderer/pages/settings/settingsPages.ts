@@ -61,7 +61,7 @@ export const settingsPages: readonly SettingsPageRow[] = [
     titleKey: 'settings.menu.websearch',
     icon: GlobeIcon,
     group: 'models',
-    page: lazyRouteComponent(() => import('./websearch/WebSearchSettings'), 'WebSearchSettings'),
+    page: lazyRouteComponent(() => import('./web-search/WebSearchSettings'), 'WebSearchSettings'),
   },
   {
     path: '/settings/file-processing',
@@ -147,7 +147,7 @@ export const settingsPages: readonly SettingsPageRow[] = [
     titleKey: 'settings.menu.api_gateway',
     icon: WaypointsIcon,
     group: 'models',
-    page: lazyRouteComponent(() => import('./api-gateway/ApiGatewaySettings'), 'ApiGatewaySettings'),
+    page: lazyRouteComponent(() => import('./gateway/ApiGatewaySettings'), 'ApiGatewaySettings'),
   },
   {
     path: '/settings/dependencies',

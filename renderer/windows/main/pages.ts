@@ -77,7 +77,7 @@ export const pages = definePages([
     path: '/app/code',
     titleKey: 'title.code',
     icon: SquareTerminalIcon,
-    page: lazyRouteComponent(() => import('@renderer/pages/code/CodePage'), 'CodePage'),
+    page: lazyRouteComponent(() => import('@renderer/pages/coding-tools/CodePage'), 'CodePage'),
   },
   {
     path: '/app/files',

@@ -2,7 +2,7 @@ import { mergeFileProcessor } from '@shared/data/fileProcessing'
 import { FILE_PROCESSOR_IDS } from '@shared/data/preference'
 import { useTranslation } from 'react-i18next'
 
-import { FileProcessorLabel } from '@renderer/components/file-processor'
+import { FileProcessorLabel } from '@renderer/components/file-processing'
 import {
   Button,
   Select,

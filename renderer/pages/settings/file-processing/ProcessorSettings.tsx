@@ -8,7 +8,7 @@ import {
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { FileProcessorLabel, getFileProcessorKey } from '@renderer/components/file-processor'
+import { FileProcessorLabel, getFileProcessorKey } from '@renderer/components/file-processing'
 import {
   Badge,
   Button,
@@ -26,7 +26,7 @@ import {
   useSetting,
 } from '@renderer/components/settings'
 
-import { WebSearchApiKeys } from '../websearch/WebSearchApiKeys'
+import { WebSearchApiKeys } from '../web-search/WebSearchApiKeys'
 import { OcrLanguages } from './OcrLanguages'
 
 const DEFAULT_PROCESSOR_KEYS = {

@@ -1,6 +1,6 @@
 import type { UniqueModelId } from '@shared/data/model'
 import type { CodeCli } from '@shared/data/preference'
-import type { CliConfigFile } from '@shared/ipc/codeCli'
+import type { CliConfigFile } from '@shared/ipc/codingTools'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
 

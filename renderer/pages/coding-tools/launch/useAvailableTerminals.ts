@@ -1,4 +1,4 @@
-import type { TerminalEntry } from '@shared/ipc/codeCli'
+import type { TerminalEntry } from '@shared/ipc/codingTools'
 import { useEffect, useState } from 'react'
 
 import { isMac, isWin } from '@renderer/components/kit'

@@ -2,7 +2,7 @@ import { CLI_CONFIG_FILE_SPECS, type CliConfigTarget, getCliConfigTargets } from
 import type { Model } from '@shared/data/model'
 import { CodeCli } from '@shared/data/preference'
 import { DEFAULT_API_FEATURES, type Provider } from '@shared/data/provider'
-import type { CliConfigFile } from '@shared/ipc/codeCli'
+import type { CliConfigFile } from '@shared/ipc/codingTools'
 import { expect, it } from 'vitest'
 
 import { clearFiles, connectFiles, readConnection, readOptions } from './changeFiles'

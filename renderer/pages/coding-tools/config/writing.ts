@@ -7,7 +7,7 @@ import {
 } from '@shared/data/model'
 import { type CodeCli, isApiGatewayProviderId } from '@shared/data/preference'
 import { type ApiKeyEntry, isOllamaProvider, isZentriAIProvider, type Provider } from '@shared/data/provider'
-import type { CliConfigFile } from '@shared/ipc/codeCli'
+import type { CliConfigFile } from '@shared/ipc/codingTools'
 
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { ipcApi } from '@renderer/services/ipcApi'

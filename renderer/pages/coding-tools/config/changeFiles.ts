@@ -1,5 +1,5 @@
 import type { CodeCli } from '@shared/data/preference'
-import type { CliConfigFile } from '@shared/ipc/codeCli'
+import type { CliConfigFile } from '@shared/ipc/codingTools'
 
 import { changeConfigFile, parseConfigFile } from './formats'
 import type { ConfigBlob } from './options'

@@ -1,5 +1,5 @@
 import type { TerminalApp } from '@shared/data/preference'
-import type { TerminalEntry } from '@shared/ipc/codeCli'
+import type { TerminalEntry } from '@shared/ipc/codingTools'
 import { FolderOpenIcon } from 'lucide-react'
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'

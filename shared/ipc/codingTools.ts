@@ -60,7 +60,7 @@ export type CliLaunch = z.input<typeof launch>
 export type CliLaunched = { success: true } | { success: false; message: string }
 
 /** The coding programs of others: their settings files, and their start in a terminal. */
-export const codeCliRoutes = {
+export const codingToolRoutes = {
   'code_cli.check_claude_login': defineRoute({ input: nothing, output: z.boolean() }),
   /** Opens a terminal in which the person signs in to Claude Code. */
   'code_cli.sign_in_claude': defineRoute({ input: nothing, output: z.custom<CliLaunched>() }),

@@ -1,6 +1,6 @@
 import { CLI_CONFIG_FILE_SPECS } from '@shared/data/codingTool'
 import type { Model, UniqueModelId } from '@shared/data/model'
-import type { CliConfigFile } from '@shared/ipc/codeCli'
+import type { CliConfigFile } from '@shared/ipc/codingTools'
 import { ChevronDownIcon } from 'lucide-react'
 import { type ComponentProps, type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'

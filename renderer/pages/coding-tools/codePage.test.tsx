@@ -1,7 +1,7 @@
 import { mainProcess } from '@renderer/services/testing'
 
 import { DEFAULT_API_FEATURES } from '@shared/data/provider'
-import type { CliConfigFile, CliConfigWrite } from '@shared/ipc/codeCli'
+import type { CliConfigFile, CliConfigWrite } from '@shared/ipc/codingTools'
 import { beforeEach, expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 

@@ -1,5 +1,5 @@
 import type { UniqueModelId } from '@shared/data/model'
-import type { CliConfigFile } from '@shared/ipc/codeCli'
+import type { CliConfigFile } from '@shared/ipc/codingTools'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
