@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { ResourceCatalogView } from '@renderer/components/resource-library'
+import { ResourceCatalogView } from '@renderer/components/assistants/library'
 
 interface ConversationResourceViewProps {
   kind: 'assistant' | 'agent'

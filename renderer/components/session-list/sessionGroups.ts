@@ -5,7 +5,7 @@ import {
   sortRankedResourceItems,
   TIME_BUCKET_RANKS,
   type TimeBucket,
-} from '../resource-list'
+} from '../conversation-list'
 import {
   createFallbackWorkdirLabelEntries,
   getPrimaryWorkdir,

@@ -5,7 +5,7 @@ import { useDraftEditor } from '@renderer/components/composer/drafts'
 import type { ComposerDraft } from '@renderer/components/composer/document/draft'
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
 import { Button } from '@renderer/components/kit'
-import { AgentSelector } from '@renderer/components/resource-selector'
+import { AgentSelector } from '@renderer/components/assistants/selector'
 import { ConversationGreeting, ConversationStageCenter } from '@renderer/shell/conversation-shell'
 
 /** Not the id of any session. */

@@ -3,8 +3,8 @@ import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
+import { AgentCreateWizard } from '@renderer/components/assistants/dialogs'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { AgentCreateWizard } from '@renderer/components/resource-dialogs'
 import { useActiveSession, useAgentSessionAutoRenameSync, useAgents } from '@renderer/hooks/agents'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import {

@@ -3,6 +3,12 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
+import {
+  actionsToCommandMenuExtraItems,
+  type ResolvedAction,
+  runResolvedAction,
+} from '@renderer/components/action-menus'
+import type { EntitySelectorProps } from '@renderer/components/assistants/selector'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   Button,
@@ -19,12 +25,6 @@ import {
   SelectTrigger,
   SelectValue,
 } from '@renderer/components/kit'
-import {
-  actionsToCommandMenuExtraItems,
-  type ResolvedAction,
-  runResolvedAction,
-} from '@renderer/components/resource-actions'
-import type { EntitySelectorProps } from '@renderer/components/resource-selector'
 
 import {
   filterHistoryRecords,

@@ -1,6 +1,6 @@
 import type { ReactNode } from 'react'
 
-import { getResourceTimeBucket } from '@renderer/components/resource-list'
+import { getResourceTimeBucket } from '@renderer/components/conversation-list'
 
 /** One conversation in the table of all. */
 export interface HistoryRecord {

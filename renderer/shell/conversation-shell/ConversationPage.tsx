@@ -2,8 +2,8 @@ import { LibraryIcon } from 'lucide-react'
 import { lazy, type ReactNode, Suspense, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { ConversationSidebarToggleButton } from '@renderer/components/conversation-list'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { ConversationSidebarToggleButton } from '@renderer/components/resource-list'
 import { usePreference } from '@renderer/hooks/usePreference'
 
 import { useCloseCurrentTab } from '../navigation/useCloseCurrentTab'

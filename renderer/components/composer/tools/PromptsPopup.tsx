@@ -17,8 +17,8 @@ import {
 } from '@renderer/components/kit'
 import { useMutation, useQuery } from '@renderer/hooks/dataApi'
 
+import { PromptForm } from '../../assistants/dialogs'
 import { tellFailure } from '../../error/tellFailure'
-import { PromptForm } from '../../resource-dialogs'
 
 /** The texts that the user keeps, to be changed and added to. */
 export const PromptsPopup = createPopup<void, PopupComponentProps<void>>(PromptsDialog)

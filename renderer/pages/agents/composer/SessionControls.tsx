@@ -4,6 +4,8 @@ import { FolderIcon, FolderPlusIcon } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { openResourceEditDialog } from '@renderer/components/assistants/dialogs'
+import { AgentSelector } from '@renderer/components/assistants/selector'
 import { renderAgentEntityIcon } from '@renderer/components/entity-icon'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
@@ -15,8 +17,6 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '@renderer/components/kit'
-import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
-import { AgentSelector } from '@renderer/components/resource-selector'
 import { useSessionMutations } from '@renderer/hooks/agents'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useModelById } from '@renderer/hooks/models'

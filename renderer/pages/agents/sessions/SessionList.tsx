@@ -4,7 +4,7 @@ import { SquarePenIcon } from 'lucide-react'
 import { type ReactNode, useCallback, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { ResourceListMoreButton } from '@renderer/components/resource-actions'
+import { ResourceListMoreButton } from '@renderer/components/action-menus'
 import {
   compareResourceRecency,
   type ResourceGroup,
@@ -12,7 +12,7 @@ import {
   TIME_BUCKET_LABEL_KEYS,
   useToday,
   withSoleGroupLabelHidden,
-} from '@renderer/components/resource-list'
+} from '@renderer/components/conversation-list'
 import {
   createSessionDisplayGroupResolver,
   createSessionWorkdirDisplayMaps,
@@ -21,7 +21,7 @@ import {
   sortSessionsForDisplayGroups,
 } from '@renderer/components/session-list'
 import { CHANNEL_TYPE_ICONS, renderAgentEntityIcon } from '@renderer/components/entity-icon'
-import { pinnedFirst } from '@renderer/components/resource-selector'
+import { pinnedFirst } from '@renderer/components/assistants/selector'
 import { useAgents } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels/useChannels'
 import { useQuery } from '@renderer/hooks/dataApi'

@@ -2,15 +2,15 @@ import type { Agent } from '@shared/data/agent'
 import { FolderOpenIcon, PencilIcon, PinIcon, PinOffIcon, ShapesIcon, Trash2Icon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
-import { popup, toast } from '@renderer/components/kit'
 import {
   buildResolvedIconTypeActions,
   createAction,
   RenamePopup,
   type ResolvedAction,
-} from '@renderer/components/resource-actions'
-import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
+} from '@renderer/components/action-menus'
+import { openResourceEditDialog } from '@renderer/components/assistants/dialogs'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { popup, toast } from '@renderer/components/kit'
 import { useAgentMutations } from '@renderer/hooks/agents'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { usePins } from '@renderer/hooks/pins'

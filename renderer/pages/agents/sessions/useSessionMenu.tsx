@@ -1,9 +1,9 @@
 import type { AgentSession } from '@shared/data/agent'
 import { useTranslation } from 'react-i18next'
 
+import type { ResolvedAction } from '@renderer/components/action-menus'
 import { telling } from '@renderer/components/error/tellFailure'
 import { popup } from '@renderer/components/kit'
-import type { ResolvedAction } from '@renderer/components/resource-actions'
 import { captureAgentSession } from '@renderer/conversation/capture/captureConversation'
 import {
   agentSessionToMarkdown,

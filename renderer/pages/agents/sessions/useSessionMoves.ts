@@ -1,9 +1,9 @@
 import type { AgentSession } from '@shared/data/agent'
 import { useMemo, useState } from 'react'
 
+import type { ResourceGroup } from '@renderer/components/conversation-list'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import type { DropPayload } from '@renderer/components/grouped-list'
-import type { ResourceGroup } from '@renderer/components/resource-list'
 import { getAgentIdFromGroupId } from '@renderer/components/session-list'
 import { useReorder } from '@renderer/hooks/reorder'
 import { findDropPlace } from '@renderer/shell/conversation-shell'

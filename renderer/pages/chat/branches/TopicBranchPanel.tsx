@@ -17,15 +17,15 @@ import { createContext, type KeyboardEvent, use, useEffect, useMemo, useRef } fr
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
-import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { tellFailure } from '@renderer/components/error/tellFailure'
-import { cn, DotsLoader } from '@renderer/components/kit'
-import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import {
   actionsToCommandMenuExtraItems,
   createAction,
   normalizeAvailability,
-} from '@renderer/components/resource-actions'
+} from '@renderer/components/action-menus'
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { cn, DotsLoader } from '@renderer/components/kit'
+import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import { useTopicBranchActions } from '@renderer/conversation/actions/useTopicBranchActions'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useModelById } from '@renderer/hooks/models'

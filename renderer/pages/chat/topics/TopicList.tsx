@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { CommandTooltip, useCommandRuntime } from '@renderer/command'
 import type { DropPayload } from '@renderer/components/grouped-list'
-import { ResourceListMoreButton } from '@renderer/components/resource-actions'
+import { ResourceListMoreButton } from '@renderer/components/action-menus'
 import {
   type ResourceGroup,
   ResourceList,
@@ -13,7 +13,7 @@ import {
   useResourceListPinnedState,
   useToday,
   withSoleGroupLabelHidden,
-} from '@renderer/components/resource-list'
+} from '@renderer/components/conversation-list'
 import { renderAssistantEntityIcon } from '@renderer/components/entity-icon'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import { useAssistants } from '@renderer/hooks/assistants'

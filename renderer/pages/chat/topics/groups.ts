@@ -9,7 +9,7 @@ import {
   sortRankedResourceItems,
   TIME_BUCKET_LABEL_KEYS,
   TIME_BUCKET_RANKS,
-} from '@renderer/components/resource-list'
+} from '@renderer/components/conversation-list'
 
 export const PINNED_GROUP_ID = 'topic:pinned'
 const UNLINKED_GROUP_ID = 'topic:assistant:unknown'

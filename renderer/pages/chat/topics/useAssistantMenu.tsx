@@ -3,14 +3,14 @@ import { PencilIcon, PinIcon, PinOffIcon, ShapesIcon, TagsIcon, Trash2Icon } fro
 import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
-import { popup, toast } from '@renderer/components/kit'
 import {
   buildResolvedIconTypeActions,
   createAction,
   type ResolvedAction,
-} from '@renderer/components/resource-actions'
-import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
+} from '@renderer/components/action-menus'
+import { openResourceEditDialog } from '@renderer/components/assistants/dialogs'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { popup, toast } from '@renderer/components/kit'
 import { useAssistantMutations } from '@renderer/hooks/assistants'
 import { usePins } from '@renderer/hooks/pins'
 import { useTopicMutations } from '@renderer/hooks/topics'

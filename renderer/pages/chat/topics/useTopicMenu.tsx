@@ -2,10 +2,10 @@ import type { Topic } from '@shared/data/topic'
 import { BrushCleaningIcon, FolderInputIcon, SparklesIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
+import { createAction, type ResolvedAction } from '@renderer/components/action-menus'
 import { hasDraft } from '@renderer/components/composer/drafts'
 import { telling } from '@renderer/components/error/tellFailure'
 import { EmojiIcon, popup } from '@renderer/components/kit'
-import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
 import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'
 import { captureTopic } from '@renderer/conversation/capture/captureConversation'
 import {

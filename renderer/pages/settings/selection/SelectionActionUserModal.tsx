@@ -2,6 +2,7 @@ import type { SelectionActionItem } from '@shared/data/preference'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { AssistantSelector } from '@renderer/components/assistants/selector'
 import {
   Button,
   Dialog,
@@ -18,7 +19,6 @@ import {
   TextareaInput,
   UnsavedInput,
 } from '@renderer/components/kit'
-import { AssistantSelector } from '@renderer/components/resource-selector'
 import { useAssistants } from '@renderer/hooks/assistants'
 import { useFormDraft } from '@renderer/hooks/useFormDraft'
 

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 
-import { ResourceCatalogView } from '@renderer/components/resource-library'
+import { ResourceCatalogView } from '@renderer/components/assistants/library'
 
 /** The skills that agents share. */
 export function SkillsSettings() {

@@ -3,6 +3,7 @@ import { triggersEqual } from '@shared/data/job'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { openResourceEditDialog } from '@renderer/components/assistants/dialogs'
 import {
   Button,
   Dialog,
@@ -20,7 +21,6 @@ import {
   toast,
   UnsavedInput,
 } from '@renderer/components/kit'
-import { openResourceEditDialog } from '@renderer/components/resource-dialogs'
 import { useAgents, useSessionMutations } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels'
 import { useInvalidateCache, useQuery } from '@renderer/hooks/dataApi'

@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { ResourceList, type ResourceListProviderProps } from '@renderer/components/resource-list'
+import { ResourceList, type ResourceListProviderProps } from '@renderer/components/conversation-list'
 
 interface ConversationListProps<Item> extends Omit<ResourceListProviderProps<Item>, 'children'> {
   name: string

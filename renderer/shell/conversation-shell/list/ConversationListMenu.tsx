@@ -2,6 +2,7 @@ import { ArrowLeftRightIcon, HistoryIcon, ListFilterIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { ResourceList } from '@renderer/components/conversation-list'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   DropdownMenu,
@@ -12,7 +13,6 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '@renderer/components/kit'
-import { ResourceList } from '@renderer/components/resource-list'
 
 type Position = 'left' | 'right'
 

@@ -3,18 +3,18 @@ import { CircleAlertIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, DotsLoader, isDeleteKey } from '@renderer/components/kit'
 import {
   type ResolvedAction,
   ResourceListActionContextMenu,
   ResourceListMoreButton,
-} from '@renderer/components/resource-actions'
+} from '@renderer/components/action-menus'
 import {
   getEntityRailTrailingActionPaddingClassName,
   ResourceList,
   useResourceListActions,
   useResourceListRowState,
-} from '@renderer/components/resource-list'
+} from '@renderer/components/conversation-list'
+import { cn, DotsLoader, isDeleteKey } from '@renderer/components/kit'
 import { useTopicStreamStatus } from '@renderer/hooks/topics'
 import { useCache } from '@renderer/hooks/useCache'
 

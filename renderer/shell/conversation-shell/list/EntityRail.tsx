@@ -3,10 +3,10 @@ import { BotIcon, SquarePenIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import type { ResolvedAction } from '@renderer/components/action-menus'
+import { type EntityRailItem, ResourceEntityRail, ResourceList } from '@renderer/components/conversation-list'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import type { DropPayload } from '@renderer/components/grouped-list'
-import type { ResolvedAction } from '@renderer/components/resource-actions'
-import { type EntityRailItem, ResourceEntityRail, ResourceList } from '@renderer/components/resource-list'
 
 import { findLatestUpdated } from '../untouched'
 

@@ -10,9 +10,9 @@ import {
 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
+import { createAction, type ResolvedAction } from '@renderer/components/action-menus'
 import { telling } from '@renderer/components/error/tellFailure'
 import { DELETE_KEY, OpenInNewWindowIcon } from '@renderer/components/kit'
-import { createAction, type ResolvedAction } from '@renderer/components/resource-actions'
 import {
   DESTINATION_LABEL_KEYS,
   DESTINATIONS,

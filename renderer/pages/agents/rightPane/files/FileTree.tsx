@@ -6,14 +6,14 @@ import { useCallback, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
-import { tellFailure } from '@renderer/components/error/tellFailure'
-import { FileIcon } from '@renderer/components/file-icon'
-import { cn, DynamicVirtualList, isMac, isWin, SearchInput } from '@renderer/components/kit'
 import {
   actionsToCommandMenuExtraItems,
   createAction,
   runResolvedAction,
-} from '@renderer/components/resource-actions'
+} from '@renderer/components/action-menus'
+import { tellFailure } from '@renderer/components/error/tellFailure'
+import { FileIcon } from '@renderer/components/file-icon'
+import { cn, DynamicVirtualList, isMac, isWin, SearchInput } from '@renderer/components/kit'
 import { flattenTree, type FlatTreeRow, useExpandedState } from '@renderer/components/tree-view'
 import { openInEditor, useExternalEditors } from '@renderer/hooks/externalEditors'
 import { safeOpen } from '@renderer/services/safeOpen'

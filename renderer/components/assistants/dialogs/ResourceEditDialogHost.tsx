@@ -1,0 +1,77 @@
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { useAgent } from '@renderer/hooks/agents'
+import { useAssistantApiById } from '@renderer/hooks/assistants'
+import { useQuery } from '@renderer/hooks/dataApi'
+import { loggerService } from '@renderer/services/LoggerService'
+import { OPEN_MAIN_ROUTE_EVENT } from '@renderer/services/openRoute'
+
+import { DIALOG_CLOSE_DURATION_MS, toast } from '../../kit'
+import { AgentEditDialog } from './agent/AgentEditDialog'
+import { AssistantEditDialog } from './assistant/AssistantEditDialog'
+import type { ResourceEditTarget } from './editTarget'
+
+const logger = loggerService.withContext('ResourceDialogs')
+
+interface ResourceEditDialogHostProps {
+  target: ResourceEditTarget
+  /** The dialog is gone, and its target may go, too. */
+  onClosed: () => void
+}
+
+/** Reads what is to be edited and shows its dialog. */
+export function ResourceEditDialogHost({ target, onClosed }: ResourceEditDialogHostProps) {
+  const [closedTarget, setClosedTarget] = useState<ResourceEditTarget>()
+  const open = closedTarget !== target
+  useEffect(() => {
+    if (open) return
+    // It fades out with what it shows.
+    const timer = setTimeout(onClosed, DIALOG_CLOSE_DURATION_MS)
+    return () => clearTimeout(timer)
+  }, [open, onClosed])
+  useEffect(() => {
+    // It lies over the whole window, and would hide the place to which one of its links leads.
+    const close = () => setClosedTarget(target)
+    window.addEventListener(OPEN_MAIN_ROUTE_EVENT, close)
+    return () => window.removeEventListener(OPEN_MAIN_ROUTE_EVENT, close)
+  }, [target])
+  const dialog = {
+    target,
+    open,
+    onOpenChange: (isOpen: boolean) => setClosedTarget(isOpen ? undefined : target),
+  }
+  return target.kind === 'assistant' ? (
+    <AssistantEditDialogHost {...dialog} />
+  ) : (
+    <AgentEditDialogHost {...dialog} />
+  )
+}
+
+interface EntityHostProps {
+  target: ResourceEditTarget
+  open: boolean
+  onOpenChange: (isOpen: boolean) => void
+}
+
+function AssistantEditDialogHost({ target: { id, initialTab }, ...dialog }: EntityHostProps) {
+  const { assistant, error } = useAssistantApiById(id)
+  useLoadFailure('assistant', id, error)
+  return <AssistantEditDialog {...dialog} assistant={assistant} initialTab={initialTab} />
+}
+
+function AgentEditDialogHost({ target: { id, initialTab }, ...dialog }: EntityHostProps) {
+  const { agent, error: agentError } = useAgent(id)
+  const { data: skills, error: skillError } = useQuery('/skills', { query: { agentId: id } })
+  useLoadFailure('agent', id, agentError ?? skillError)
+  return <AgentEditDialog {...dialog} agent={agent} skills={skills} initialTab={initialTab} />
+}
+
+export function useLoadFailure(kind: ResourceEditTarget['kind'], id: string, error: Error | undefined): void {
+  const { t } = useTranslation()
+  useEffect(() => {
+    if (!error) return
+    logger.error(`Failed to load ${kind} for edit dialog`, { id, error })
+    void toast.error(t('common.error'))
+  }, [kind, id, error, t])
+}

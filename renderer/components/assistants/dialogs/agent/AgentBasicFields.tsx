@@ -1,0 +1,150 @@
+import { useTranslation } from 'react-i18next'
+
+import { isChatModel } from '@renderer/hooks/models'
+
+import { PERMISSION_MODES } from '../../../composer/tools/agentTools'
+import {
+  cn,
+  EditableNumber,
+  Input,
+  Select,
+  SelectContent,
+  SelectItem,
+  SelectTrigger,
+  SelectValue,
+  Switch,
+  TextareaInput,
+} from '../../../kit'
+import { SettingGroup, SettingRow } from '../../../settings'
+import { EmojiAvatarPicker } from '../fields/EmojiAvatarPicker'
+import { ModelField } from '../fields/ModelField'
+import type { AgentValues } from './agentValues'
+
+interface AgentFieldsProps {
+  values: AgentValues
+  change: (changes: Partial<AgentValues>) => void
+}
+
+export function AgentBasicFields({ values, change }: AgentFieldsProps) {
+  const { t } = useTranslation()
+  const labelOf = (field: string) => t(`library.config.agent.field.${field}.label`)
+  return (
+    <SettingGroup data-ui="resource-catalog.agent-basic-fields">
+      <SettingRow label={t('common.avatar')}>
+        <EmojiAvatarPicker value={values.avatar} fallback="🤖" onChange={(avatar) => change({ avatar })} />
+      </SettingRow>
+      <SettingRow label={labelOf('name')} error={!values.name.trim() && t('common.required_field')}>
+        {(field) => (
+          <Input
+            {...field}
+            value={values.name}
+            aria-invalid={!values.name.trim()}
+            placeholder={t('library.config.agent.field.name.placeholder')}
+            className="w-72 max-w-full"
+            onChange={(event) => change({ name: event.target.value })}
+          />
+        )}
+      </SettingRow>
+      <SettingRow label={labelOf('description')}>
+        {(field) => (
+          <TextareaInput
+            {...field}
+            value={values.description}
+            rows={2}
+            placeholder={t('library.config.agent.field.description.placeholder')}
+            className="min-h-0 w-72 max-w-full"
+            onValueChange={(description) => change({ description })}
+          />
+        )}
+      </SettingRow>
+      <SettingRow label={labelOf('model')}>
+        {(field) => (
+          <ModelField
+            {...field}
+            value={values.model}
+            filter={isChatModel}
+            className="w-72 max-w-full"
+            onChange={(model) => model && change({ model: model.id })}
+          />
+        )}
+      </SettingRow>
+      <SettingRow label={labelOf('plan_model')}>
+        {(field) => (
+          <ModelField
+            {...field}
+            value={values.planModel}
+            filter={isChatModel}
+            noneLabel={t('common.none')}
+            className="w-72 max-w-full"
+            onChange={(model) => change({ planModel: model?.id ?? null })}
+          />
+        )}
+      </SettingRow>
+      <SettingRow label={labelOf('small_model')}>
+        {(field) => (
+          <ModelField
+            {...field}
+            value={values.smallModel}
+            filter={isChatModel}
+            noneLabel={t('common.none')}
+            className="w-72 max-w-full"
+            onChange={(model) => change({ smallModel: model?.id ?? null })}
+          />
+        )}
+      </SettingRow>
+      <SettingRow label={labelOf('permission_mode')}>
+        {({ id }) => (
+          <Select
+            value={values.permissionMode}
+            onValueChange={(permissionMode) => change({ permissionMode })}
+          >
+            <SelectTrigger id={id} className="w-72 max-w-full">
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent>
+              {PERMISSION_MODES.map(({ mode, icon: Icon, ...card }) => (
+                <SelectItem key={mode} value={mode}>
+                  <span
+                    className={cn('flex items-center gap-2', 'isDangerous' in card && 'text-destructive')}
+                  >
+                    <Icon aria-hidden size={16} />
+                    {t(`agent.settings.permissionMode.${mode}.title`)}
+                  </span>
+                </SelectItem>
+              ))}
+            </SelectContent>
+          </Select>
+        )}
+      </SettingRow>
+      <SettingRow
+        label={labelOf('heartbeat_enabled')}
+        help={t('library.config.agent.field.heartbeat_enabled.help')}
+      >
+        {({ id }) => (
+          <Switch
+            id={id}
+            size="sm"
+            checked={values.hasHeartbeat}
+            onCheckedChange={(hasHeartbeat) => change({ hasHeartbeat })}
+          />
+        )}
+      </SettingRow>
+      {values.hasHeartbeat && (
+        <SettingRow label={labelOf('heartbeat_interval')}>
+          {({ id }) => (
+            <EditableNumber
+              id={id}
+              value={values.heartbeatInterval}
+              min={1}
+              max={1440}
+              step={1}
+              precision={0}
+              changeOnBlur
+              onChange={(interval) => change({ heartbeatInterval: interval ?? 0 })}
+            />
+          )}
+        </SettingRow>
+      )}
+    </SettingGroup>
+  )
+}
