@@ -2,9 +2,9 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
+import { resolveNotesPath } from '@renderer/hooks/notes/notesFolder'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { loggerService } from '@renderer/services/LoggerService'
-import { resolveNotesPath } from '@renderer/services/notesFolder'
 
 const logger = loggerService.withContext('NotesPage')
 

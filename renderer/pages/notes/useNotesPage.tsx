@@ -13,11 +13,11 @@ import { useTranslation } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
 import { editNewFile, type FileEditSession, getFileEditSession } from '@renderer/hooks/fileEdit'
+import { getNotesFolder } from '@renderer/hooks/notes/notesFolder'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { fetchNoteSummary } from '@renderer/services/generate/generate'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
-import { getNotesFolder } from '@renderer/services/notesFolder'
 
 import { addDir, addNote, delNode, folderOf, readNote, relocate } from './noteFiles'
 import { findNode, type NewNode, normalizePathValue, type NotesTreeNode, toNode } from './noteNodes'

@@ -1,4 +1,4 @@
-import { saveAsNote } from '@renderer/services/notesFolder'
+import { saveAsNote } from '@renderer/hooks/notes/notesFolder'
 
 const TRANSLATION_RESULT_TITLE_MAX_LENGTH = 80
 

@@ -3,9 +3,9 @@ import { useEffect } from 'react'
 import { getI18n } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
-import { getLocalizedBackupErrorMessage, notifyOfBackup } from '@renderer/services/backup'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { getLocalizedBackupErrorMessage, notifyOfBackup } from '@renderer/shell/notices/backupNotices'
 
 const logger = loggerService.withContext('AutoBackupEvents')
 

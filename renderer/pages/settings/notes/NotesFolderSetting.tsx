@@ -3,9 +3,9 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
+import { getDefaultNotesPath } from '@renderer/hooks/notes/notesFolder'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { loggerService } from '@renderer/services/LoggerService'
-import { getDefaultNotesPath } from '@renderer/services/notesFolder'
 
 const logger = loggerService.withContext('NotesSettings')
 

@@ -18,9 +18,9 @@ import {
   type PopupComponentProps,
   toast,
 } from '@renderer/components/kit'
-import { getLocalizedBackupErrorMessage } from '@renderer/services/backup'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 import { RestorePopup } from './RestorePopup'
 

@@ -16,9 +16,9 @@ import {
   toast,
 } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { getLocalizedBackupErrorMessage } from '@renderer/services/backup'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 import { backUpToChosenFolder, backUpToTarget } from './backupCommands'
 import { StageProgress, useStage } from './StageProgress'

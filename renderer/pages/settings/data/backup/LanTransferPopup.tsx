@@ -19,9 +19,9 @@ import {
   toast,
 } from '@renderer/components/kit'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
-import { getLocalizedBackupErrorMessage } from '@renderer/services/backup'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 import { StageProgress, useStage } from './StageProgress'
 

@@ -3,9 +3,9 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, Input, toast } from '@renderer/components/kit'
 import { SettingRow, useSetting } from '@renderer/components/settings'
-import { getLocalizedBackupErrorMessage } from '@renderer/services/backup'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 /** Signed in with a password that was made for this program alone. */
 export function NutstoreAccount() {

@@ -15,9 +15,9 @@ import {
   type PopupComponentProps,
   toast,
 } from '@renderer/components/kit'
-import { getLocalizedBackupErrorMessage } from '@renderer/services/backup'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 const logger = loggerService.withContext('NutstorePathSelector')
 

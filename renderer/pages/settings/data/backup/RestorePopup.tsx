@@ -15,9 +15,9 @@ import {
   popup,
   type PopupComponentProps,
 } from '@renderer/components/kit'
-import { getLocalizedBackupErrorMessage } from '@renderer/services/backup'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 import { StageProgress, useStage } from './StageProgress'
 

@@ -24,9 +24,9 @@ import {
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import { getDateLocale } from '@renderer/i18n/dateLocale'
-import { getLocalizedBackupErrorMessage } from '@renderer/services/backup'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 import { BackupManagerPopup } from './BackupManagerPopup'
 import { showBackupModal } from './BackupPopup'

@@ -2,9 +2,9 @@ import type { BackupTarget } from '@shared/ipc/backup'
 import { getI18n } from 'react-i18next'
 
 import { popup, toast } from '@renderer/components/kit'
-import { getLocalizedBackupErrorMessage, notifyOfBackup } from '@renderer/services/backup'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { getLocalizedBackupErrorMessage, notifyOfBackup } from '@renderer/shell/notices/backupNotices'
 
 const logger = loggerService.withContext('BackupService')
 

@@ -1,6 +1,6 @@
-import { preferenceService } from './PreferenceService'
-import { ipcApi } from './ipcApi'
-import { loggerService } from './LoggerService'
+import { ipcApi } from '../../services/ipcApi'
+import { loggerService } from '../../services/LoggerService'
+import { preferenceService } from '../../services/PreferenceService'
 
 const logger = loggerService.withContext('NotesService')
 

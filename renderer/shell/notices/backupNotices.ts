@@ -1,9 +1,9 @@
 import { getI18n } from 'react-i18next'
 
-import { formatErrorMessage } from './errors'
-import { ipcApi } from './ipcApi'
-import { loggerService } from './LoggerService'
-import { preferenceService } from './PreferenceService'
+import { formatErrorMessage } from '../../services/errors'
+import { ipcApi } from '../../services/ipcApi'
+import { loggerService } from '../../services/LoggerService'
+import { preferenceService } from '../../services/PreferenceService'
 
 const logger = loggerService.withContext('Backup')
 
