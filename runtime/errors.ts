@@ -1,4 +1,4 @@
-export type ErrorHook = (error: Error, doing: string) => void
+type ErrorHook = (error: Error, doing: string) => void
 
 let hook: ErrorHook = (error, doing) => {
   process.emitWarning(`${doing}: ${error.stack ?? error.message}`, 'DesktopRuntime')

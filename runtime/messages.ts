@@ -2,7 +2,7 @@ import { reportError } from './errors'
 import type { MessageListener, Messages, RequestHandler } from './types'
 
 /** Keeps who answers and who listens on which channel; knows neither server nor windows. */
-export function createMessages(): Messages {
+function createMessages(): Messages {
   const handlers = new Map<string, RequestHandler>()
   const asked = Promise.withResolvers<void>()
   const unanswered = new Set<Promise<unknown>>()

@@ -49,7 +49,7 @@ export interface RuntimeOptions {
   traceHangs?: boolean
 }
 
-export interface QuitRequest {
+interface QuitRequest {
   prevent(): void
 }
 
@@ -240,7 +240,7 @@ export interface AppWindow {
   destroy(): void
 }
 
-export interface NavigationRequest {
+interface NavigationRequest {
   url: string
   prevent(): void
 }
@@ -361,7 +361,7 @@ export interface Page {
 
 // ---- messages -----------------------------------------------------------------------------------------
 
-export interface PageFrame {
+interface PageFrame {
   /** As `Page.getURL`: `file:` for the application's own pages. */
   url: string
   parent: PageFrame | null
@@ -394,7 +394,7 @@ export interface Messages {
 
 // ---- the desktop --------------------------------------------------------------------------------------
 
-export interface MessageBoxOptions {
+interface MessageBoxOptions {
   type?: 'none' | 'info' | 'warning' | 'error' | 'question'
   title?: string
   message: string
@@ -410,14 +410,14 @@ export interface FileFilter {
   extensions: string[]
 }
 
-export interface OpenDialogOptions {
+interface OpenDialogOptions {
   title?: string
   defaultPath?: string
   filters?: FileFilter[]
   properties?: ('openFile' | 'openDirectory' | 'multiSelections' | 'createDirectory' | 'showHiddenFiles')[]
 }
 
-export interface SaveDialogOptions {
+interface SaveDialogOptions {
   title?: string
   defaultPath?: string
   filters?: FileFilter[]
@@ -552,7 +552,7 @@ export interface NativeTheme {
 /** How the forward proxy of the pages reaches a host: "direct", or the address of the next proxy. */
 export type ProxyRoute = (url: string) => string | Promise<string>
 
-export interface ByteRequest {
+interface ByteRequest {
   event: MessageEvent
   method: string
   /** The path below the route's own. */
@@ -562,7 +562,7 @@ export interface ByteRequest {
   body: NodeJS.ReadableStream
 }
 
-export interface ByteResponse {
+interface ByteResponse {
   status: number
   headers?: Record<string, string>
   body?: NodeJS.ReadableStream | Uint8Array | string

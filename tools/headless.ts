@@ -7,7 +7,7 @@ import { chromium, type Page } from 'playwright-core'
 
 const root = path.resolve(import.meta.dirname, '..')
 
-export interface HeadlessProgram {
+interface HeadlessProgram {
   /** That of the main window. */
   page: Page
   stop(): Promise<void>

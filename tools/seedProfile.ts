@@ -15,7 +15,7 @@ import type * as Migrations from '../main/data/db/migrations'
  *
  *     node tools/seedProfile.ts <new database file> [--topics=5000] [--messages=100000] [--text-length=400]
  */
-export interface ProfileOptions {
+interface ProfileOptions {
   topics: number
   /** In all topics together; one of them gets `longestTopic`, the others share the rest unevenly. */
   messages: number
@@ -27,7 +27,7 @@ export interface ProfileOptions {
   seed: number
 }
 
-export const DEFAULT_PROFILE: ProfileOptions = {
+const DEFAULT_PROFILE: ProfileOptions = {
   topics: 5000,
   messages: 100_000,
   longestTopic: 2000,

@@ -7,7 +7,7 @@ import { loggerService } from '../core/logger'
 
 const logger = loggerService.withContext('BackupManager')
 
-export interface DataFile {
+interface DataFile {
   /** Relative to the root, with slashes. */
   name: string
   /** Absent for a folder. */

@@ -19,7 +19,7 @@ import { createWorkFolder } from './workFolders'
 
 const logger = loggerService.withContext('BackupManager')
 
-export interface ArchiveOptions {
+interface ArchiveOptions {
   /** The database alone. */
   isSlim: boolean
   signal?: AbortSignal
@@ -145,7 +145,7 @@ function* linesOf(entries: Entries): Generator<string> {
 }
 
 /** Names with slashes, relative to the data folder. */
-export function createExclusion(root: string): (name: string) => boolean {
+function createExclusion(root: string): (name: string) => boolean {
   const nameOf = (key: Parameters<typeof application.getPath>[0]) =>
     path.relative(root, application.getPath(key)).split(path.sep).join('/')
   const database = nameOf('app.database.file')

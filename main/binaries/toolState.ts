@@ -43,7 +43,7 @@ export function installedFor({ tool }: BinaryToolDefinition, installs: MiseInsta
   return installs[identity] ?? (key === undefined ? [] : installs[key]!)
 }
 
-export interface ManagedState {
+interface ManagedState {
   application: BinaryApplication
   /** When mise has a copy that runs. */
   availability?: BinaryAvailability

@@ -31,7 +31,7 @@ const onLinux = (
 })
 
 /** In the order in which they are tried; the first is the one that the person or the system has chosen. */
-export const LINUX_TERMINALS: readonly Terminal[] = [
+const LINUX_TERMINALS: readonly Terminal[] = [
   onLinux('x-terminal-emulator'),
   onLinux('gnome-terminal', ['--']),
   onLinux('konsole'),

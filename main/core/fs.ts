@@ -14,7 +14,7 @@ export function isNodeError(error: unknown, code: string): error is NodeJS.Errno
   return error instanceof Error && (error as NodeJS.ErrnoException).code === code
 }
 
-export interface FileFacts {
+interface FileFacts {
   isFile: boolean
   isDirectory: boolean
   /** In milliseconds. */

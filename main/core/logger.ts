@@ -9,12 +9,12 @@ import { renderValue } from './renderValue'
 
 /** Most severe first; a logger with a level writes what is at least as severe. */
 export const LEVEL_MAP = { error: 10, warn: 8, info: 6, debug: 4, verbose: 2, silly: 0, none: -1 } as const
-export type LogLevel = keyof typeof LEVEL_MAP
+type LogLevel = keyof typeof LEVEL_MAP
 
 type Write = (message: string, ...values: unknown[]) => void
 export type ContextLogger = Record<Exclude<LogLevel, 'none'>, Write>
 
-export interface LogOptions {
+interface LogOptions {
   folder: string
   level: LogLevel
   /** What also goes to the console; "none" keeps it quiet. */

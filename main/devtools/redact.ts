@@ -2,7 +2,7 @@ import { isSecretPart, SECRET_NAME } from '@shared/utils/addressSecrets'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 
 /** Stands for every secret. */
-export const MARKER = 'REDACTED'
+const MARKER = 'REDACTED'
 
 /** Logins, parameters with a telling name, and keys wherever they stand, also in the path. */
 export function redactUrl(text: string): string {

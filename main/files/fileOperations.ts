@@ -11,7 +11,7 @@ const logger = loggerService.withContext('Files')
 
 // ---- reading --------------------------------------------------------------------------------------------------
 
-export interface FileContent<Data> {
+interface FileContent<Data> {
   data: Data
   mime: string
 }
@@ -58,7 +58,7 @@ export async function readChunk(
   }
 }
 
-export interface FileStatus {
+interface FileStatus {
   isDirectory: boolean
   size: number
   /** In milliseconds; 0 where the file system doesn't know it. */

@@ -36,7 +36,7 @@ type Operation = (typeof OPERATIONS)[number]
 export type HashedMaterial = ReturnType<StoreTasks['hash']>
 
 /** The index of one base, as it is reached from this thread. */
-export type KnowledgeStore = {
+type KnowledgeStore = {
   [Name in Operation]: (
     ...values: Parameters<KnowledgeIndexStore[Name]>
   ) => Promise<Awaited<ReturnType<KnowledgeIndexStore[Name]>>>

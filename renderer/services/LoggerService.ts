@@ -10,7 +10,7 @@ export const LEVEL = {
   SILLY: 'silly',
   NONE: 'none',
 } as const
-export type LogLevel = (typeof LEVEL)[keyof typeof LEVEL]
+type LogLevel = (typeof LEVEL)[keyof typeof LEVEL]
 
 /** Higher is more severe. */
 export const LEVEL_MAP: Readonly<Record<LogLevel, number>> = {

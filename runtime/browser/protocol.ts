@@ -235,7 +235,7 @@ export interface CallFrame {
 
 type TargetFilter = { type?: string; exclude?: boolean }[]
 
-export interface AXNode {
+interface AXNode {
   nodeId: string
   parentId?: string
   ignored: boolean

@@ -1,3 +1,3 @@
-export { releaseSingleInstanceLock, requestSingleInstanceLock, type SecondStart } from './lock'
+export { releaseSingleInstanceLock, requestSingleInstanceLock } from './lock'
 export { relaunch } from './relaunch'
 export { getLocale, getPath, setPath } from './system'

@@ -29,13 +29,13 @@ const ANSWER_MS = 5_000
 const SQLITE_BUSY = 5
 
 /** What a second start leaves to the running program. */
-export interface SecondStart {
+interface SecondStart {
   argv: string[]
   workingDirectory: string
 }
 
 /** False while this process is ending: the second start then waits for the end and goes on by itself. */
-export type SecondStartListener = (start: SecondStart) => boolean | void
+type SecondStartListener = (start: SecondStart) => boolean | void
 
 let held: { release(): void } | null = null
 

@@ -2,7 +2,7 @@ import { spawn } from 'node:child_process'
 
 import { reportError } from '../errors'
 
-export interface RelaunchOptions {
+interface RelaunchOptions {
   execPath?: string
   /** Replaces all arguments of the program, the script included. */
   args?: string[]

@@ -11,7 +11,7 @@ import type { Link } from './link'
  * while neither the page's scripts nor its frames ever can: there is no global to find. It runs in the top frame
  * of the application's own pages alone, before their first script.
  */
-export interface PageTransport {
+interface PageTransport {
   /** "darwin", "win32" or "linux". */
   readonly platform: string
   /** `RuntimeOptions.environment`. */

@@ -18,7 +18,7 @@ const agent = new http.Agent({ keepAlive: true })
 let secureAgent: Agent | undefined
 
 /** What is asked for, and where that lies. */
-export interface Errand {
+interface Errand {
   url: URL
   headers: string[]
   /** The connection goes to this very address, whatever the name in `url` leads to by now. */

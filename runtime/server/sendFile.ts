@@ -120,7 +120,7 @@ export async function sendFile(
 }
 
 /** Only one range: browsers ask for no more, and the whole file is always a right answer. */
-export function parseRange(
+function parseRange(
   header: string | undefined,
   size: number,
 ): { start: number; end: number } | 'unsatisfiable' | undefined {

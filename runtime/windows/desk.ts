@@ -30,7 +30,7 @@ export interface NativeWindow {
 }
 
 /** What a window asks of the browser to come into being. */
-export interface WindowOrder {
+interface WindowOrder {
   url: string
   bounds: Partial<Rectangle>
   /** It is not to be seen yet. */

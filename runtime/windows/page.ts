@@ -40,7 +40,7 @@ export interface PageHost {
 }
 
 /** What a page tells its window. */
-export interface WindowSide {
+interface WindowSide {
   readonly isForeign: boolean
   onState(state: PageState): void
   onPaint(): void

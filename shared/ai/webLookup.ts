@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
 /** What the tools "web_search" and "web_fetch" give back; an answer cites a result as "[cite:ID]". */
-export const webLookupResultSchema = z.object({
+const webLookupResultSchema = z.object({
   id: z.string(),
   title: z.string(),
   url: z.string(),

@@ -6,7 +6,7 @@ import { defineRoute, nothing } from './define'
 export const backupTargetSchema = z.enum(['webdav', 's3', 'local', 'nutstore'])
 export type BackupTarget = z.infer<typeof backupTargetSchema>
 
-export const backupFileSchema = z.object({
+const backupFileSchema = z.object({
   fileName: z.string(),
   /** As the target tells it; `new Date` reads it. Empty when it doesn't say. */
   modifiedTime: z.string(),
@@ -22,7 +22,7 @@ export interface BackupProgressEvent {
 }
 
 /** What has come of an automatic backup. */
-export const autoBackupEventSchema = z.object({
+const autoBackupEventSchema = z.object({
   id: z.number(),
   type: backupTargetSchema,
   /** "warning": the backup is stored, but older ones could not be removed. */

@@ -15,7 +15,7 @@ export const readSigningKey = (file: string): KeyObject => createPrivateKey(read
 export const publicKeyOf = (key: KeyObject): string =>
   createPublicKey(key).export({ format: 'der', type: 'spki' }).toString('base64')
 
-export interface FeedEntry {
+interface FeedEntry {
   version: string
   system: string
   /** The archive of the version. */

@@ -12,7 +12,7 @@ export interface UpdateSource {
   publicKey: string
 }
 
-export interface VersionOptions {
+interface VersionOptions {
   version: string
   updates?: UpdateSource
 }

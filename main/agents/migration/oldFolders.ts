@@ -120,7 +120,7 @@ async function listIfThere(folder: string, recursive = false): Promise<Dirent[]>
 const TRANSCRIPT = '.jsonl'
 const SKILL_FILE = 'SKILL.md'
 
-export interface OldProgramFiles {
+interface OldProgramFiles {
   /** What was said in a conversation, by the token with which the program takes it up again. */
   transcripts: Map<string, string>
   /** By their names. */

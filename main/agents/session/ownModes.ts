@@ -5,7 +5,7 @@ import { SessionState } from './SessionState'
  * What an agent may do in one session alone, as after an accepted plan. It outlives the program; windows see it in the
  * shared cache, where they could also change it.
  */
-export interface OwnMode {
+interface OwnMode {
   sessionId: string
   agentId: string | undefined
   mode: string

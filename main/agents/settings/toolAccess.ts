@@ -26,7 +26,7 @@ import { findServerTool } from './serverTools'
 import type { InteractionState } from './SessionContext'
 
 /** A call of a tool, with everything on which the decision can depend. */
-export interface ToolCall {
+interface ToolCall {
   tool: string
   input: Readonly<Record<string, unknown>>
   /** The program's permission mode at this moment. */
@@ -40,7 +40,7 @@ export interface ToolCall {
   dataPath: string
 }
 
-export interface Verdict {
+interface Verdict {
   access: 'allow' | 'ask' | 'deny'
   /** The model reads it. */
   reason: string
@@ -333,7 +333,7 @@ function pathsOf({ tool, input }: ToolCall): string[] {
 }
 
 /** With all links followed. */
-export async function isPathInsideAllowedRoots(
+async function isPathInsideAllowedRoots(
   workspace: string,
   dataPath: string,
   requested: string,

@@ -26,7 +26,7 @@ const logger = loggerService.withContext('AgentJobsService')
 export const DEFAULT_TIMEOUT_MINUTES = 2
 const NO_TIMEOUT = 0
 
-export interface TaskSessionBinding {
+interface TaskSessionBinding {
   scheduleId: string
   reuseRevision: number
   sessionId: string

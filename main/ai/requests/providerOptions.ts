@@ -32,7 +32,7 @@ const logger = loggerService.withContext('ProviderOptions')
  * in the SDK reads them under a name of its own.
  */
 
-export interface ProviderOptionsContext {
+interface ProviderOptionsContext {
   /** An id of the extension registry. */
   runtimeProviderId: string
   /** Where reasoning options go. */

@@ -11,7 +11,7 @@ import { folderStore } from './folderStore'
 import { s3Store } from './s3Store'
 import { NUTSTORE_HOST, WebdavClient, type WebdavEntry, webdavStore } from './webdavStore'
 
-export interface OpenedTarget {
+interface OpenedTarget {
   store: BackupStore
   /** The database alone. */
   isSlim: boolean

@@ -7,7 +7,7 @@ import { hiderOf } from '@shared/utils/secretValues'
 import { request } from 'undici'
 
 /** A server that says nothing and takes nothing for so long has stalled. */
-export const REMOTE_IDLE_TIMEOUT_MS = 120_000
+const REMOTE_IDLE_TIMEOUT_MS = 120_000
 
 export interface RemoteRequest {
   method: string
@@ -87,7 +87,7 @@ export function refusal(what: string, { status, reason }: RemoteAnswer): Error {
   return new Error(`${what}: the server answered ${status}${reason ? ` (${reason})` : ''}`)
 }
 
-export interface XmlElement {
+interface XmlElement {
   /** The content of the first element of this name below, whatever its prefix. */
   text(name: string): string | undefined
   all(name: string): XmlElement[]

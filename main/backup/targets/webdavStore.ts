@@ -10,7 +10,7 @@ const logger = loggerService.withContext('BackupManager')
 /** Another address is for trying it out. */
 export const NUTSTORE_HOST = process.env.NUTSTORE_HOST ?? 'https://dav.jianguoyun.com/dav'
 
-export interface WebdavSettings {
+interface WebdavSettings {
   /** The address of the server, with or without a path. */
   host: string
   user: string

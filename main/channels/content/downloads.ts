@@ -88,7 +88,7 @@ function refuseLarge(size: number): void {
 }
 
 /** For platforms that hand over the bytes themselves. What says of itself that it is an image must be one. */
-export function toAttachment(bytes: Buffer, filename: string, type = ''): FileAttachment {
+function toAttachment(bytes: Buffer, filename: string, type = ''): FileAttachment {
   const image = imageTypeOf(bytes)
   const [named = ''] = type.split(';', 1)
   const media_type =

@@ -5,7 +5,7 @@ import remarkParse from 'remark-parse'
 import { unified } from 'unified'
 
 /** What sets the dialects of the platforms apart. All know bold, italics, struck text and code by the same marks. */
-export interface ChatDialect {
+interface ChatDialect {
   escapeText(text: string): string
   escapeCode(code: string): string
   /** Both parts are written already. */

@@ -32,7 +32,7 @@ type ManagedPath = keyof typeof MANAGED
 export const isZentriManagedConfigPath = (path: string): boolean =>
   Object.keys(MANAGED).some((managed) => `${path}.`.startsWith(`${managed}.`))
 
-export interface OpenClawSettings {
+interface OpenClawSettings {
   port: number
   provider: OpenClawProvider
   primaryModel: OpenClawModel

@@ -43,7 +43,7 @@ export const checkPortOpen = (port: number): Promise<boolean> =>
     socket.on('error', () => answer(false))
   })
 
-export type GatewayHealth = { status: 'healthy' } | { status: 'unhealthy'; error: string }
+type GatewayHealth = { status: 'healthy' } | { status: 'unhealthy'; error: string }
 
 export async function probeGatewayHealth(port: number): Promise<GatewayHealth> {
   const unhealthy = (error: string) => ({ status: 'unhealthy', error }) as const

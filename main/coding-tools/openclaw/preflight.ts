@@ -30,7 +30,7 @@ const reportSchema = z.object({
   issues: issues.default([]),
   warnings: issues.default([]),
 })
-export type OpenClawValidation = z.infer<typeof reportSchema>
+type OpenClawValidation = z.infer<typeof reportSchema>
 
 export async function validateConfig(
   runtime: OpenClawRuntime,

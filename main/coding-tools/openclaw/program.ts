@@ -65,7 +65,7 @@ export async function resolveOpenClawRuntime(): Promise<OpenClawRuntime> {
 
 // ---- asking it ----------------------------------------------------------------------------------------------------
 
-export interface OpenClawCommandResult {
+interface OpenClawCommandResult {
   exitCode: number | null
   stdout: string
   stderr: string

@@ -102,7 +102,7 @@ const tasks = {
     }
   },
 }
-export type ArchiveTasks = typeof tasks
+type ArchiveTasks = typeof tasks
 export type ArchiveOrder = {
   [Task in keyof ArchiveTasks]: { task: Task; input: Parameters<ArchiveTasks[Task]>[0] }
 }[keyof ArchiveTasks]

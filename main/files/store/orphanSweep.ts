@@ -18,7 +18,7 @@ const logger = loggerService.withContext('FileManager')
 
 // ---- entries that nobody uses -------------------------------------------------------------------------------------
 
-export interface DbSweepReport {
+interface DbSweepReport {
   outcome: 'completed' | 'aborted' | 'failed'
   orphanEntriesByOrigin: Partial<Record<FileEntry['origin'], number>>
   orphanEntriesTotal: number

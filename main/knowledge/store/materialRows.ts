@@ -6,7 +6,7 @@ import { toIndexText } from './words.ts'
 
 /** What a material has in the tables of an index: its pieces, their words and their vectors. */
 
-export interface IndexPiece {
+interface IndexPiece {
   unitType: 'chunk'
   unitIndex: number
   charStart: number

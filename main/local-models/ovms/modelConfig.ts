@@ -13,7 +13,7 @@ const logger = loggerService.withContext('OvmsManager')
 const entrySchema = z.looseObject({ name: z.string(), base_path: z.string() })
 const configSchema = z.looseObject({ mediapipe_config_list: z.array(entrySchema).optional() })
 
-export type ServedModel = z.infer<typeof entrySchema>
+type ServedModel = z.infer<typeof entrySchema>
 
 const IMAGE_MODEL = /^(sd|stable-diffusion|stable diffusion|flux)/i
 

@@ -14,7 +14,7 @@ const processSchema = z.object({
   /** Null for those of the system. */
   ExecutablePath: z.string().nullable(),
 })
-export type WindowsProcess = z.infer<typeof processSchema>
+type WindowsProcess = z.infer<typeof processSchema>
 
 const LIST =
   'Get-CimInstance Win32_Process | Select-Object ProcessId, ParentProcessId, ExecutablePath | ConvertTo-Json -Compress'

@@ -43,7 +43,7 @@ export interface ManagedWindow {
   createdAt: number
 }
 
-export interface OpenArguments {
+interface OpenArguments {
   /** What the page asks for when it starts. */
   initData?: unknown
   /** Options beyond the type's own; they count when a window is created or taken from a pool. */

@@ -2,14 +2,14 @@ import type { ReactNode } from 'react'
 
 import type { CommandMenuExtraItem } from '@renderer/command'
 
-export interface ActionAvailability {
+interface ActionAvailability {
   visible: boolean
   enabled: boolean
   /** Why not. */
   reason?: string
 }
 
-export interface ActionConfirm {
+interface ActionConfirm {
   title: ReactNode
   description?: ReactNode
   content?: ReactNode
@@ -49,7 +49,7 @@ export const createAction = (
   ...action,
 })
 
-export type AvailabilityInput = boolean | Partial<ActionAvailability> | undefined
+type AvailabilityInput = boolean | Partial<ActionAvailability> | undefined
 
 export function normalizeAvailability(input?: AvailabilityInput): ActionAvailability {
   if (input === false) return { visible: false, enabled: false }

@@ -20,7 +20,7 @@ const keyOf = (conversationId: string) => DRAFTS + conversationId
 export const hasDraft = (conversationId: string): boolean =>
   localStorage.getItem(keyOf(conversationId)) !== null
 
-export const readDraft = (conversationId: string): ComposerDraft => readKey(keyOf(conversationId))
+const readDraft = (conversationId: string): ComposerDraft => readKey(keyOf(conversationId))
 
 function readKey(key: string): ComposerDraft {
   const stored = parseJSON(localStorage.getItem(key) ?? '')

@@ -15,9 +15,9 @@ import { useLabelOverflow } from './useLabelOverflow'
 const ItemContext = createContext<unknown>(undefined)
 
 /** The item of the row that a part stands in. */
-export const useRowItem = <Item,>(): Item => useContext(ItemContext) as Item
+const useRowItem = <Item,>(): Item => useContext(ItemContext) as Item
 
-export interface ResourceListItemProps<Item> extends ComponentProps<'div'> {
+interface ResourceListItemProps<Item> extends ComponentProps<'div'> {
   item: Item
   tooltip?: ReactNode
 }

@@ -2,7 +2,7 @@ import { KeyedListeners } from '@renderer/services/KeyedListeners'
 
 import type { ViewGroup } from './derive'
 
-export interface ResourceListUiState {
+interface ResourceListUiState {
   /** The row that the arrow keys have reached. */
   activeId: string | null
   draggingId: string | null

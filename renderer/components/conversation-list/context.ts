@@ -50,7 +50,7 @@ export interface ResourceListMeta {
   getGroupHeaderAction?: (group: ResourceGroup) => ReactNode
 }
 
-export interface ResourceListControls {
+interface ResourceListControls {
   query: string
   filters: readonly string[]
   sort: string | null

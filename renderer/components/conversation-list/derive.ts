@@ -38,7 +38,7 @@ export interface ViewGroup<Item> {
   canCollapseToDefault: boolean
   collapsed: boolean
 }
-export interface ViewSection<Item> {
+interface ViewSection<Item> {
   section: ResourceSection
   groups: readonly ViewGroup<Item>[]
   allItems: readonly Item[]
@@ -182,7 +182,7 @@ export const buildSectionStateGroups = <Item>(sections: readonly ViewSection<Ite
 
 // ---- leading somebody to an item ------------------------------------------------------------------------------
 
-export interface RevealTarget {
+interface RevealTarget {
   targetGroupId: string | null
   targetSectionId: string | null
   /** How many items the group must show; absent when it shows enough. */

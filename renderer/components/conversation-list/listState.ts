@@ -1,5 +1,5 @@
 /** What a list remembers for as long as it is shown. */
-export interface ListState {
+interface ListState {
   query: string
   filters: readonly string[]
   sort: string | null
@@ -8,7 +8,7 @@ export interface ListState {
   collapsedIds: readonly string[]
 }
 
-export type ListAction =
+type ListAction =
   | { type: 'setQuery'; query: string }
   | { type: 'toggleFilter'; filterId: string }
   | { type: 'setSort'; sort: string | null }

@@ -9,7 +9,6 @@ export {
   normalizeFilePreviewPath,
   toSafeFileUrl,
 } from './paths'
-export type { FilePreviewPlugin, FilePreviewPluginProps, FilePreviewType } from './plugins'
 export {
   FilePreviewToolbar,
   FilePreviewToolbarButton,

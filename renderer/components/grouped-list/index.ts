@@ -1,5 +1,5 @@
 export * from './drag'
 export { GroupedSortableVirtualList } from './GroupedSortableVirtualList'
-export { GroupedVirtualList, type GroupedVirtualListProps } from './GroupedVirtualList'
+export { GroupedVirtualList } from './GroupedVirtualList'
 export * from './rows'
 export { GroupFooterRow, GroupHeaderRow, SortableItemRow } from './rowViews'

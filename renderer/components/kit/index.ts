@@ -6,7 +6,7 @@
  */
 
 // Foundations
-export { type ClassInput, classNames, cn } from './classes'
+export { classNames, cn } from './classes'
 export { generateColorFromChar, getForegroundColor } from './color'
 export { joinPath } from './joinPath'
 export { leaveBackwards, walkByArrows } from './listKeys'
@@ -44,25 +44,18 @@ export {
   PopupService,
   popupService,
 } from './popup/PopupService'
-export { error, getToastUtilities, type LoadingInput, success, toast, type ToastLabels } from './toast/toast'
+export { error, getToastUtilities, success, toast } from './toast/toast'
 export { ToastHost, ToastItem, ToastViewport } from './toast/Toasts'
-export {
-  createToastStore,
-  DEFAULT_TIMEOUT,
-  type Toast,
-  type ToastInput,
-  type ToastStore,
-} from './toast/ToastStore'
+export { createToastStore, DEFAULT_TIMEOUT, type Toast } from './toast/ToastStore'
 
 // Dialogs, menus and floating panels
 export { ConfirmDialog, type ConfirmDialogProps } from './dialog/ConfirmDialog'
-export { CreateGroupDialog, type CreateGroupDialogProps } from './dialog/CreateGroupDialog'
+export { CreateGroupDialog } from './dialog/CreateGroupDialog'
 export {
   Dialog,
   DIALOG_CLOSE_DURATION_MS,
   DialogClose,
   DialogContent,
-  type DialogContentProps,
   DialogDescription,
   DialogFooter,
   DialogHeader,
@@ -76,10 +69,8 @@ export {
   ContextMenu,
   ContextMenuCheckboxItem,
   ContextMenuContent,
-  type ContextMenuContentProps,
   ContextMenuItem,
   ContextMenuItemContent,
-  type ContextMenuItemProps,
   ContextMenuSeparator,
   ContextMenuShortcut,
   ContextMenuSub,
@@ -93,7 +84,6 @@ export {
   DropdownMenuContent,
   type DropdownMenuContentProps,
   DropdownMenuItem,
-  type DropdownMenuItemProps,
   DropdownMenuPortal,
   DropdownMenuRadioGroup,
   DropdownMenuRadioItem,
@@ -103,13 +93,8 @@ export {
   DropdownMenuSubTrigger,
   DropdownMenuTrigger,
 } from './menu/DropdownMenu'
-export { MenuDivider, MenuItem, type MenuItemProps, MenuList } from './menu/MenuList'
-export {
-  HoverCard,
-  HoverCardContent,
-  type HoverCardContentProps,
-  HoverCardTrigger,
-} from './popover/HoverCard'
+export { MenuDivider, MenuItem, MenuList } from './menu/MenuList'
+export { HoverCard, HoverCardContent, HoverCardTrigger } from './popover/HoverCard'
 export {
   Popover,
   PopoverAnchor,
@@ -118,20 +103,12 @@ export {
   type PopoverProps,
   PopoverTrigger,
 } from './popover/Popover'
-export { Selector, type SelectorOption, type SelectorProps } from './popover/Selector'
-export {
-  HelpTooltip,
-  IconTooltip,
-  type IconTooltipProps,
-  InfoTooltip,
-  WarnTooltip,
-} from './tooltip/IconTooltip'
+export { Selector } from './popover/Selector'
+export { HelpTooltip, IconTooltip, InfoTooltip, WarnTooltip } from './tooltip/IconTooltip'
 export {
   NormalTooltip,
-  type NormalTooltipProps,
   Tooltip,
   TooltipContent,
-  type TooltipContentProps,
   type TooltipPlacement,
   type TooltipProps,
 } from './tooltip/Tooltip'
@@ -144,11 +121,11 @@ export {
   type ButtonVariant,
   buttonVariants,
 } from './button/Button'
-export { ButtonGroup, type ButtonGroupProps, buttonGroupVariants } from './button/ButtonGroup'
+export { ButtonGroup, buttonGroupVariants } from './button/ButtonGroup'
 export { IconButton } from './button/IconButton'
-export { CopyButton, type CopyButtonProps } from './button/CopyButton'
+export { CopyButton } from './button/CopyButton'
 export { Combobox, type ComboboxProps } from './combobox/Combobox'
-export { LanguageSelect, type LanguageSelectProps, type SelectableLanguage } from './combobox/LanguageSelect'
+export { LanguageSelect } from './combobox/LanguageSelect'
 export type { ComboboxOption } from './combobox/options'
 export {
   Command,
@@ -158,26 +135,10 @@ export {
   CommandItem,
   CommandList,
 } from './command/Command'
-export {
-  CalendarChevron,
-  type CalendarChevronProps,
-  CalendarDropdown,
-  type CalendarDropdownProps,
-  TimeInput,
-  type TimeInputProps,
-} from './date/calendarParts'
-export { DateTimePicker, type DateTimePickerProps } from './date/DateTimePicker'
+export { CalendarChevron, CalendarDropdown, TimeInput } from './date/calendarParts'
+export { DateTimePicker } from './date/DateTimePicker'
 export { Dropzone, DropzoneEmptyState, type DropzoneProps, useDropzoneContext } from './dropzone/Dropzone'
-export type { AcceptedTypes, FileRejection } from './dropzone/fileRules'
-export {
-  Field,
-  FieldContent,
-  FieldDescription,
-  FieldError,
-  FieldLabel,
-  type FieldProps,
-  FieldTitle,
-} from './field/Field'
+export { Field, FieldContent, FieldDescription, FieldError, FieldLabel, FieldTitle } from './field/Field'
 export {
   Form,
   FormControl,
@@ -189,26 +150,23 @@ export {
   useForm,
   useFormContext,
   useFormField,
-  useFormState,
   useWatch,
 } from './form/Form'
-export { Label, type LabelProps, RequiredMark } from './form/Label'
+export { Label, RequiredMark } from './form/Label'
 export { Input } from './input/Input'
 export {
   InputGroup,
   InputGroupAddon,
   InputGroupButton,
   InputGroupInput,
-  type InputGroupProps,
   InputGroupText,
 } from './input/InputGroup'
-export { SearchInput, type SearchInputProps } from './input/SearchInput'
-export { TextareaCharCount, TextareaInput, type TextareaInputProps } from './input/Textarea'
+export { SearchInput } from './input/SearchInput'
+export { TextareaCharCount, TextareaInput } from './input/Textarea'
 export { ScrollContainer, VirtualRows } from './select/lists'
 export {
   Select,
   SelectContent,
-  type SelectContentProps,
   SelectGroup,
   SelectItem,
   SelectLabel,
@@ -221,36 +179,29 @@ export {
 } from './select/Select'
 export { SelectDropdown } from './select/SelectDropdown'
 export { getWheelDeltaY, useModalPopoverWheel } from './select/wheel'
-export { Checkbox, type CheckboxProps } from './toggle/Checkbox'
+export { Checkbox } from './toggle/Checkbox'
 export { EditableNumber, type EditableNumberProps } from './toggle/EditableNumber'
-export { RadioGroup, RadioGroupItem, type RadioGroupItemProps } from './toggle/RadioGroup'
-export {
-  SegmentedControl,
-  type SegmentedControlOption,
-  type SegmentedControlProps,
-} from './toggle/SegmentedControl'
-export { Slider, type SliderProps } from './toggle/Slider'
-export { DescriptionSwitch, type DescriptionSwitchProps, Switch, type SwitchProps } from './toggle/Switch'
+export { RadioGroup, RadioGroupItem } from './toggle/RadioGroup'
+export { SegmentedControl } from './toggle/SegmentedControl'
+export { Slider } from './toggle/Slider'
+export { DescriptionSwitch, Switch } from './toggle/Switch'
 
 // Lists that are put in order
 export { PortalSafePointerSensor } from './sortable/PortalSafePointerSensor'
 export { ReorderableList, type ReorderableListProps } from './sortable/ReorderableList'
 export { reorderVisibleSubset } from './sortable/reorderVisibleSubset'
-export type { SortableRestrictions } from './sortable/restrictions'
 export { useDragSpeech } from './sortable/useDragSpeech'
 export {
   ItemRenderer,
-  type ItemRendererProps,
   type ItemRenderState,
   Sortable,
   SortableItem,
-  type SortableItemProps,
   type SortableProps,
 } from './sortable/Sortable'
 
 // Places, lists and tables
 export { Box, Center, Divider, Flex, Separator } from './layout/Box'
-export { NarrowLayout, type NarrowLayoutProps } from './layout/NarrowLayout'
+export { NarrowLayout } from './layout/NarrowLayout'
 export {
   NavbarCenter,
   NavbarHeader,
@@ -258,7 +209,7 @@ export {
   NavbarIcon,
   type NavbarIconProps,
 } from './layout/Navbar'
-export { PageHeader, type PageHeaderProps } from './layout/PageHeader'
+export { PageHeader } from './layout/PageHeader'
 export {
   PageSidePanel,
   PageSidePanelItem,
@@ -274,29 +225,27 @@ export {
 export { namePlaces } from './scroll/namePlaces'
 export { Scrollbar, Scrollbar as ScrollArea, type ScrollbarProps } from './scroll/Scrollbar'
 export type { DataTableColumn } from './table/columns'
-export { DataTable, type DataTableProps, type DataTableSelection } from './table/DataTable'
-export { Item, ItemContent, ItemDescription, ItemGroup, type ItemProps, ItemTitle } from './table/Item'
+export { DataTable, type DataTableSelection } from './table/DataTable'
+export { Item, ItemContent, ItemDescription, ItemGroup, ItemTitle } from './table/Item'
 export {
   Pagination,
   PaginationContent,
   PaginationLink,
-  type PaginationLinkProps,
   PaginationNext,
   PaginationPrevious,
 } from './table/Pagination'
 export { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from './table/Table'
 export { Accordion, AccordionContent, AccordionItem, AccordionTrigger } from './tabs/Accordion'
-export { Tabs, TabsContent, TabsList, type TabsProps, TabsTrigger } from './tabs/Tabs'
+export { Tabs, TabsContent, TabsList, TabsTrigger } from './tabs/Tabs'
 
 // What things are and how they are doing
-export { Alert, type AlertProps } from './status/Alert'
-export { Avatar, AvatarFallback, AvatarImage, type AvatarProps } from './status/Avatar'
-export { Badge, type BadgeProps } from './status/Badge'
+export { Alert } from './status/Alert'
+export { Avatar, AvatarFallback, AvatarImage } from './status/Avatar'
+export { Badge } from './status/Badge'
 export { CustomTag, type CustomTagProps, getTagStyle } from './status/CustomTag'
 export { Kbd, KbdGroup } from './status/Kbd'
 export {
   CircularProgress,
-  type CircularProgressProps,
   DotsLoader,
   IndicatorLight,
   Skeleton,
@@ -306,23 +255,18 @@ export {
 export { LogoAvatar, ModelAvatar, ProviderAvatarPrimitive } from './avatar/avatars'
 export type { IconObject } from '@renderer/assets/logos'
 export { EmojiAvatar } from './emoji/EmojiAvatar'
-export { EmojiPicker, type EmojiPickerProps } from './emoji/EmojiPicker'
+export { EmojiPicker } from './emoji/EmojiPicker'
 export { useRecentEmojis } from './emoji/useRecentEmojis'
-export { ImageViewer, type ImageViewerProps } from './image/ImageViewer'
+export { ImageViewer } from './image/ImageViewer'
 export { makeSheetPicture, type SheetPlace } from './image/pictureSheet'
 
 // Texts and source code
-export { CollapsibleSearchBar, type CollapsibleSearchBarProps } from './text/CollapsibleSearchBar'
-export {
-  EMPTY_ILLUSTRATION_RATIO,
-  EmptyIllustration,
-  EmptyState,
-  type EmptyStateProps,
-} from './text/EmptyState'
+export { CollapsibleSearchBar } from './text/CollapsibleSearchBar'
+export { EMPTY_ILLUSTRATION_RATIO, EmptyIllustration, EmptyState } from './text/EmptyState'
 export { HighlightText } from './text/HighlightText'
 export { MarqueeText } from './text/MarqueeText'
-export { type CodeChange, prepareCodeChanges } from './editor/changes'
-export { CodeEditor, type CodeEditorHandle, type CodeEditorProps } from './editor/CodeEditor'
+export { prepareCodeChanges } from './editor/changes'
+export { CodeEditor, type CodeEditorHandle } from './editor/CodeEditor'
 export {
   useBlurHandler,
   useHeightListener,
@@ -340,11 +284,7 @@ export {
 } from './editor/languages'
 
 // Glyphs
-export {
-  DynamicIcon,
-  DynamicIcon as DynamicSelectionActionIcon,
-  type DynamicIconProps,
-} from './icons/DynamicIcon'
+export { DynamicIcon, DynamicIcon as DynamicSelectionActionIcon } from './icons/DynamicIcon'
 export { EmojiIcon } from './icons/EmojiIcon'
 export {
   BackToMainWindowIcon,
@@ -355,7 +295,6 @@ export {
   EditIcon,
   FilePngIcon,
   FileSvgIcon,
-  type GlyphProps,
   LoadingIcon,
   OpenClawIcon,
   OpenInNewWindowIcon,
@@ -364,7 +303,7 @@ export {
   SidebarCollapseIcon,
   SidebarExpandIcon,
 } from './icons/glyphs'
-export { Icon, type IconProps } from './icons/Icon'
+export { Icon } from './icons/Icon'
 export { isIconName } from './icons/iconSet'
 export {
   CursorIcon,

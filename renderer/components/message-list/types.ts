@@ -47,7 +47,7 @@ export interface MessageListState {
   aiUsageMessageKind?: 'chat' | 'agent-session'
 }
 
-export interface MessageActivityState {
+interface MessageActivityState {
   isProcessing: boolean
   isStreamTarget: boolean
   isApprovalAnchor: boolean
@@ -65,7 +65,7 @@ export interface TranslationOverlayEntry {
   sourceLanguage?: string
 }
 
-export interface MessageSiblings {
+interface MessageSiblings {
   group: readonly { id: string }[]
   activeIndex: number
 }

@@ -1,5 +1,4 @@
 /** The content of messages, from their parts to what a reader sees. */
 export { projectCompletedMessageParts } from './layout/projection'
-export { getPartId } from './parts/entries'
 export { MessageContent } from './parts/MessageContent'
 export type { ShownMessage } from './parts/types'

@@ -51,7 +51,7 @@ type Choice<Value, Answer> =
       onSelect: (chosen: Answer[]) => void
     }
 
-export type ModelSelectorProps = (
+type ModelSelectorProps = (
   | ({ selectionType?: 'model' } & Choice<Chosen, Model>)
   | ({ selectionType: 'id' } & Choice<UniqueModelId | '', UniqueModelId>)
 ) & {

@@ -23,7 +23,7 @@ export interface ModelItem {
   fields: readonly SearchField[]
 }
 
-export type ModelListItem = ModelGroupHeader | ModelItem
+type ModelListItem = ModelGroupHeader | ModelItem
 
 /** A model that can be chosen, with what a search looks at. */
 export interface ModelCandidate {
@@ -77,7 +77,7 @@ export function collectCandidates(
   })
 }
 
-export interface ModelGroup {
+interface ModelGroup {
   header: ModelGroupHeader
   items: readonly ModelItem[]
 }

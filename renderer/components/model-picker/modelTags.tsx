@@ -87,7 +87,7 @@ interface ModelTagProps extends Omit<CustomTagProps, 'color' | 'icon' | 'tooltip
   showLabel?: boolean
 }
 
-export const getModelTagTextKey = (tag: ModelDisplayTag): string => `models.type.${looks[tag].name}`
+const getModelTagTextKey = (tag: ModelDisplayTag): string => `models.type.${looks[tag].name}`
 
 /** The pill of one thing that a model can do. */
 export const ModelTag = memo(function ModelTag({

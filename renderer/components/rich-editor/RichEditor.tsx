@@ -60,7 +60,7 @@ export interface RichEditorHandle {
   scrollToLine: (lineNumber: number, options?: { highlight?: boolean; lineContent?: string }) => Promise<void>
 }
 
-export interface RichEditorProps {
+interface RichEditorProps {
   ref?: Ref<RichEditorHandle>
   /** The note as it is opened. Another note needs another `key`, another text for the same one `setText`. */
   initialText: string

@@ -74,7 +74,7 @@ function fallbackLabel(session: GroupedSession): string | undefined {
 // ---- order ------------------------------------------------------------------------------------------------------
 
 /** After every real group. */
-export const UNKNOWN_RANK = Number.MAX_SAFE_INTEGER - 1
+const UNKNOWN_RANK = Number.MAX_SAFE_INTEGER - 1
 const NO_PROJECT_RANK = Number.MAX_SAFE_INTEGER
 
 export function getWorkdirGroupRank(session: GroupedSession, display: SessionWorkdirDisplayMaps): number {

@@ -11,8 +11,8 @@ const WORKSPACE = 'session:workdir:workspace:'
 const WORKDIR_PATH = 'session:workdir:path:'
 
 export const toAgentGroupId = (agentId: string): string => AGENT + agentId
-export const toWorkspaceGroupId = (workspaceId: string): string => WORKSPACE + workspaceId
-export const toWorkdirPathGroupId = (path: string): string => WORKDIR_PATH + path
+const toWorkspaceGroupId = (workspaceId: string): string => WORKSPACE + workspaceId
+const toWorkdirPathGroupId = (path: string): string => WORKDIR_PATH + path
 
 const rest = (id: string, prefix: string) => (id.startsWith(prefix) ? id.slice(prefix.length) : undefined)
 export const getAgentIdFromGroupId = (groupId: string) => rest(groupId, AGENT)

@@ -49,7 +49,7 @@ const NOTHING = {
   translations: 0,
   errors: 0,
 }
-export type ContentStats = typeof NOTHING
+type ContentStats = typeof NOTHING
 
 /** The kind of a part, unless there is nothing in it. */
 function findContentType(part: MessagePart): ContentType | undefined {
@@ -134,7 +134,7 @@ function describeError(
   return JSON.stringify({ name: name ?? undefined, message: message ?? code ?? UNKNOWN_ERROR, stack })
 }
 
-export interface ProcessedContent {
+interface ProcessedContent {
   text: string
   files: FileMetadata[]
 }

@@ -20,7 +20,7 @@ import { getExportState, setExportingState } from './saveMarkdown'
 const logger = loggerService.withContext('Export')
 
 /** What goes to a service that keeps notes. */
-export interface ExportedDocument {
+interface ExportedDocument {
   title: string
   content: { markdown: string } | { messages: readonly ExportedMessage[] }
   /** The text begins with the title, unless the service shows it by itself. */

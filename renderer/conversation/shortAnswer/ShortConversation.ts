@@ -13,7 +13,7 @@ import { followPromptStream } from '@renderer/services/promptStream'
 import { shareSettledPartReferences } from '../stream/settledParts'
 import { finalizeLiveMessages } from './finalizeLiveMessages'
 
-export interface ShortQuestion {
+interface ShortQuestion {
   text: string
   /** What the model is to do with the text. */
   prompt?: string
@@ -22,7 +22,7 @@ export interface ShortQuestion {
   modelId?: UniqueModelId
 }
 
-export interface ShortConversationState {
+interface ShortConversationState {
   /** The oldest first. An answer is among them once it has begun. */
   messages: readonly UiMessage[]
   isLoading: boolean

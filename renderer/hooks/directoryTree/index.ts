@@ -1,3 +1,3 @@
-export { applyMutation, indexTree, type TreeState } from './treeState'
+export { applyMutation, indexTree } from './treeState'
 export { watchTree } from './watchTree'
 export { useDirectoryTree } from './useDirectoryTree'

@@ -28,9 +28,9 @@ import type { ComponentType } from 'react'
 
 /** The groups of the settings menu, in their order. */
 export const settingsGroups = ['models', 'assistants', 'application'] as const
-export type SettingsGroup = (typeof settingsGroups)[number]
+type SettingsGroup = (typeof settingsGroups)[number]
 
-export interface SettingsPageRow {
+interface SettingsPageRow {
   /** Every address below it belongs to the page, too. */
   path: `/settings/${string}`
   titleKey: string

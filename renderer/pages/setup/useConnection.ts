@@ -11,7 +11,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('Setup')
 
-export interface ServiceInput {
+interface ServiceInput {
   /** Absent: a service that the user names. */
   provider?: Provider
   name: string

@@ -36,7 +36,7 @@ export interface MessageListItem {
   stats?: Metadata['stats'] & { totalTokens?: number }
 }
 
-export interface ListModel {
+interface ListModel {
   id: string
   name: string
   provider: string

@@ -23,14 +23,14 @@ import {
 
 export type { Variant }
 
-export interface DBusMember {
+interface DBusMember {
   destination: string
   path: string
   interface: string
   member: string
 }
 
-export interface DBusSignal extends Omit<DBusMember, 'destination'> {
+interface DBusSignal extends Omit<DBusMember, 'destination'> {
   /** Only signals whose first value is this text. */
   about?: string
 }

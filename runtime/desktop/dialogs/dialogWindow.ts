@@ -17,7 +17,7 @@ export interface DialogContent {
 }
 
 /** What the page may ask of this process while it is open. */
-export type DialogHelpers = Record<string, (...args: never[]) => Promise<unknown>>
+type DialogHelpers = Record<string, (...args: never[]) => Promise<unknown>>
 
 type Size = Pick<Rectangle, 'width' | 'height'>
 type Wish = { kind: 'done'; result: unknown } | { kind: string; id: number; args: never[] }

@@ -77,7 +77,7 @@ export async function createFolder(parent: string, name: string): Promise<string
   return folder
 }
 
-export type SaveTarget =
+type SaveTarget =
   | { kind: 'new' | 'existing'; path: string; name: string }
   | { kind: 'folder'; path: string }
   | { kind: 'invalid'; problem: string }

@@ -17,12 +17,10 @@ import { focusDialogOf, runDialog } from './dialogWindow'
 import { createFolder, findPlaces, findSaveTarget, listFolder } from './folders'
 import { texts, type DialogTexts } from './texts'
 
-export type { DialogTexts } from './texts'
-
 /** A button's number, the chosen paths, or null for a dismissed dialog. */
-export type DialogAnswer = number | string[] | null
+type DialogAnswer = number | string[] | null
 
-export interface RuntimeDialogs extends Dialogs {
+interface RuntimeDialogs extends Dialogs {
   /** Replaces the English words. */
   setTexts(replacements: Partial<DialogTexts>): void
   /** Answers the next dialog that has no answer yet, without showing it. */

@@ -54,7 +54,7 @@ export const RETRYABLE_ERROR_CODES: ReadonlySet<ErrorCode> = new Set<ErrorCode>(
 ])
 
 /** Free-form; what a code carries is said at the operation of `DataApiErrorFactory` that makes it. */
-export type ErrorDetails = Record<string, unknown>
+type ErrorDetails = Record<string, unknown>
 
 /** The request during which an error arose. */
 export interface RequestContext {
@@ -117,7 +117,7 @@ export class DataApiError extends Error {
   }
 }
 
-export type FieldErrors = Record<string, string[]>
+type FieldErrors = Record<string, string[]>
 
 /** Resource names are singular ("Topic"); reasons are sentences that a window may show. */
 export const DataApiErrorFactory = {

@@ -16,7 +16,7 @@ export const CLI_CONFIG_FILE_SPECS = {
   'kimi-config': { label: 'Kimi config.toml', path: '.kimi-code/config.toml', language: 'toml' },
 } as const satisfies Record<string, CliConfigFileSpec>
 
-export interface CliConfigFileSpec {
+interface CliConfigFileSpec {
   /** Names the file in messages. */
   label: string
   /** Below the person's home folder. */

@@ -1,7 +1,7 @@
 import { CodeCli } from '../preference'
 
 /** A coding program of somebody else that people work with in a terminal. */
-export interface CodeCliToolPreset {
+interface CodeCliToolPreset {
   readonly id: CodeCli
   /** Its command, and its name in everything that concerns its installation. */
   readonly executable: string

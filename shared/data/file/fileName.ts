@@ -4,7 +4,7 @@ const MAX_LENGTH = 255
 const FORBIDDEN_ON_WINDOWS = ['<', '>', ':', '"', '/', '\\', '|', '?', '*']
 const RESERVED_ON_WINDOWS = /^(?:con|prn|aux|nul|com[1-9]|lpt[1-9])(?=\.|$)/i
 
-export type FileNameValidation = { valid: true } | { valid: false; error: string }
+type FileNameValidation = { valid: true } | { valid: false; error: string }
 
 /** Whether a file may bear the name on a platform ("win32", "darwin", "linux"; by default the running one). */
 export function validateFileName(fileName: string, platform = runningPlatform()): FileNameValidation {

@@ -10,7 +10,7 @@ export const LOCAL_MODEL_SIZES = { embedding: '710 MB', ocr: '220 MB' } satisfie
 >
 
 export type LocalModelStatus = 'unsupported' | 'not_downloaded' | 'downloading' | 'ready' | 'error'
-export type LocalModelErrorCode = 'download_failed' | 'incomplete_cache'
+type LocalModelErrorCode = 'download_failed' | 'incomplete_cache'
 
 export interface LocalModelStatusInfo {
   status: LocalModelStatus

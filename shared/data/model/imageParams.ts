@@ -62,7 +62,7 @@ export const IMAGE_PARAM_CATALOG = {
   topScale: entry(optNumber),
   upscaleFactor: entry(optNumber),
 }
-export type ImageParamKey = keyof typeof IMAGE_PARAM_CATALOG
+type ImageParamKey = keyof typeof IMAGE_PARAM_CATALOG
 export const IMAGE_PARAM_CATALOG_KEYS = Object.keys(IMAGE_PARAM_CATALOG) as ImageParamKey[]
 
 export const isImageParamKey = (key: string): key is ImageParamKey => Object.hasOwn(IMAGE_PARAM_CATALOG, key)
@@ -73,7 +73,7 @@ export const paramCatalogEntry = (key: string): { schema: ParamSchema; wire?: st
 /** The name under which a vendor's request takes a parameter. */
 export const wireName = (key: string): string => paramCatalogEntry(key)?.wire ?? key
 
-export const ImageParamSpecSchema = z.discriminatedUnion('type', [
+const ImageParamSpecSchema = z.discriminatedUnion('type', [
   z.object({
     type: z.literal('enum'),
     options: z.array(z.string()),

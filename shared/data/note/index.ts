@@ -16,7 +16,7 @@ export const toVisibleName = (name: string): string => name.replace(/^\s*\.+/, '
 const path = z.string().min(1)
 
 /** Paths are absolute, with "/" on every system. */
-export const NotePlaceSchema = z.strictObject({ rootPath: path, path })
+const NotePlaceSchema = z.strictObject({ rootPath: path, path })
 
 export const UpdateNoteSchema = NotePlaceSchema.extend({
   isStarred: z.boolean().optional(),

@@ -101,7 +101,7 @@ export const isSupportFastMode = (
 export const servesGeminiNativeWebTools = (provider: Endpoints): boolean =>
   getPrimaryEndpoint(provider) === ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT
 
-export interface ProviderHostTopology {
+interface ProviderHostTopology {
   primaryEndpoint: EndpointType
   primaryBaseUrl: string
   anthropicBaseUrl: string

@@ -24,7 +24,7 @@ export const ApiKeyEntrySchema = z.object({
 export type ApiKeyEntry = z.infer<typeof ApiKeyEntrySchema>
 
 /** How calls are authorised when a plain API key doesn't do. */
-export const AuthConfigSchema = z.discriminatedUnion('type', [
+const AuthConfigSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('api-key') }),
   z.object({ type: z.literal('api-key-aws'), region: z.string() }),
   z.object({

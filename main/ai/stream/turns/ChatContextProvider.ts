@@ -18,7 +18,7 @@ export interface ChatContextProvider {
   ): Promise<PreparedDispatch | BlockedDispatch>
 }
 
-export interface DispatchOptions {
+interface DispatchOptions {
   hasLiveStream: boolean
   /** The turn begins now or not at all: it neither joins a running one nor waits for it. */
   requireIdle?: boolean

@@ -9,7 +9,7 @@ const text = z.string().optional()
 const MediaSchema = z.looseObject({ encrypt_query_param: text, full_url: text, aes_key: text })
 export type WeixinMedia = z.infer<typeof MediaSchema>
 
-export const ItemSchema = z.looseObject({
+const ItemSchema = z.looseObject({
   type: z.number(),
   text_item: z.looseObject({ text }).optional(),
   image_item: z.looseObject({ media: MediaSchema.optional(), aeskey: text }).optional(),

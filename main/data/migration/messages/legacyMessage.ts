@@ -52,7 +52,7 @@ function normalizeRole({ role, askId }: LegacyRecord): ContentMessageRole {
 }
 
 /** Nobody is at work on an old message any more. */
-export function normalizeStatus(status: unknown): MessageStatus {
+function normalizeStatus(status: unknown): MessageStatus {
   if (status === undefined || status === null || status === 'success') return 'success'
   return status === 'error' ? 'error' : 'paused'
 }

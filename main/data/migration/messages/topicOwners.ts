@@ -7,7 +7,7 @@ import type { MigrationSources } from '../sources/types'
 type LegacyRecord = Record<string, unknown>
 
 /** The messages of a topic lay in one place, its name and all else in the list of its assistant. */
-export interface TopicOwner {
+interface TopicOwner {
   assistant: LegacyRecord
   topic: LegacyRecord
   /** In the lists of all assistants. */

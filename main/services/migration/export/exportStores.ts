@@ -21,7 +21,7 @@ const PARTITION = 'earlier-generation'
 const SPACE_FACTOR = 6
 const PAGE_PATIENCE_MS = 120_000
 
-export interface ExportedStores {
+interface ExportedStores {
   reduxState: unknown
   localStorage: Record<string, unknown>
   tables: ExportedTables

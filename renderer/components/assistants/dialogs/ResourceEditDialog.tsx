@@ -35,7 +35,7 @@ export function ResourceEditDialog({ open, onOpenChange, title, children }: Reso
   )
 }
 
-export interface EditSection {
+interface EditSection {
   id: string
   label: string
   content: ReactNode

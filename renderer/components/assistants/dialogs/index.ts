@@ -1,5 +1,5 @@
 export { AgentCreateWizard } from './AgentCreateWizard'
 export { AssistantCreateWizard } from './AssistantCreateWizard'
-export { openResourceEditDialog, type ResourceEditTarget } from './editTarget'
+export { openResourceEditDialog } from './editTarget'
 export { PromptEditDialog, PromptForm } from './PromptEditDialog'
 export { ResourceEditDialogEventHost } from './ResourceEditDialogEventHost'

@@ -1,6 +1,5 @@
 export { AgentSelector } from './AgentSelector'
 export { AssistantSelector, type EntitySelectorProps } from './AssistantSelector'
 export { ResourceGroupChip } from './ResourceGroupChip'
-export { type ResourceOption, ResourceSelector } from './ResourceSelector'
 export { extractValueIds } from './selection'
 export { pinnedFirst } from './rows'

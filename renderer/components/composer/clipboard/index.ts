@@ -1,5 +1,4 @@
 export {
-  type ComposerClipboardFragment,
   createComposerAttachmentFromComposerClipboardToken,
   createComposerClipboardFragment,
   readComposerClipboardFragment,

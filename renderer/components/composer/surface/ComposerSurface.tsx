@@ -22,7 +22,7 @@ import { PauseButton, SendMessageButton } from './SendMessageButton'
 import { useQuoteInsertion } from './useQuoteInsertion'
 import { takeDroppedText, useFileDrop } from './useFileDrop'
 
-export interface ComposerSurfaceProps extends PasteOptions {
+interface ComposerSurfaceProps extends PasteOptions {
   /** The field with what is being written: `useDraftEditor(conversationId)`. */
   editor: ComposerEditor
   placeholder: string

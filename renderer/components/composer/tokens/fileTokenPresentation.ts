@@ -38,7 +38,7 @@ const PRESETS = {
   fallback: { icon: FileIcon, iconClassName: 'text-icon', typeLabel: 'FILE' },
 } satisfies Record<string, { icon: LucideIcon; iconClassName: string; typeLabel: string }>
 
-export type FileTokenVariant = keyof typeof PRESETS
+type FileTokenVariant = keyof typeof PRESETS
 
 const VARIANTS = new Map<string, FileTokenVariant>(
   (

@@ -37,7 +37,7 @@ export function buttonGroupVariants({ orientation, attached, className }: Button
   return cn(looks({ orientation, attached }), className)
 }
 
-export interface ButtonGroupProps extends ComponentProps<'div'> {
+interface ButtonGroupProps extends ComponentProps<'div'> {
   orientation?: 'horizontal' | 'vertical'
   attached?: boolean
 }

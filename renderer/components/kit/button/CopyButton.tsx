@@ -8,7 +8,7 @@ import { toast } from '../toast/toast'
 import { Tooltip } from '../tooltip/Tooltip'
 import { mergeUiProps } from '../uiProps'
 
-export interface CopyButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'color'> {
+interface CopyButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'color'> {
   textToCopy: string
   /** For a text that is to arrive in other forms, too. */
   write?: (text: string) => Promise<void>

@@ -4,14 +4,14 @@ import { cn } from '../classes'
 import { Combobox } from './Combobox'
 import type { ComboboxOption } from './options'
 
-export interface SelectableLanguage {
+interface SelectableLanguage {
   langCode: string
   /** The language's name. */
   value: ReactNode
   emoji?: string
 }
 
-export interface LanguageSelectProps {
+interface LanguageSelectProps {
   /** Absent until they are loaded. */
   languages: readonly SelectableLanguage[] | undefined
   value?: string

@@ -10,7 +10,7 @@ import { TimeInput } from './calendarParts'
 
 const Calendar = lazy(() => import('./Calendar'))
 
-export interface DateTimePickerProps {
+interface DateTimePickerProps {
   /** A date and time as ISO text; "" for none. */
   value: string
   onChange: (value: string) => void

@@ -11,7 +11,7 @@ import { cn } from '../classes'
 import { Input } from '../input/Input'
 import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '../select/Select'
 
-export interface CalendarDropdownProps {
+interface CalendarDropdownProps {
   value?: number | string | readonly string[] | undefined
   /** The calendar's own handler, which expects the event of a plain select element. */
   onChange?: ChangeEventHandler<HTMLSelectElement> | undefined
@@ -65,7 +65,7 @@ const chevrons = {
   down: ChevronDownIcon,
 }
 
-export interface CalendarChevronProps extends Omit<LucideProps, 'orientation'> {
+interface CalendarChevronProps extends Omit<LucideProps, 'orientation'> {
   orientation?: keyof typeof chevrons | undefined
   disabled?: boolean | undefined
 }
@@ -80,7 +80,7 @@ export function CalendarChevron({
   return <Glyph aria-hidden {...rest} size={16} className={cn(disabled && 'opacity-40', className)} />
 }
 
-export interface TimeInputProps {
+interface TimeInputProps {
   label: string
   value: number | string
   max: number

@@ -8,7 +8,7 @@ import { Input } from '../input/Input'
 import { UiDataSlot } from '../uiProps'
 import { Dialog, DialogClose, DialogContent, DialogFooter, DialogHeader, DialogTitle } from './Dialog'
 
-export interface CreateGroupDialogProps {
+interface CreateGroupDialogProps {
   open: boolean
   onOpenChange: (open: boolean) => void
   title: string

@@ -109,7 +109,7 @@ const widths = {
   xl: 'sm:[--dialog-width:720px]',
 }
 
-export interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
+interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
   size?: keyof typeof widths
   /** false: a press beside the panel leaves the dialog open. */
   closeOnOverlayClick?: boolean

@@ -1,5 +1,5 @@
 /** Media type (such as "image/png" or "image/*") to the file name endings that stand for it. */
-export type AcceptedTypes = Record<string, readonly string[]>
+type AcceptedTypes = Record<string, readonly string[]>
 
 export interface FileRules {
   accept?: AcceptedTypes

@@ -1,5 +1,5 @@
 /** One edit; its positions are those of the text before any of the edits. */
-export interface CodeChange {
+interface CodeChange {
   from: number
   to: number
   insert: string

@@ -16,7 +16,7 @@ export function followIndentation(language = ''): Extension {
 }
 
 /** The smallest step by which a line begins further in than the one before it. */
-export function findIndentation(doc: Text): string | undefined {
+function findIndentation(doc: Text): string | undefined {
   let before = 0
   let step = Infinity
   for (let number = 1; number <= Math.min(doc.lines, LINES_READ); number += 1) {

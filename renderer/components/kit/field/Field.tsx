@@ -4,7 +4,7 @@ import { cn } from '../classes'
 import { Label, type LabelProps } from '../form/Label'
 import { mergeUiProps } from '../uiProps'
 
-export interface FieldProps extends ComponentProps<'div'> {
+interface FieldProps extends ComponentProps<'div'> {
   orientation?: 'vertical' | 'horizontal'
   'data-invalid'?: boolean | 'true'
   'data-disabled'?: boolean | 'true'

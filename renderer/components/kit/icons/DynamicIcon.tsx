@@ -7,7 +7,7 @@ import { getLoadedIconSet, iconOf, loadIconSet } from './iconSet'
 
 const logger = loggerService.withContext('DynamicIcon')
 
-export interface DynamicIconProps extends LucideProps {
+interface DynamicIconProps extends LucideProps {
   name: string
   /** Drawn while the set loads, and for a name that it lacks. */
   fallback?: ReactElement

@@ -19,7 +19,7 @@ const fileMarks = {
 
 type FileMark = keyof typeof fileMarks
 
-export interface IconProps extends Omit<ComponentProps<'svg'>, 'ref'> {
+interface IconProps extends Omit<ComponentProps<'svg'>, 'ref'> {
   icon: `file:${FileMark}` | `lucide:${string}`
 }
 

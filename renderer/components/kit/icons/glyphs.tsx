@@ -13,7 +13,7 @@ import type { ComponentProps } from 'react'
 import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
 
-export interface GlyphProps extends ComponentProps<'svg'> {
+interface GlyphProps extends ComponentProps<'svg'> {
   size?: number | string
 }
 

@@ -14,7 +14,7 @@ interface PreviewItem {
   src: string
 }
 
-export interface ImageViewerProps extends Omit<ComponentProps<'img'>, 'src' | 'alt'> {
+interface ImageViewerProps extends Omit<ComponentProps<'img'>, 'src' | 'alt'> {
   src: string
   alt?: string
   /** The images to step through in full size; absent: this one alone; false: no full size. */

@@ -10,7 +10,7 @@ import {
   type InputGroupProps,
 } from './InputGroup'
 
-export interface SearchInputProps extends Omit<ComponentProps<'input'>, 'size'> {
+interface SearchInputProps extends Omit<ComponentProps<'input'>, 'size'> {
   /** Empties the field; the clear button shows with this and `clearLabel` only. */
   onClear?: () => void
   clearLabel?: string

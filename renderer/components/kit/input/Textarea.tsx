@@ -5,7 +5,7 @@ import { fieldLook } from '../looks'
 import { mergeUiProps } from '../uiProps'
 import { nothingStored } from './Input'
 
-export interface TextareaInputProps extends Omit<ComponentProps<'textarea'>, 'value' | 'defaultValue'> {
+interface TextareaInputProps extends Omit<ComponentProps<'textarea'>, 'value' | 'defaultValue'> {
   value?: string
   defaultValue?: string
   onValueChange?: (text: string) => void

@@ -3,7 +3,7 @@ import type { ComponentProps } from 'react'
 import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
 
-export interface NarrowLayoutProps extends ComponentProps<'div'> {
+interface NarrowLayoutProps extends ComponentProps<'div'> {
   /** Keeps lines at a length that reads well; the setting "chat.narrow_mode". */
   narrowMode?: boolean
   withSidePadding?: boolean

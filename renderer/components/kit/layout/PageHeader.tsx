@@ -3,7 +3,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
 
-export interface PageHeaderProps extends Omit<ComponentProps<'div'>, 'title'> {
+interface PageHeaderProps extends Omit<ComponentProps<'div'>, 'title'> {
   title?: ReactNode
   titleClassName?: string
   /** Stands at the right. */

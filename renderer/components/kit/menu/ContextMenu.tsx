@@ -71,7 +71,7 @@ function useGuardedPointerUp(
   }
 }
 
-export interface ContextMenuContentProps extends ComponentProps<typeof Primitive.Content> {
+interface ContextMenuContentProps extends ComponentProps<typeof Primitive.Content> {
   portalContainer?: HTMLElement | null
 }
 
@@ -155,7 +155,7 @@ export function ContextMenuSubContent({
   )
 }
 
-export interface ContextMenuItemProps extends ComponentProps<typeof Primitive.Item> {
+interface ContextMenuItemProps extends ComponentProps<typeof Primitive.Item> {
   variant?: 'default' | 'destructive'
   /** Keeps the column of check marks free. */
   inset?: boolean

@@ -66,7 +66,7 @@ export function DropdownMenuContent({
   )
 }
 
-export interface DropdownMenuItemProps extends ComponentProps<typeof Primitive.Item> {
+interface DropdownMenuItemProps extends ComponentProps<typeof Primitive.Item> {
   variant?: 'default' | 'destructive'
 }
 

@@ -14,7 +14,7 @@ export function MenuList({ className, ...rest }: ComponentProps<'div'>) {
   )
 }
 
-export interface MenuItemProps extends Omit<ComponentProps<'button'>, 'children'> {
+interface MenuItemProps extends Omit<ComponentProps<'button'>, 'children'> {
   label: ReactNode
   icon?: ReactNode
   /** Stands at the end: a count, a mark, a shortcut. */

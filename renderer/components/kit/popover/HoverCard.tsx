@@ -17,7 +17,7 @@ export function HoverCardTrigger(props: ComponentProps<typeof Primitive.Trigger>
   )
 }
 
-export interface HoverCardContentProps extends ComponentProps<typeof Primitive.Content> {
+interface HoverCardContentProps extends ComponentProps<typeof Primitive.Content> {
   portalContainer?: HTMLElement | null
 }
 

@@ -7,7 +7,7 @@ import { rowLook } from '../looks'
 import { UiDataSlot } from '../uiProps'
 import { Popover, PopoverContent, PopoverTrigger } from './Popover'
 
-export interface SelectorOption<Value extends string | number = string | number> {
+interface SelectorOption<Value extends string | number = string | number> {
   label: ReactNode
   value: Value
 }
@@ -23,7 +23,7 @@ const placements = {
   bottom: { side: 'bottom', align: 'center' },
 } as const
 
-export interface SelectorProps<Value extends string | number> extends Omit<
+interface SelectorProps<Value extends string | number> extends Omit<
   ButtonProps,
   'value' | 'size' | 'onChange'
 > {

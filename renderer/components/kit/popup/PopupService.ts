@@ -61,13 +61,13 @@ export interface ConfirmEntry extends Entry {
   props: ConfirmProps
 }
 
-export interface ComponentEntry extends Entry {
+interface ComponentEntry extends Entry {
   kind: 'component'
   Component: ComponentType<Record<string, unknown> & PopupComponentProps<unknown>>
   props: Record<string, unknown>
 }
 
-export type PopupEntry = ConfirmEntry | ComponentEntry
+type PopupEntry = ConfirmEntry | ComponentEntry
 
 /** The open popups of a window, in the order of their opening. */
 export class PopupService {

@@ -69,7 +69,7 @@ export function SelectValue(props: ComponentProps<typeof Primitive.Value>) {
   return <Primitive.Value data-slot="select-value" {...mergeUiProps(props, 'part:select-value')} />
 }
 
-export interface SelectContentProps extends ComponentProps<typeof Primitive.Content> {
+interface SelectContentProps extends ComponentProps<typeof Primitive.Content> {
   portalContainer?: HTMLElement | null
 }
 

@@ -34,7 +34,7 @@ import { PortalSafePointerSensor } from './PortalSafePointerSensor'
 import { modifiersFor, type SortableRestrictions } from './restrictions'
 import { useDragSpeech } from './useDragSpeech'
 
-export interface DragHandleProps {
+interface DragHandleProps {
   ref: (element: HTMLElement | null) => void
   attributes: DraggableAttributes
   listeners: DraggableSyntheticListeners
@@ -202,7 +202,7 @@ export function Sortable<T>({
   )
 }
 
-export interface SortableItemProps<T> extends ItemOptions {
+interface SortableItemProps<T> extends ItemOptions {
   item: T
   id: UniqueIdentifier
   index: number
@@ -250,7 +250,7 @@ export function SortableItem<T>({
   )
 }
 
-export interface ItemRendererProps<T> extends Omit<ComponentProps<'div'>, 'ref'> {
+interface ItemRendererProps<T> extends Omit<ComponentProps<'div'>, 'ref'> {
   item: T
   index?: number
   renderItem: RenderItem<T>

@@ -11,7 +11,7 @@ const kinds = {
   error: { Glyph: CircleAlertIcon, box: 'border-destructive/25 bg-destructive/8', glyph: 'text-destructive' },
 } satisfies Record<string, { Glyph: LucideIcon; box: string; glyph: string }>
 
-export interface AlertProps extends ComponentProps<'div'> {
+interface AlertProps extends ComponentProps<'div'> {
   type?: keyof typeof kinds
   /** The title. */
   message?: ReactNode

@@ -15,7 +15,7 @@ function keyOfImage(children: ReactNode): string {
   return '__no-avatar-image__'
 }
 
-export interface AvatarProps extends ComponentProps<typeof Primitive.Root> {
+interface AvatarProps extends ComponentProps<typeof Primitive.Root> {
   size?: 'sm' | 'default' | 'lg'
 }
 

@@ -25,7 +25,7 @@ const badgeVariants = cva(
   },
 )
 
-export interface BadgeProps extends ComponentProps<'span'> {
+interface BadgeProps extends ComponentProps<'span'> {
   variant?: NonNullable<VariantProps<typeof badgeVariants>['variant']>
   asChild?: boolean
 }

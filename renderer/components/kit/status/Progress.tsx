@@ -75,7 +75,7 @@ export function DotsLoader({ size = 4, speed = 1, color = 'currentColor' }: Dots
   )
 }
 
-export interface CircularProgressProps {
+interface CircularProgressProps {
   /** 0 to 100. */
   value: number
   size?: number

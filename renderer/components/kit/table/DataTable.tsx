@@ -28,7 +28,7 @@ export interface DataTableSelection<T> {
   getCheckboxProps?: (record: T) => { disabled?: boolean; ariaLabel?: string } | undefined
 }
 
-export interface DataTableProps<T extends object> {
+interface DataTableProps<T extends object> {
   columns: readonly DataTableColumn<T>[]
   data: readonly T[]
   rowKey: (keyof T & string) | ((record: T) => RowKey)

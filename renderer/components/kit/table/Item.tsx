@@ -26,7 +26,7 @@ const itemVariants = cva(
   },
 )
 
-export interface ItemProps extends ComponentProps<'div'> {
+interface ItemProps extends ComponentProps<'div'> {
   variant?: NonNullable<VariantProps<typeof itemVariants>['variant']>
   size?: NonNullable<VariantProps<typeof itemVariants>['size']>
   asChild?: boolean

@@ -28,7 +28,7 @@ export function PaginationContent({ className, ...rest }: ComponentProps<'ul'>) 
   )
 }
 
-export interface PaginationLinkProps extends ComponentProps<'a'> {
+interface PaginationLinkProps extends ComponentProps<'a'> {
   isActive?: boolean
   size?: ButtonSize
 }

@@ -63,7 +63,7 @@ const tabsTriggerVariants = cva(
   },
 )
 
-export interface TabsProps extends ComponentProps<typeof Primitive.Root> {
+interface TabsProps extends ComponentProps<typeof Primitive.Root> {
   variant?: TabsLook['variant']
 }
 

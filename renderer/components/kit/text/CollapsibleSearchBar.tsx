@@ -7,7 +7,7 @@ import { cn } from '../classes'
 import { Input } from '../input/Input'
 import { Tooltip } from '../tooltip/Tooltip'
 
-export interface CollapsibleSearchBarProps {
+interface CollapsibleSearchBarProps {
   onSearch: (text: string) => void
   placeholder?: string
   tooltip?: string

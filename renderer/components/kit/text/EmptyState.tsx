@@ -75,7 +75,7 @@ function Book() {
   )
 }
 
-export interface EmptyStateProps {
+interface EmptyStateProps {
   illustration?: 'inbox' | 'book'
   /** Shown instead of the drawing. */
   icon?: LucideIcon

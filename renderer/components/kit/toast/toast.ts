@@ -10,7 +10,7 @@ export interface ToastLabels {
   success: string
 }
 
-export interface LoadingInput extends ToastInput {
+interface LoadingInput extends ToastInput {
   promise: Promise<unknown>
   onError?: (error: unknown) => void
 }

@@ -18,7 +18,7 @@ const boxLooks = cva(
 
 const glyphSizes = { sm: 10, md: 12 }
 
-export interface CheckboxProps extends ComponentProps<typeof Primitive.Root> {
+interface CheckboxProps extends ComponentProps<typeof Primitive.Root> {
   size?: 'sm' | 'md'
 }
 

@@ -14,7 +14,7 @@ export function RadioGroup({ className, ...rest }: ComponentProps<typeof Primiti
   )
 }
 
-export interface RadioGroupItemProps extends ComponentProps<typeof Primitive.Item> {
+interface RadioGroupItemProps extends ComponentProps<typeof Primitive.Item> {
   size?: 'sm' | 'md'
 }
 

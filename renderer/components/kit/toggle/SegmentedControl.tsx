@@ -3,13 +3,13 @@ import { type ComponentProps, type ReactNode, useState } from 'react'
 import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
 
-export interface SegmentedControlOption<Value extends string = string> {
+interface SegmentedControlOption<Value extends string = string> {
   value: Value
   label: ReactNode
   disabled?: boolean
 }
 
-export interface SegmentedControlProps<Value extends string = string> extends Omit<
+interface SegmentedControlProps<Value extends string = string> extends Omit<
   ComponentProps<'div'>,
   'defaultValue'
 > {

@@ -4,7 +4,7 @@ import type { ComponentProps } from 'react'
 import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
 
-export interface SliderProps extends ComponentProps<typeof Primitive.Root> {
+interface SliderProps extends ComponentProps<typeof Primitive.Root> {
   size?: 'sm' | 'default'
 }
 

@@ -12,7 +12,7 @@ const sizes = {
   lg: { width: 44, height: 24, idle: { thumb: 20, gap: 3 }, busy: { thumb: 18, gap: 4 } },
 }
 
-export interface SwitchProps extends ComponentProps<typeof Primitive.Root> {
+interface SwitchProps extends ComponentProps<typeof Primitive.Root> {
   size?: keyof typeof sizes
   /** Looks busy, but still toggles. */
   loading?: boolean
@@ -78,7 +78,7 @@ const textSizes = {
   lg: { label: 'text-lg', description: 'text-[14px]/5' },
 }
 
-export interface DescriptionSwitchProps extends Omit<SwitchProps, 'size'> {
+interface DescriptionSwitchProps extends Omit<SwitchProps, 'size'> {
   label: ReactNode
   description?: ReactNode
   /** The side on which the switch stands. */

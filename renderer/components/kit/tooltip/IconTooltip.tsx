@@ -8,7 +8,7 @@ import {
 
 import { Tooltip, type TooltipProps } from './Tooltip'
 
-export interface IconTooltipProps extends Omit<TooltipProps, 'children'> {
+interface IconTooltipProps extends Omit<TooltipProps, 'children'> {
   icon: LucideIcon
   iconProps?: LucideProps
   ariaLabel?: string

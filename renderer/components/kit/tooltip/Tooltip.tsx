@@ -15,7 +15,7 @@ function parsePlacement(placement: string): { side: Side; align: 'start' | 'cent
   return { side: (side ?? 'top') as Side, align: (align ?? 'center') as 'start' | 'center' | 'end' }
 }
 
-export interface TooltipContentProps extends ComponentProps<typeof Primitive.Content> {
+interface TooltipContentProps extends ComponentProps<typeof Primitive.Content> {
   showArrow?: boolean
   portalContainer?: HTMLElement | null
 }
@@ -127,7 +127,7 @@ export function Tooltip({
   )
 }
 
-export interface NormalTooltipProps {
+interface NormalTooltipProps {
   content: ReactNode
   children: ReactElement<{ 'data-ui'?: string }>
   side?: Side

@@ -101,7 +101,7 @@ export const otherModelAction: MessageAction = {
   run() {},
 }
 
-export const deleteAction: MessageAction = {
+const deleteAction: MessageAction = {
   id: 'message.delete',
   icon: Trash2Icon,
   label: (t) => t('common.delete'),

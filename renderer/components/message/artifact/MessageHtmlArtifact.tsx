@@ -24,7 +24,7 @@ import { type ArtifactKind, HtmlArtifactPopupHost, useArtifactPopupHost } from '
 import { useRequiresConsent } from './useRequiresConsent'
 import { useStreamingPacedHtml } from './useStreamingPacedHtml'
 
-export interface MessageHtmlArtifactProps {
+interface MessageHtmlArtifactProps {
   /** Names the page for what the user has let run; absent: a name for the life of the view. */
   artifactId?: string
   html: string

@@ -1,5 +1,5 @@
 /** What matters in a text to somebody who has asked or read something. */
-export interface Sentence {
+interface Sentence {
   start: number
   end: number
 }

@@ -1,4 +1,4 @@
-export { CopyButton, type CopyButtonActions } from './CopyButton'
+export { CopyButton } from './CopyButton'
 export { extractSelectedText } from './extractSelectedText'
 export { SelectionContextMenu } from './SelectionContextMenu'
 export { copySelection } from './selectionHtml'

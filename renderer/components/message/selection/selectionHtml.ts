@@ -10,7 +10,7 @@ const FRAMES = new Set(['OL', 'UL', 'TABLE', 'TBODY', 'THEAD', 'TR'])
  * What is selected, formatted and without the colours and letters of this page: in a mail the browser's own copy would be
  * white on black.
  */
-export function selectionHtml(selection: Selection): string {
+function selectionHtml(selection: Selection): string {
   const range = selection.getRangeAt(0)
   let content: Node = range.cloneContents()
   const common = range.commonAncestorContainer

@@ -21,7 +21,7 @@ export interface SessionStatus {
   files: ChangedFile[]
 }
 
-export interface Todo {
+interface Todo {
   id: string
   title: string
   activeText?: string

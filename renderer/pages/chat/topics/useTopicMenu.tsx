@@ -25,7 +25,7 @@ import { useConversationActions } from '@renderer/shell/conversation-shell'
 import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 
 /** What only the list knows in which the menu opens. */
-export interface TopicPlace {
+interface TopicPlace {
   isPinned: boolean
   togglePin: () => Promise<unknown>
   startRename?: () => void

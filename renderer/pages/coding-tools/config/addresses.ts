@@ -10,7 +10,7 @@ export const OPENAI_LIKE_ENDPOINTS: readonly EndpointType[] = [
 ]
 
 /** The languages that a tool speaks, the best first. A tool that isn't here takes no model of ours. */
-export const TOOL_ENDPOINTS: Partial<Record<CodeCli, readonly EndpointType[]>> = {
+const TOOL_ENDPOINTS: Partial<Record<CodeCli, readonly EndpointType[]>> = {
   [CodeCli.CLAUDE_CODE]: [ENDPOINT_TYPE.ANTHROPIC_MESSAGES],
   [CodeCli.OPENAI_CODEX]: [ENDPOINT_TYPE.OPENAI_RESPONSES],
   [CodeCli.OPEN_CODE]: [

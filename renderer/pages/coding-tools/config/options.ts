@@ -55,7 +55,7 @@ export const CLAUDE_MODEL_ROLES = [
   'ANTHROPIC_DEFAULT_HAIKU_MODEL',
 ] as const
 /** Ends the name of a model that is to be used with a context of a million tokens. */
-export const ONE_MILLION_CONTEXT_MARKER = '[1m]'
+const ONE_MILLION_CONTEXT_MARKER = '[1m]'
 
 // ---- what may stand in a blob ---------------------------------------------------------------------------------
 

@@ -5,7 +5,7 @@ import {
   parseUniqueModelId,
   type UniqueModelId,
 } from '@shared/data/model'
-import { type CodeCli, isApiGatewayProviderId } from '@shared/data/preference'
+import type { CodeCli } from '@shared/data/preference'
 import { type ApiKeyEntry, isOllamaProvider, isZentriAIProvider, type Provider } from '@shared/data/provider'
 import type { CliConfigFile } from '@shared/ipc/codingTools'
 
@@ -33,7 +33,7 @@ export interface GatewayWriteContext {
   apiKey: string
 }
 
-export interface ApplyContext {
+interface ApplyContext {
   modelId: UniqueModelId
   /** False: the tool gets a model for each kind of work. */
   writePrimaryModel: boolean
@@ -44,7 +44,7 @@ type ModelsById = ReadonlyMap<UniqueModelId, Model>
 // ---- models by the names that tools use --------------------------------------------------------------------------
 
 /** The gateway serves the models of all providers, and asks whose one is meant. */
-export const toGatewayModelName = (model: Model): string => `${model.providerId}:${getRawModelId(model)}`
+const toGatewayModelName = (model: Model): string => `${model.providerId}:${getRawModelId(model)}`
 
 export const toToolModelName = (model: Model, isGateway: boolean): string =>
   isGateway ? toGatewayModelName(model) : getRawModelId(model)
@@ -244,5 +244,3 @@ export function cliConfigConnectionMatchesProvider(
   const enabled = keys.filter(({ isEnabled }) => isEnabled)
   return enabled.length === 0 || enabled.some(({ key }) => key === apiKey)
 }
-
-export const isGateway = (provider: Pick<Provider, 'id'>): boolean => isApiGatewayProviderId(provider.id)

@@ -29,7 +29,7 @@ interface CurrentConfigPanelProps {
   onSelectTerminal: (id: TerminalApp) => void
 }
 
-export interface LaunchDialogProps extends CurrentConfigPanelProps {
+interface LaunchDialogProps extends CurrentConfigPanelProps {
   open: boolean
   onClose: () => void
   toolName: string

@@ -78,7 +78,7 @@ export function diffAgent(stored: AgentValues, values: AgentValues): UpdateAgent
 }
 
 /** Lines without a name or without "=" are still being written. */
-export function parseEnvVars(text: string): Record<string, string> {
+function parseEnvVars(text: string): Record<string, string> {
   const lines = text.split(/\r?\n/).flatMap((line) => {
     const at = line.indexOf('=')
     const name = line.slice(0, Math.max(at, 0)).trim()

@@ -59,7 +59,7 @@ function parseJson(text: string): unknown {
   }
 }
 
-export interface ImportFailure {
+interface ImportFailure {
   name: string
   error: unknown
 }

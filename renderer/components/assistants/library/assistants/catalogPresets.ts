@@ -28,7 +28,7 @@ export const ASSISTANT_CATALOG_MY_TAB = '__mine__'
 /** The tab of all presets. */
 const ALL_TAB = '__all__'
 
-export interface AssistantCatalogTab {
+interface AssistantCatalogTab {
   id: string
   label: string
   count: number

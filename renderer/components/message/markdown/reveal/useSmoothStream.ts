@@ -9,7 +9,7 @@ import { TextReveal } from './TextReveal'
 const LONG_MS = 80
 const LONGEST_REST_MS = 1000
 
-export interface SmoothStreamOptions {
+interface SmoothStreamOptions {
   /** Gets the whole text that is to be shown. */
   onUpdate: (text: string) => void
   /** The last piece has arrived. */
