@@ -16,6 +16,8 @@ import {
   agentSessionTable,
   agentWorkspaceTable,
   jobScheduleTable,
+  userModelTable,
+  userProviderTable,
 } from '../../data/db/schema'
 import { McpServerService } from '../../data/mcp/McpServerService'
 import { testMigration } from '../../data/migration/testMigration'
@@ -90,4 +92,30 @@ it('brings back agents with their sessions, tasks, bots and files, also when it 
       { channelId: channel!.id, taskId: tasks[0]!.id },
     ])
   }
+})
+
+it('says of sessions on the own account that they begin anew', async () => {
+  await using _ = await testApp({ services: {} })
+  const userData = application.getPath('app.userdata')
+  writeFiles(userData, false)
+  const old = new Database(path.join(userData, 'Data/agents.db'))
+  onTestFinished(() => void old.close())
+  old.exec(`UPDATE agents SET model = 'claude-code:sonnet'`)
+  const migration = testMigration()
+  migration.db
+    .insert(userProviderTable)
+    .values({ providerId: 'claude-code', name: 'Own', orderKey: 'a' })
+    .run()
+  migration.db
+    .insert(userModelTable)
+    .values({
+      id: 'claude-code::sonnet',
+      providerId: 'claude-code',
+      modelId: 'sonnet',
+      presetModelId: 'sonnet',
+      orderKey: 'a',
+    })
+    .run()
+  const { warned } = await migration.run(new AgentsMigrator(), { agents: old })
+  expect(warned).toContain('begins_anew: To Vienna')
 })

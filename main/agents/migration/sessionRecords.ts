@@ -1,4 +1,6 @@
 import type { MessageSnapshot } from '@shared/data/message'
+import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
+import { isClaudeCodeProviderId } from '@shared/data/provider'
 
 import { application } from '../../core/application'
 import { isThere } from '../../core/fs'
@@ -41,7 +43,13 @@ export async function writeSessions(
     const copying = copyingOf(context, index / sessions.length)
     const numbers = messages.get(session.oldId) ?? []
     messages.delete(session.oldId)
-    for (const token of await writeMessages(context, session, { old, numbers, ...copying })) {
+    const tokens = await writeMessages(context, session, { old, numbers, ...copying })
+    // There the program remembers what it did in the person's home folder, where nothing is written.
+    if (tokens.size > 0 && isOnOwnAccount(context, session.agentId)) {
+      context.warn('begins_anew', session.name)
+      continue
+    }
+    for (const token of tokens) {
       const transcript = transcripts.get(token)
       if (transcript && !(await copyTranscript(transcript, session.workspace, copying))) {
         context.warn('begins_anew', session.name)
@@ -50,6 +58,11 @@ export async function writeSessions(
   }
   for (const numbers of messages.values()) for (const _ of numbers) context.skip('without_owner', '')
   await copyWorkspaces(context, sessions)
+}
+
+function isOnOwnAccount({ database }: MigrationContext, agentId: string): boolean {
+  const model = findAgentRow(database.getDb(), agentId)?.model
+  return isUniqueModelId(model) && isClaudeCodeProviderId(parseUniqueModelId(model).providerId)
 }
 
 async function writeRows(context: MigrationContext, old: OldAgentsDatabase): Promise<Session[]> {
