@@ -195,6 +195,8 @@ export class TopicService {
   setActiveNode(topicId: string, messageId: string): void {
     this.database.withWriteTx((tx) => this.setActiveNodeTx(tx, topicId, messageId))
     this.announceChange(topicId)
+    // Other windows may show the branch that was left.
+    notifyDataApiDataChange([{ endpoint: '/topics/:topicId/messages', params: { topicId } }])
   }
 
   /** For those that have written to a topic in a transaction of their own. */

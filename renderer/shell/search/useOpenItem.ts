@@ -2,6 +2,7 @@ import type { Topic } from '@shared/data/topic'
 import { useTranslation } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
+import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'
 import { useInvalidateCache } from '@renderer/hooks/dataApi'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
@@ -44,12 +45,7 @@ export function useOpenItem(onClose: () => void) {
     }
     const { topicId } = result
     const topic = await activateBranch(topicId, messageId)
-    await invalidate([
-      '/topics',
-      `/topics/${topicId}`,
-      `/topics/${topicId}/messages`,
-      `/topics/${topicId}/tree`,
-    ])
+    await Promise.all([refreshTopic(topicId, invalidate), invalidate(['/topics'])])
     showIn(openConversation('assistants', topicId, topic.name), topicId, messageId)
   }
   const showIn = (tabId: string | undefined, conversationId: string, messageId: string) => {
