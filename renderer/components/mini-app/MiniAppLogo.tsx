@@ -4,6 +4,7 @@ import { createElement } from 'react'
 
 import { getIconDisplayConfig, getMiniAppsLogoRef, toIconStyle, useMiniAppLogo } from '@renderer/assets/logos'
 import { cn, LogoAvatar } from '@renderer/components/kit'
+import { toLoadableAddress } from '@renderer/services/fileAddress'
 
 interface MiniAppLogoAvatarProps {
   /** The id of a built-in logo, or the address of a picture. */
@@ -51,7 +52,9 @@ export function MiniAppIcon({ app, appearance = 'tile', size = 56 }: MiniAppIcon
       style={{ width: size, height: size }}
     >
       {icon && createElement(icon, { style: config && toIconStyle(config) })}
-      {picture && <img src={picture} alt="" draggable={false} className="size-full object-cover" />}
+      {picture && (
+        <img src={toLoadableAddress(picture)} alt="" draggable={false} className="size-full object-cover" />
+      )}
       {!ref && !picture && <span style={{ fontSize: size * 0.4 }}>{firstCharacter(name)}</span>}
     </span>
   )

@@ -3,6 +3,7 @@ import type { TabRecord } from '@shared/data/cache'
 import { getMiniAppsLogoRef } from '@renderer/assets/logos'
 import { cn, EmojiIcon } from '@renderer/components/kit'
 import { MiniAppIcon } from '@renderer/components/mini-app'
+import { toLoadableAddress } from '@renderer/services/fileAddress'
 
 import { findPage } from './pages'
 
@@ -23,7 +24,7 @@ export function TabIcon({ tab, size, className }: { tab: TabRecord; size: number
     return (
       <img
         data-ui="app.tab-icon"
-        src={icon}
+        src={toLoadableAddress(icon)}
         alt=""
         draggable={false}
         className={cn('shrink-0 rounded-[3px] object-cover', className)}
