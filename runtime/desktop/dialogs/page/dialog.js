@@ -105,10 +105,13 @@ globalThis.runtimeDialog = {
 
   /** What the window's own frame takes away; known once the window has the given size. */
   async frame({ width, height }) {
-    for (let attempt = 0; attempt < 25 && (outerWidth !== width || outerHeight !== height); attempt++) {
+    // A busy browser sizes the page after its window: for a moment the page is larger than what holds it.
+    const isSized = () =>
+      outerWidth === width && outerHeight === height && innerWidth <= width && innerHeight <= height
+    for (let attempt = 0; attempt < 25 && !isSized(); attempt++) {
       await new Promise((resolve) => setTimeout(resolve, 20))
     }
-    return { width: outerWidth - innerWidth, height: outerHeight - innerHeight }
+    return { width: Math.max(0, outerWidth - innerWidth), height: Math.max(0, outerHeight - innerHeight) }
   },
 }
 
