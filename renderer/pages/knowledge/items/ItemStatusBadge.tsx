@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { cn, NormalTooltip } from '@renderer/components/kit'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 
-import { resolveDataSourceStatus } from './itemViews'
+import { explainItemError, resolveDataSourceStatus } from './itemViews'
 
 /** How far an item is; where it failed, the reason is one look away. What is ready needs no word. */
 export function ItemStatusBadge({ item }: { item: KnowledgeItem }) {
@@ -15,15 +15,16 @@ export function ItemStatusBadge({ item }: { item: KnowledgeItem }) {
   const { kind, labelKey, textClassName } = resolveDataSourceStatus(item.status)
   const progress = item.status === 'embedding' ? embedded : item.status === 'preparing' ? copied : undefined
   if (kind === 'completed') return <span className="sr-only">{t(labelKey)}</span>
+  const reason = item.error ? explainItemError(item, item.error, t) : undefined
   const badge = (
     <span
       data-ui="knowledge.item-status-badge"
-      tabIndex={item.error ? 0 : undefined}
-      aria-label={item.error ?? undefined}
+      tabIndex={reason ? 0 : undefined}
+      aria-label={reason}
       className={cn(
         'flex shrink-0 items-center gap-1 text-xs tabular-nums',
         textClassName,
-        item.error && 'cursor-help',
+        reason && 'cursor-help',
       )}
     >
       {kind === 'failed' ? (
@@ -35,9 +36,9 @@ export function ItemStatusBadge({ item }: { item: KnowledgeItem }) {
       {progress !== undefined && ` ${progress} %`}
     </span>
   )
-  if (!item.error) return badge
+  if (!reason) return badge
   return (
-    <NormalTooltip content={item.error} side="bottom">
+    <NormalTooltip content={reason} side="bottom">
       {badge}
     </NormalTooltip>
   )

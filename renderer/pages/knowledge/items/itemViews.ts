@@ -1,4 +1,5 @@
 import {
+  CONTAINER_CHILD_FAILURE_ERROR,
   getKnowledgeItemDisplayTitle,
   type KnowledgeItem,
   type KnowledgeItemStatus,
@@ -63,6 +64,7 @@ const PAGE_FAILURES = [
 ] as const
 
 export function explainItemError(item: KnowledgeItem, error: string, t: (key: string) => string): string {
+  if (error === CONTAINER_CHILD_FAILURE_ERROR) return t('knowledge.data_source.folder_failed')
   const page = PAGE_FAILURES.find(([beginning]) => item.type === 'url' && error.startsWith(beginning))
   return page ? t(page[1]) : withoutAttempts(error.replace(`${getKnowledgeItemDisplayTitle(item)}: `, ''))
 }
