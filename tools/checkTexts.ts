@@ -17,7 +17,7 @@ const isEarly = (file: string) => EARLY.some((name) => file.startsWith(`renderer
 
 const rooms: { files: string[]; packs: string }[] = [
   {
-    files: find('renderer/**/*.{ts,tsx}').filter((file) => !isEarly(file)),
+    files: find('{renderer,shared}/**/*.{ts,tsx}').filter((file) => !isEarly(file)),
     packs: 'renderer/i18n/locales',
   },
   ...EARLY.map((name) => ({
@@ -27,8 +27,12 @@ const rooms: { files: string[]; packs: string }[] = [
   { files: find('main/**/*.ts'), packs: 'main/core/locales' },
 ]
 
-/** `t('a.b')`, `tellFailure(error, 'a.b')` and `<Trans i18nKey="a.b">`; keys put together at run time can't be checked. */
-const USE = /(?:\bt\(\s*|\btellFailure\(\w+,\s*|i18nKey=\{?)(['"])([\w-]+(?:\.[\w-]+)+)\1/g
+/**
+ * `t('a.b')`, `tellFailure(error, 'a.b')`, `<Trans i18nKey="a.b">`, and the rows of lists: `titleKey: 'a.b'`. Keys put together
+ * at run time can't be checked.
+ */
+const USE =
+  /(?:\bt\(\s*|\btellFailure\(\w+,\s*|i18nKey=\{?|(?:[lL]abel|title|description|name|prompt)Key:\s*)(['"])([\w-]+(?:\.[\w-]+)+)\1/g
 const PLURAL = /_(?:zero|one|two|few|many|other)$/
 
 type Texts = ReadonlyMap<string, string>

@@ -25,6 +25,7 @@ export const EndpointTypeSchema = /* @__PURE__ */ z.enum(ENDPOINT_TYPE)
 export type EndpointType = z.infer<typeof EndpointTypeSchema>
 
 interface EndpointTraits {
+  labelKey: string
   /** What the program does over it. Nothing yet where it is missing, and then nobody can choose it. */
   use?: 'chat' | 'embedding' | 'rerank' | 'image'
   /** The extension that speaks it (`main/ai/providers/extensions/`) … */
@@ -46,6 +47,7 @@ interface EndpointTraits {
 /** Everything that the program knows of a wire API, in the order in which lists offer them. */
 export const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
   'openai-chat-completions': {
+    labelKey: 'endpoint_type.openai_chat_completions',
     use: 'chat',
     adapterFamily: 'openai-compatible',
     variant: 'chat',
@@ -53,6 +55,7 @@ export const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
     reasoningFormat: 'openai-chat',
   },
   'openai-responses': {
+    labelKey: 'endpoint_type.openai_responses',
     use: 'chat',
     adapterFamily: 'openai',
     variant: 'responses',
@@ -61,6 +64,7 @@ export const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
     gatewayOptionsKey: 'openai',
   },
   'anthropic-messages': {
+    labelKey: 'endpoint_type.anthropic_messages',
     use: 'chat',
     adapterFamily: 'anthropic',
     path: '/messages',
@@ -68,6 +72,7 @@ export const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
     gatewayOptionsKey: 'anthropic',
   },
   'google-generate-content': {
+    labelKey: 'endpoint_type.google_generate_content',
     use: 'chat',
     adapterFamily: 'google',
     apiVersion: 'v1beta',
@@ -76,6 +81,7 @@ export const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
     gatewayOptionsKey: 'google',
   },
   'ollama-chat': {
+    labelKey: 'endpoint_type.ollama_chat',
     use: 'chat',
     adapterFamily: 'ollama',
     variant: 'chat',
@@ -83,23 +89,55 @@ export const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
     reasoningFormat: 'ollama',
   },
   'openai-embeddings': {
+    labelKey: 'endpoint_type.openai_embeddings',
     use: 'embedding',
     adapterFamily: 'openai-compatible',
     impliedCapability: 'embedding',
   },
-  'jina-rerank': { use: 'rerank', adapterFamily: 'openai-compatible', impliedCapability: 'rerank' },
+  'jina-rerank': {
+    labelKey: 'endpoint_type.jina_rerank',
+    use: 'rerank',
+    adapterFamily: 'openai-compatible',
+    impliedCapability: 'rerank',
+  },
   'openai-image-generation': {
+    labelKey: 'endpoint_type.openai_image_generation',
     use: 'image',
     adapterFamily: 'openai-compatible',
     impliedCapability: 'image-generation',
   },
-  'openai-image-edit': { use: 'image', adapterFamily: 'openai-compatible' },
-  'ollama-generate': { adapterFamily: 'ollama', reasoningFormat: 'ollama' },
-  'openai-text-completions': { adapterFamily: 'openai-compatible', reasoningFormat: 'openai-chat' },
-  'openai-audio-transcription': { adapterFamily: 'openai-compatible' },
-  'openai-audio-translation': { adapterFamily: 'openai-compatible' },
-  'openai-text-to-speech': { adapterFamily: 'openai-compatible' },
-  'openai-video-generation': { adapterFamily: 'openai-compatible', impliedCapability: 'video-generation' },
+  'openai-image-edit': {
+    labelKey: 'endpoint_type.openai_image_edit',
+    use: 'image',
+    adapterFamily: 'openai-compatible',
+  },
+  'ollama-generate': {
+    labelKey: 'endpoint_type.ollama_generate',
+    adapterFamily: 'ollama',
+    reasoningFormat: 'ollama',
+  },
+  'openai-text-completions': {
+    labelKey: 'endpoint_type.openai_text_completions',
+    adapterFamily: 'openai-compatible',
+    reasoningFormat: 'openai-chat',
+  },
+  'openai-audio-transcription': {
+    labelKey: 'endpoint_type.openai_audio_transcription',
+    adapterFamily: 'openai-compatible',
+  },
+  'openai-audio-translation': {
+    labelKey: 'endpoint_type.openai_audio_translation',
+    adapterFamily: 'openai-compatible',
+  },
+  'openai-text-to-speech': {
+    labelKey: 'endpoint_type.openai_text_to_speech',
+    adapterFamily: 'openai-compatible',
+  },
+  'openai-video-generation': {
+    labelKey: 'endpoint_type.openai_video_generation',
+    adapterFamily: 'openai-compatible',
+    impliedCapability: 'video-generation',
+  },
 }
 
 const allTypes = Object.keys(ENDPOINTS) as EndpointType[]

@@ -18,7 +18,6 @@ import {
 } from '@shared/data/provider'
 
 import { validateApiHost } from '../connection/endpoints'
-import { endpointLabelKey } from '../endpointLabels'
 
 /** What the user creates or changes. */
 export type ProviderEditorMode =
@@ -50,7 +49,7 @@ const CUSTOM_PROVIDER_ENDPOINTS = USED_ENDPOINT_TYPES.filter((type) =>
 export const SECONDARY_ENDPOINT_LABELS: readonly { type: EndpointType; labelKey: string }[] =
   CUSTOM_PROVIDER_ENDPOINTS.filter((type) => type !== USUAL_ENDPOINT).map((type) => ({
     type,
-    labelKey: endpointLabelKey(type),
+    labelKey: ENDPOINTS[type].labelKey,
   }))
 
 const isFilled = (urls: EndpointUrls) => (type: EndpointType) => Boolean(urls[type]?.trim())

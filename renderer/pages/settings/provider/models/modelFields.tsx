@@ -1,4 +1,4 @@
-import { type EndpointType, MODALITY, USED_ENDPOINT_TYPES } from '@shared/data/model'
+import { ENDPOINTS, type EndpointType, MODALITY, USED_ENDPOINT_TYPES } from '@shared/data/model'
 import { EarIcon, EyeIcon, LightbulbIcon, type LucideIcon, VideoIcon, WrenchIcon } from 'lucide-react'
 import { type ReactNode, useId } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -19,7 +19,6 @@ import {
   SelectValue,
 } from '@renderer/components/kit'
 
-import { endpointLabelKey } from '../endpointLabels'
 import {
   CAPABILITY_TOGGLES,
   type CapabilityToggle,
@@ -37,7 +36,7 @@ import {
 /** The fields that the drawers for new and for stored models share. */
 
 export const MODEL_ENDPOINT_OPTIONS: readonly { id: EndpointType; label: string }[] = USED_ENDPOINT_TYPES.map(
-  (id) => ({ id, label: endpointLabelKey(id) }),
+  (id) => ({ id, label: ENDPOINTS[id].labelKey }),
 )
 
 const inOptionOrder = (chosen: readonly string[]): EndpointType[] =>
@@ -62,7 +61,7 @@ export function ModelEndpointTypeSelect({ value, onChange }: EndpointTypesProps)
       renderValue={(chosen) => (
         <span className={cn('min-w-0 flex-1 truncate text-left', !chosen.length && 'text-muted-foreground')}>
           {inOptionOrder(chosen)
-            .map((id) => t(endpointLabelKey(id)))
+            .map((id) => t(ENDPOINTS[id].labelKey))
             .join(', ') || t('settings.models.add.endpoint_types_usual')}
         </span>
       )}
@@ -276,7 +275,7 @@ export function ModelPurposeFields({
           <SelectContent>
             {chatEndpointTypes.map((type) => (
               <SelectItem key={type} value={type}>
-                {t(endpointLabelKey(type))}
+                {t(ENDPOINTS[type].labelKey)}
               </SelectItem>
             ))}
           </SelectContent>
