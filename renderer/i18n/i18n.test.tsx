@@ -15,25 +15,17 @@ import i18n, {
 
 vi.spyOn(navigator, 'language', 'get').mockReturnValue('en-GB')
 
-it('falls back to English, for a whole language as for one text', async () => {
+it('loads the texts of one language alone, and English where it has no others', async () => {
+  mainProcess.setPreference('app.language', 'de-DE')
   await Promise.all([initI18n(), initI18n()])
-  expect(i18n.language).toBe('en-US')
-  expect(i18n.t('common.cancel')).toBe('Cancel')
+  const Cancel = () => useTranslation().t('common.cancel')
+  const screen = await render(<Cancel />)
+  await expect.element(screen.getByText('Abbrechen')).toBeVisible()
+  expect([document.documentElement.lang, getDateLocale()]).toEqual(['de-DE', 'de-DE'])
+  expect(i18n.hasResourceBundle('en-US', 'translation')).toBe(false)
 
-  i18n.addResource('de-DE', 'translation', 'common.cancel', 'Abbrechen')
-  const Buttons = () => {
-    const { t } = useTranslation()
-    return (
-      <p>
-        {t('common.cancel')} {t('common.close')}
-      </p>
-    )
-  }
-  const screen = await render(<Buttons />)
-  await i18n.changeLanguage('de-DE')
-  await expect.element(screen.getByText('Abbrechen Close')).toBeVisible()
-  expect(document.documentElement.lang).toBe('de-DE')
-  await i18n.changeLanguage('xx-XX') // Has no texts.
+  await i18n.changeLanguage('xx-XX')
+  await expect.element(screen.getByText('Cancel')).toBeVisible()
   expect(document.documentElement.lang).toBe('en-US')
 })
 

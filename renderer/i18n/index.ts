@@ -6,6 +6,8 @@ import { preferenceService } from '@renderer/services/PreferenceService'
 
 import { defaultLanguage, matchLanguage } from '@shared/data/preference/languages'
 
+import { setDateLocale } from './dateLocale'
+
 export * from './dateLocale'
 export * from '@shared/data/preference/languages'
 
@@ -30,6 +32,8 @@ const packs: BackendModule = {
   },
 }
 
+const LAST_LANGUAGE = 'language'
+
 let started: Promise<void> | undefined
 
 /**
@@ -41,19 +45,23 @@ let started: Promise<void> | undefined
 export const initI18n = (): Promise<void> => (started ??= start())
 
 async function start(): Promise<void> {
-  // Needed in any case, so it doesn't wait for the choice of the language.
-  void localeLoaders.get(defaultLanguage)?.()
+  // Nearly always it is still the language of the last start, so its texts don't wait for the answer.
+  void localeLoaders.get(localStorage.getItem(LAST_LANGUAGE) ?? matchLanguage(navigator.language))?.()
   const lng = await getLanguage()
+  setDateLocale(lng)
   // Screen readers choose their voice by it, so it names the language of the texts: not all are there in each.
   i18n.on('languageChanged', () => {
-    document.documentElement.lang = i18n.resolvedLanguage ?? defaultLanguage
+    const language = i18n.resolvedLanguage ?? defaultLanguage
+    document.documentElement.lang = language
+    localStorage.setItem(LAST_LANGUAGE, language)
   })
   await i18n
     .use(packs)
     .use(initReactI18next)
     .init({
       lng,
-      fallbackLng: defaultLanguage,
+      // Every pack is whole, so one is enough.
+      fallbackLng: (language: string) => (localeLoaders.has(language) ? [] : [defaultLanguage]),
       load: 'currentOnly',
       initAsync: false,
       interpolation: { escapeValue: false },

@@ -3,6 +3,7 @@ import type { ReactElement, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, CommandPopupMenu } from '@renderer/command'
+import { labelled } from '@renderer/i18n/formats'
 
 import { useResourceListActions } from '../conversation-list/context'
 import { GroupHeaderActionButton } from '../conversation-list/headers'
@@ -90,7 +91,7 @@ export function ResourceListMoreButton({ getActions, onAction, name }: ActionMen
       deferActionsUntilClosed
       align="end"
     >
-      <GroupHeaderActionButton aria-label={name ? `${label}: ${name}` : label} title={label}>
+      <GroupHeaderActionButton aria-label={name ? labelled(label, name) : label} title={label}>
         <EllipsisIcon aria-hidden />
       </GroupHeaderActionButton>
     </CommandPopupMenu>

@@ -2,6 +2,7 @@ import { ChevronLeftIcon, ChevronRightIcon, RotateCcwIcon, ZoomInIcon, ZoomOutIc
 import { useTranslation } from 'react-i18next'
 
 import { Separator } from '@renderer/components/kit'
+import { formatPercent } from '@renderer/i18n/formats'
 
 import { FilePreviewToolbar, FilePreviewToolbarButton } from './toolbar'
 
@@ -66,7 +67,7 @@ export function PagesToolbar({
       <FilePreviewToolbarButton label={t('preview.zoom_out')} disabled={!hasPages} onClick={onZoomOut}>
         <ZoomOutIcon aria-hidden />
       </FilePreviewToolbarButton>
-      <span {...named('zoom-value')}>{formatZoom(zoom)}</span>
+      <span {...named('zoom-value')}>{formatPercent(zoom)}</span>
       <FilePreviewToolbarButton label={t('preview.zoom_in')} disabled={!hasPages} onClick={onZoomIn}>
         <ZoomInIcon aria-hidden />
       </FilePreviewToolbarButton>
@@ -76,5 +77,3 @@ export function PagesToolbar({
     </FilePreviewToolbar>
   )
 }
-
-const formatZoom = (scale: number): string => `${Math.round(scale * 100)}%`

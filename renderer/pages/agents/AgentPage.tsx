@@ -1,6 +1,5 @@
 import type { AgentSession } from '@shared/data/agent'
 import { useCallback, useEffect, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
 import { AgentCreateWizard } from '@renderer/components/assistants/dialogs'
@@ -165,8 +164,7 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
 }
 
 function OpenSession({ session }: { session: AgentSession }) {
-  const { t } = useTranslation()
   useShownSession(session.id)
-  useTabSelfVisuals({ title: session.name || t('agent.session.new'), appId: 'agents' })
+  useTabSelfVisuals({ title: session.name, titleKey: 'agent.session.new', appId: 'agents' })
   return <SessionConversation key={session.id} session={session} />
 }

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
+import { formatCount, formatPercent } from '@renderer/i18n/formats'
 
 import { getContextUsageColor, refreshContextUsage, useContextUsage } from './useContextUsage'
 
@@ -16,7 +17,7 @@ interface ContextUsageSummaryProps {
 
 /** How much of a session the model can still keep in mind; nothing while that is unknown. */
 export function ContextUsageSummary({ sessionId, modelName, hasBreakdown }: ContextUsageSummaryProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const percentage = useContextUsage(sessionId)
   const usage = useSharedCacheValue(`agent.session.context_usage.${sessionId}`)
   const isCompacting = useSharedCacheValue(`agent.session.compaction.${sessionId}`)?.status === 'compacting'
@@ -24,12 +25,11 @@ export function ContextUsageSummary({ sessionId, modelName, hasBreakdown }: Cont
   if (percentage === undefined || !usage) return null
   const label = t('agent.right_pane.info.context_usage')
   const { totalTokens: used, maxTokens: max } = usage
-  const short = new Intl.NumberFormat(i18n.language, { notation: 'compact', maximumFractionDigits: 1 })
   return (
     <section className="flex flex-col gap-2 text-xs text-muted-foreground">
       <span className="flex justify-between gap-2">
         <span className="truncate">{[label, modelName].filter(Boolean).join(' · ')}</span>
-        <span className="shrink-0 tabular-nums">{percentage} %</span>
+        <span className="shrink-0 tabular-nums">{formatPercent(percentage / 100)}</span>
       </span>
       <span
         role="meter"
@@ -46,7 +46,7 @@ export function ContextUsageSummary({ sessionId, modelName, hasBreakdown }: Cont
         <span className="tabular-nums">
           {isCompacting
             ? t('agent.right_pane.info.compacting')
-            : t('agent.right_pane.info.tokens', { used: short.format(used), max: short.format(max) })}
+            : t('agent.right_pane.info.tokens', { used: formatCount(used), max: formatCount(max) })}
         </span>
       )}
       {hasBreakdown && (
@@ -54,7 +54,7 @@ export function ContextUsageSummary({ sessionId, modelName, hasBreakdown }: Cont
           {partsOf(usage['categories']).map(({ name, tokens }) => (
             <li key={name} className="flex justify-between gap-2">
               <span className="truncate">{name}</span>
-              <span className="tabular-nums">{short.format(tokens)}</span>
+              <span className="tabular-nums">{formatCount(tokens)}</span>
             </li>
           ))}
         </ul>

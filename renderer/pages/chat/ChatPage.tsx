@@ -168,6 +168,6 @@ function OpenTopic({ stored }: { stored: Topic }) {
     await patchTopic(stored.id, { name, isNameManuallyEdited: true }).catch(tellFailure)
   })
   const topic = useMemo(() => mapApiTopicToRendererTopic(stored), [stored])
-  useTabSelfVisuals({ title: topic.name || t('chat.conversation.new'), appId: 'assistants' })
+  useTabSelfVisuals({ title: topic.name, titleKey: 'chat.conversation.new', appId: 'assistants' })
   return <Conversation key={topic.id} topic={topic} />
 }

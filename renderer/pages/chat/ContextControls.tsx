@@ -8,6 +8,7 @@ import { EmojiIcon } from '@renderer/components/kit'
 import { useAssistant } from '@renderer/hooks/assistants'
 import { useDefaultModel } from '@renderer/hooks/models'
 import { type RendererTopic, useTopicMutations } from '@renderer/hooks/topics'
+import { labelled } from '@renderer/i18n/formats'
 import {
   ContextButton,
   ContextModelPicker,
@@ -55,7 +56,7 @@ function AssistantPicker({ topic, onClose }: ContextControlsProps) {
       }}
       trigger={
         <ContextButton
-          aria-label={`${t('common.assistant')}: ${assistant?.name ?? t('common.none')}`}
+          aria-label={labelled(t('common.assistant'), assistant?.name ?? t('common.none'))}
           icon={
             assistant?.emoji ? (
               <EmojiIcon emoji={assistant.emoji} size={20} fontSize={13} className="mr-0" />

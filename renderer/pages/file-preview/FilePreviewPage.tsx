@@ -27,7 +27,8 @@ export function FilePreviewPage({ filePath }: { filePath: string }) {
   // Who opens a kept file names the tab: on the disk it has only a number.
   const isNamed = tab !== undefined && tab.title !== t('common.preview')
   useTabSelfVisuals({
-    title: getFilePreviewFileName(filePath) || t('common.preview'),
+    title: getFilePreviewFileName(filePath),
+    titleKey: 'common.preview',
     preserveVisuals: isNamed,
   })
   if (filePath)

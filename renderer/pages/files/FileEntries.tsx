@@ -12,6 +12,7 @@ import {
   isDeleteKey,
   type VirtualListHandle,
 } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 
 import { type FileItem, getFormatLabel } from './fileItems'
 import { DETAIL_CLASS_NAME, ROW_CLASS_NAME, TYPE_CLASS_NAME } from './FileListHeader'
@@ -175,7 +176,7 @@ export function FileEntries({
               variant="ghost"
               size="icon-sm"
               tabIndex={-1}
-              aria-label={`${t('files.actions')}: ${file.name}`}
+              aria-label={labelled(t('files.actions'), file.name)}
               className="opacity-0 group-focus-within/file:opacity-100 group-hover/file:opacity-100 data-[state=open]:opacity-100"
             >
               <EllipsisIcon aria-hidden />

@@ -6,10 +6,9 @@ import {
   type PhysicalFileMetadata,
 } from '@shared/data/file'
 import type { DanglingState } from '@shared/ipc/file'
-import { formatFileSize } from '@shared/utils/formatFileSize'
 
 import { toSafeFileUrl } from '@renderer/components/file-preview'
-import { getDateLocale } from '@renderer/i18n/dateLocale'
+import { formatFileSize, formatMoment } from '@renderer/i18n/formats'
 
 /** What only the main process knows of files, by the ids of their entries. */
 export interface FileFacts {
@@ -54,25 +53,14 @@ export function toFileItem(entry: FileEntry, facts: FileFacts): FileItem {
     type,
     sizeBytes: sizeBytes ?? 0,
     size: formatFileSize(sizeBytes ?? Number.NaN),
-    createdAt: formatTime(metadata?.createdAt ?? entry.createdAt),
-    updatedAt: formatTime(metadata?.modifiedAt ?? entry.updatedAt),
+    createdAt: formatMoment(metadata?.createdAt ?? entry.createdAt),
+    updatedAt: formatMoment(metadata?.modifiedAt ?? entry.updatedAt),
     trashed: entry.origin === 'internal' && entry.deletedAt !== undefined,
     origin,
     // The state may be an older one; there is nothing to tell of a file that is gone.
     isMissing: origin === 'external' && (facts.danglingStates[id] === 'missing' || metadata === null),
     ...(type === 'image' && physicalPath && { previewUrl: toSafeFileUrl(physicalPath) }),
   }
-}
-
-/** Made once for each language: that takes longer than to write a hundred times. */
-const formats = new Map<string, Intl.DateTimeFormat>()
-
-function formatTime(time: number): string {
-  const locale = getDateLocale()
-  const format =
-    formats.get(locale) ?? new Intl.DateTimeFormat(locale, { dateStyle: 'medium', timeStyle: 'short' })
-  formats.set(locale, format)
-  return format.format(time)
 }
 
 const FORMAT_LABELS: Readonly<Record<string, string>> = {

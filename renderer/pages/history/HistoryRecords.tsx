@@ -25,13 +25,9 @@ import {
   SelectTrigger,
   SelectValue,
 } from '@renderer/components/kit'
+import { formatMomentShort, labelled } from '@renderer/i18n/formats'
 
-import {
-  filterHistoryRecords,
-  findRecordAfterDeletion,
-  formatHistoryTime,
-  type HistoryRecord,
-} from './historyRecord'
+import { filterHistoryRecords, findRecordAfterDeletion, type HistoryRecord } from './historyRecord'
 
 /** What the page of a history hands on to its table. */
 export interface HistoryPlace {
@@ -303,7 +299,7 @@ function HistoryRecordRow({
         <span role="cell" className="flex w-5 shrink-0">
           <Checkbox
             size="sm"
-            aria-label={`${t('common.select')}: ${title}`}
+            aria-label={labelled(t('common.select'), title)}
             disabled={isPinned}
             checked={isChosen && !isPinned}
             onCheckedChange={(next) => onChosenChange(next === true)}
@@ -327,7 +323,7 @@ function HistoryRecordRow({
           <span className="truncate">{source.label}</span>
         </span>
         <span role="cell" className="w-20 text-right text-muted-foreground tabular-nums">
-          {formatHistoryTime(updatedAt, t)}
+          {formatMomentShort(updatedAt) || t('history.records.table.emptyValue')}
         </span>
         <span
           role="cell"

@@ -1,7 +1,5 @@
 import type { ReactNode } from 'react'
 
-import { getResourceTimeBucket } from '@renderer/components/conversation-list'
-
 /** One conversation in the table of all. */
 export interface HistoryRecord {
   id: string
@@ -33,24 +31,6 @@ export function filterHistoryRecords(
       words.every((word) => searched.includes(word))
     )
   })
-}
-
-/** The time today, the day this year, and else the whole date. */
-export function formatHistoryTime(value: string, t: (key: string) => string, now = Date.now()): string {
-  const date = new Date(value)
-  if (Number.isNaN(date.getTime())) return t('history.records.table.emptyValue')
-  const day = getResourceTimeBucket(date, now)
-  if (day === 'yesterday') return t('common.yesterday')
-  const [year, month, dayOfMonth, hour, minute] = [
-    date.getFullYear(),
-    date.getMonth() + 1,
-    date.getDate(),
-    date.getHours(),
-    date.getMinutes(),
-  ].map((part) => String(part).padStart(2, '0'))
-  if (day === 'today') return `${hour}:${minute}`
-  const short = `${month}/${dayOfMonth}`
-  return date.getFullYear() === new Date(now).getFullYear() ? short : `${year}/${short}`
 }
 
 /** What to show once some are gone: the next one that is left, else the nearest before. */

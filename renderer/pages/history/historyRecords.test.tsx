@@ -2,16 +2,7 @@ import '@renderer/services/testing'
 
 import { expect, it } from 'vitest'
 
-import { filterHistoryRecords, findRecordAfterDeletion, formatHistoryTime } from './historyRecord'
-
-it.each([
-  ['2026-01-01T00:00:00', '00:00'],
-  ['2025-12-31T23:59:59', 'common.yesterday'],
-  ['2025-12-30T12:00:00', '2025/12/30'],
-  ['soon', 'history.records.table.emptyValue'],
-])('writes the time %s as %s on New Year’s Day', (time, expected) => {
-  expect(formatHistoryTime(time, (key) => key, Date.parse('2026-01-01T09:00:00'))).toBe(expected)
-})
+import { filterHistoryRecords, findRecordAfterDeletion } from './historyRecord'
 
 const items = ['a', 'b', 'c', 'd'].map((id) => ({ id }))
 it.each([

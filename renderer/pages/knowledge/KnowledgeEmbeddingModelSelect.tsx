@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 
 import { popup, toast } from '@renderer/components/kit'
 import { useLocalModel } from '@renderer/hooks/localModels'
+import { formatFileSize, withNote } from '@renderer/i18n/formats'
 
 import { KnowledgeModelSelect } from './KnowledgeModelSelect'
 
@@ -29,7 +30,10 @@ export function KnowledgeEmbeddingModelSelect({
     const isWanted = await popup.confirm({
       title: t('knowledge.rag.download_local_embedding'),
       content: t('settings.dependencies.localModels.embedding.subtitle'),
-      okText: `${t('settings.dependencies.localModels.download')} (${LOCAL_MODEL_SIZES.embedding})`,
+      okText: withNote(
+        t('settings.dependencies.localModels.download'),
+        formatFileSize(LOCAL_MODEL_SIZES.embedding),
+      ),
       cancelText: t('common.cancel'),
     })
     if (!isWanted) return

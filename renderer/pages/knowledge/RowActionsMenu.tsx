@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
 import { Button } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 
 interface RowActionsMenuProps {
   /** Of what the row shows. */
@@ -24,7 +25,7 @@ export function RowActionsMenu({ name, getItems }: RowActionsMenuProps) {
         <Button
           variant="ghost"
           size="icon-sm"
-          aria-label={`${t('common.more')}: ${name}`}
+          aria-label={labelled(t('common.more'), name)}
           className="size-6 opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100 data-[state=open]:bg-accent data-[state=open]:opacity-100"
         >
           <EllipsisIcon aria-hidden />

@@ -28,7 +28,7 @@ function MiniAppList() {
   const [isArranging, setIsArranging] = useState(false)
   /** "new", or the app that is edited. */
   const [edited, setEdited] = useState<MiniApp | 'new'>()
-  useTabSelfVisuals({ title: t('title.apps') })
+  useTabSelfVisuals({ titleKey: 'title.apps' })
 
   return (
     <PageFrame>

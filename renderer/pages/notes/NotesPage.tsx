@@ -33,7 +33,7 @@ function NotesPageContent() {
 function NoNote() {
   const { t } = useTranslation()
   const { create, nodes } = useNotesPage()
-  useTabSelfVisuals({ title: t('title.notes'), appId: 'notes' })
+  useTabSelfVisuals({ titleKey: 'title.notes', appId: 'notes' })
   return (
     <EmptyState
       illustration="book"

@@ -1,6 +1,7 @@
 import type { NotesSortType } from '@shared/data/preference'
 import type { TreeDir, TreeNode } from '@shared/data/file'
-import { compareNames } from '@shared/utils/compareNames'
+
+import { compareNames } from '@renderer/i18n/formats'
 
 import { normalizePathValue, type NotesTreeNode } from './noteNodes'
 

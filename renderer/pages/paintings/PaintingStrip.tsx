@@ -4,6 +4,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, cn, ConfirmDialog, Spinner, Tooltip } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 import { toLoadableAddress } from '@renderer/services/fileAddress'
 
 import { PaintingSkeleton } from './artboard/PaintingSkeleton'
@@ -126,7 +127,7 @@ function PaintingStripItem({
       )}
       <button
         type="button"
-        aria-label={[selectLabel, painting.prompt].filter(Boolean).join(': ')}
+        aria-label={painting.prompt ? labelled(selectLabel, painting.prompt) : selectLabel}
         aria-current={selected}
         title={painting.prompt}
         className="absolute inset-0 rounded-lg"

@@ -1,6 +1,7 @@
 import { hasAddress, isLoginBasedProvider, type Provider } from '@shared/data/provider'
 
 import { getProviderDisplayName } from '@renderer/hooks/providers'
+import { compareNames } from '@renderer/i18n/formats'
 
 /** Most newcomers have a key of one of these. */
 const WELL_KNOWN = ['openai', 'anthropic', 'gemini', 'openrouter', 'deepseek', 'mistral', 'grok', 'ollama']
@@ -21,7 +22,7 @@ export function listServices(providers: readonly Provider[], search = ''): Provi
     .filter((provider) => words || rank(provider) < WELL_KNOWN.length)
     .filter((provider) => `${getProviderDisplayName(provider)} ${provider.id}`.toLowerCase().includes(words))
     .toSorted(
-      (a, b) => rank(a) - rank(b) || getProviderDisplayName(a).localeCompare(getProviderDisplayName(b)),
+      (a, b) => rank(a) - rank(b) || compareNames(getProviderDisplayName(a), getProviderDisplayName(b)),
     )
 }
 

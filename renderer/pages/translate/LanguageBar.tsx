@@ -7,6 +7,7 @@ import { useTranslation } from 'react-i18next'
 import { Combobox, type ComboboxOption } from '@renderer/components/kit'
 import { UNKNOWN_LANGUAGE, useLanguageLabels, useLanguages } from '@renderer/components/translate'
 import { useSetting } from '@renderer/components/settings'
+import { withNote } from '@renderer/i18n/formats'
 
 import { IconButton } from './IconButton'
 
@@ -52,8 +53,12 @@ export function LanguageBar({ detectedLanguage, onSwap, children }: LanguageBarP
   }))
   const detected =
     detectedLanguage && detectedLanguage !== 'unknown' ? getLabel(getLanguage(detectedLanguage)) : undefined
-  const autoLabel = [t('translate.auto_detect'), detected && `(${detected})`].filter(Boolean).join(' ')
-  const auto = { value: 'auto', label: autoLabel, icon: <span aria-hidden>{AUTO_EMOJI}</span> }
+  const autoLabel = t('translate.auto_detect')
+  const auto = {
+    value: 'auto',
+    label: detected ? withNote(autoLabel, detected) : autoLabel,
+    icon: <span aria-hidden>{AUTO_EMOJI}</span>,
+  }
   const width = getLanguageSelectWidth(options)
 
   const renderPicker = (

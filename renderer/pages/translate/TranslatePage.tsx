@@ -13,6 +13,7 @@ import { ModelSelector } from '@renderer/components/model-picker'
 import { determineTargetLanguage, useDetectLang } from '@renderer/components/translate'
 import { isChatModel, useDefaultModel } from '@renderer/hooks/models'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
+import { labelled } from '@renderer/i18n/formats'
 import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
 import { loggerService } from '@renderer/services/LoggerService'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
@@ -156,7 +157,7 @@ export function TranslatePage() {
           variant="ghost"
           size="sm"
           className="max-w-40 min-w-0 @min-[760px]/translate:max-w-60"
-          aria-label={`${t('translate.model')}: ${modelName}`}
+          aria-label={labelled(t('translate.model'), modelName)}
         >
           {translateModel && <ModelAvatar model={translateModel} size={18} />}
           <span className="truncate">{modelName}</span>

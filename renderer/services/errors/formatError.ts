@@ -1,6 +1,7 @@
 import type { SerializedError } from '@shared/ai/serializedError'
 
 import i18n from '@renderer/i18n'
+import { labelled } from '@renderer/i18n/formats'
 
 import { isSerializedAiSdkApiCallError } from './aiSdkErrors'
 import { collectErrorText, isQuotaErrorMessage } from './classifyError'
@@ -30,7 +31,7 @@ const withoutSystemCall = (message: string): string =>
 export function formatErrorMessageWithPrefix(failure: unknown, prefix: string): string {
   const message = formatErrorMessage(failure)
   if (!message) return prefix
-  return `${prefix.trim().replace(/[:：]$/, '')}: ${message}`
+  return labelled(prefix.trim().replace(/[:：]$/, ''), message)
 }
 
 export function getQuotaErrorMessage(failure: unknown): string | undefined {
@@ -62,7 +63,7 @@ function describeIssue(field: string, message: string): string {
     .split(/\.|(?=[A-Z])/)
     .at(-1)!
     .toLowerCase()
-  return message.toLowerCase().includes(name) ? message : `${field}: ${message}`
+  return message.toLowerCase().includes(name) ? message : labelled(field, message)
 }
 
 interface ValidationIssue {
@@ -138,7 +139,7 @@ export function getErrorDetails(value: unknown, visited = new Set<unknown>()): u
 
 /** Everything about a failure of a model's service, a line each. */
 export function formatAiSdkError(error: SerializedError): string {
-  const line = (key: string, value: unknown) => `${i18n.t(`error.${key}`)}: ${String(value as string)}`
+  const line = (key: string, value: unknown) => labelled(i18n.t(`error.${key}`), String(value as string))
   const lines = [[error.name, error.message].filter(Boolean).join(': ')]
   if (error.cause) lines.push(line('cause', error.cause))
   if (isSerializedAiSdkApiCallError(error)) {

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { ModelAvatar } from '@renderer/components/kit'
 import { ModelSelector } from '@renderer/components/model-picker'
 import { isChatModel } from '@renderer/hooks/models'
+import { labelled } from '@renderer/i18n/formats'
 
 import { ContextButton } from './ContextButton'
 
@@ -34,7 +35,7 @@ export function ContextModelPicker({ model, fallback, onSelect, onClose }: Conte
       }}
       trigger={
         <ContextButton
-          aria-label={name ? `${t('common.model')}: ${name}` : t('common.model')}
+          aria-label={name ? labelled(t('common.model'), name) : t('common.model')}
           isIconSpare
           icon={model ? <ModelAvatar model={model} size={20} /> : <SparklesIcon aria-hidden />}
           label={name}

@@ -1,10 +1,14 @@
 import { useEffect } from 'react'
 
+import i18n from '@renderer/i18n'
+
 import { getSidebarApp, tabBelongsToApp } from '../sidebar/sidebarApps'
 import { useCurrentTabId, useTabActions } from '../tabs/TabsProvider'
 
 interface TabSelfVisuals {
-  title: string
+  /** A name; without one `titleKey` counts. */
+  title?: string
+  titleKey?: string
   emoji?: string
   /** The id of a mini app's logo, or the address of a picture. */
   icon?: string
@@ -16,7 +20,8 @@ interface TabSelfVisuals {
 
 /** Names the tab of the page by what it shows. */
 export function useTabSelfVisuals({
-  title,
+  title: name,
+  titleKey: key = '',
   emoji,
   icon: picture,
   appId,
@@ -29,6 +34,9 @@ export function useTabSelfVisuals({
     const app = appId === undefined ? undefined : getSidebarApp(appId)
     if (!tab || preserveVisuals || (app && !tabBelongsToApp(app, tab.url))) return
     const icon = emoji ? `emoji:${emoji}` : picture
-    if (tab.title !== title || tab.icon !== icon) tabs!.updateTab(tab.id, { title, icon })
-  }, [tabs, tabId, title, emoji, picture, appId, preserveVisuals])
+    const title = name || i18n.t(key)
+    const titleKey = name ? undefined : key
+    if (tab.title === title && tab.titleKey === titleKey && tab.icon === icon) return
+    tabs!.updateTab(tab.id, { title, titleKey, icon })
+  }, [tabs, tabId, name, key, emoji, picture, appId, preserveVisuals])
 }

@@ -10,6 +10,7 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 
 import { TIME_FILTERS, type TimeFilter } from './timeFilter'
 import type { EntityFilter, MessageSourceFilter, PanelMode } from './types'
@@ -77,7 +78,7 @@ export function TimeFilterDropdown({ timeFilter, panelMode, onSelect }: TimeFilt
           variant="ghost"
           size="sm"
           className="font-normal text-muted-foreground"
-          aria-label={`${t(getTimeFilterAriaLabelKey(panelMode))}: ${label}`}
+          aria-label={labelled(t(getTimeFilterAriaLabelKey(panelMode)), label)}
         >
           <ClockIcon aria-hidden size={14} />
           {label}

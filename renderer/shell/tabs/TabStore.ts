@@ -62,6 +62,7 @@ export class TabStore {
   readonly closeTab = (id: string): void => this.closeTabs([id])
   readonly updateTab = (id: string, patch: Partial<TabRecord>): void =>
     this.set(change.updateTab(this.list, id, patch))
+  readonly translateTitles = (): void => this.set(change.translateTitles(this.list))
   readonly setActiveTab = (id: string): void => this.set(change.activateTab(this.list, id))
   readonly setTabPinned = (id: string, isPinned: boolean): void =>
     this.set(change.setTabPinned(this.list, id, isPinned))

@@ -1,5 +1,15 @@
 import type { TabRecord } from '@shared/data/cache'
-import { createContext, type ReactNode, useContext, useMemo, useState, useSyncExternalStore } from 'react'
+import {
+  createContext,
+  type ReactNode,
+  useContext,
+  useEffect,
+  useMemo,
+  useState,
+  useSyncExternalStore,
+} from 'react'
+
+import i18n from '@renderer/i18n'
 
 import { getDefaultRouteTitle } from './routes'
 import { allTabs, HOME_TAB_ID, type TabList } from './tabList'
@@ -27,6 +37,10 @@ export function TabsProvider({ initialDefaultTab, includePinnedTabs = true, chil
         includePinnedTabs,
       }),
   )
+  useEffect(() => {
+    i18n.on('languageChanged', store.translateTitles)
+    return () => i18n.off('languageChanged', store.translateTitles)
+  }, [store])
   return <Store value={store}>{children}</Store>
 }
 

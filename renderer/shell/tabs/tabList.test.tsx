@@ -1,3 +1,4 @@
+import '@renderer/components/kit/testing'
 import '@renderer/services/testing'
 
 import type { TabRecord } from '@shared/data/cache'
@@ -14,6 +15,7 @@ import {
   openTab,
   setTabPinned,
   type TabList,
+  translateTitles,
 } from './tabList'
 
 beforeAll(() => {
@@ -109,6 +111,16 @@ describe('the session of the last time', () => {
     expect([ids(session.normalTabs), session.activeTabId]).toEqual([shown, next])
     const awake = allTabs(session).filter(({ isDormant }) => !isDormant)
     expect(ids(awake)).toBe(next)
+  })
+
+  it('translates titles that are no names', () => {
+    const named = tab('a', { title: 'Roses' })
+    const others = [
+      tab('b', { title: 'Neuer Chat', titleKey: 'chat.conversation.new' }),
+      tab('c', { title: 'Einstellungen', url: '/settings' }),
+    ]
+    const { normalTabs } = translateTitles({ ...list('', 'a'), normalTabs: [named, ...others] })
+    expect(normalTabs.map(({ title }) => title)).toEqual(['Roses', 'New chat', '/settings'])
   })
 
   it('leads pins of old pages to those of today', () => {

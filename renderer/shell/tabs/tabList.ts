@@ -1,6 +1,7 @@
 import type { TabRecord } from '@shared/data/cache'
 
 import { uuid } from '@renderer/components/kit'
+import i18n from '@renderer/i18n'
 
 import { findPage, pathOf } from './pages'
 import { getDefaultRouteTitle, isPageTitledRoute, isTopLevelRoute } from './routes'
@@ -49,7 +50,7 @@ export function openTab(list: TabList, url: string, options: OpenTabOptions = {}
   if (existing) {
     const patch = {
       ...(existing.url !== url && movedTo(url)),
-      ...(title !== undefined && { title }),
+      ...(title !== undefined && { title, titleKey: undefined }),
       ...(icon !== undefined && { icon }),
     }
     return [activateTab(updateTab(list, existing.id, patch), existing.id), existing.id]
@@ -64,7 +65,7 @@ export function openTab(list: TabList, url: string, options: OpenTabOptions = {}
 export const movedTo = (url: string): Partial<TabRecord> =>
   isPageTitledRoute(url)
     ? { url }
-    : { url, title: getDefaultRouteTitle(url), icon: undefined, metadata: undefined }
+    : { url, title: getDefaultRouteTitle(url), titleKey: undefined, icon: undefined, metadata: undefined }
 
 /** One with the same address, or the only one that its page may have. */
 function findTabFor(tabs: TabRecord[], url: string, type: TabRecord['type']): TabRecord | undefined {
@@ -177,9 +178,15 @@ export function migratePinnedTabs(pinned: readonly TabRecord[]): { tabs: TabReco
   return { tabs, changed: tabs.length !== pinned.length || tabs.some((tab, index) => tab !== pinned[index]) }
 }
 
-/** The titles of fixed pages follow the language. */
+/** What is no name follows the language. */
+export function translateTitles(list: TabList): TabList {
+  const translate = (tabs: readonly TabRecord[]) => tabs.map(withLocalizedRouteTitle)
+  return { ...list, pinnedTabs: translate(list.pinnedTabs), normalTabs: translate(list.normalTabs) }
+}
+
 export function withLocalizedRouteTitle(tab: TabRecord): TabRecord {
   if (tab.type !== 'route') return tab
+  if (tab.titleKey) return { ...tab, title: i18n.t(tab.titleKey) }
   const isOwn = isPageTitledRoute(tab.url)
     ? !tab.title
     : isTopLevelRoute(tab.url) || pathOf(tab.url).startsWith('/settings/')

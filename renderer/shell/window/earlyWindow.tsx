@@ -4,6 +4,8 @@ import { type ComponentType, StrictMode } from 'react'
 import { createRoot } from 'react-dom/client'
 import { initReactI18next } from 'react-i18next'
 
+import { setDateLocale } from '@renderer/i18n/dateLocale'
+
 /**
  * Windows that open before anybody knows the user's settings: they speak the language of the system, with texts of
  * their own by file name, and take its colours.
@@ -32,5 +34,7 @@ export async function initEarlyTexts(packs: Record<string, object>): Promise<voi
     resources: Object.fromEntries(resources),
     interpolation: { escapeValue: false },
   })
-  document.documentElement.lang = i18next.resolvedLanguage ?? 'en-US'
+  const language = i18next.resolvedLanguage ?? 'en-US'
+  document.documentElement.lang = language
+  setDateLocale(language)
 }

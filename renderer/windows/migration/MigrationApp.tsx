@@ -2,6 +2,7 @@ import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, cn, ConfirmDialog } from '@renderer/components/kit'
+import { formatNumber, formatPercent } from '@renderer/i18n/formats'
 import { LEGACY_DOWNLOAD_PAGE } from '@shared/data/legacyNames'
 import type { MigrationProgress, MigrationSummary } from '@shared/ipc/migration'
 import { getErrorMessage } from '@shared/utils/errorMessage'
@@ -176,19 +177,21 @@ function Bar({ percent }: { percent: number }) {
           style={percent === 0 ? undefined : { width: `${percent}%` }}
         />
       </div>
-      <span className="w-9 text-right text-muted-foreground tabular-nums">{percent > 0 && `${value}%`}</span>
+      <span className="w-9 text-right text-muted-foreground tabular-nums">
+        {percent > 0 && formatPercent(value / 100)}
+      </span>
     </div>
   )
 }
 
 function Summary({ itemsProcessed, durationMs }: MigrationSummary) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const seconds = Math.ceil(durationMs / 1000)
   const time =
     seconds < 90
       ? t('migration.took_seconds', { count: seconds })
       : t('migration.took_minutes', { count: Math.round(seconds / 60) })
-  return t('migration.completed.summary', { records: itemsProcessed.toLocaleString(i18n.language), time })
+  return t('migration.completed.summary', { records: formatNumber(itemsProcessed), time })
 }
 
 function SkipButton() {

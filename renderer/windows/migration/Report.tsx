@@ -1,15 +1,16 @@
 import { useTranslation } from 'react-i18next'
 
 import { cn, CopyButton } from '@renderer/components/kit'
+import { formatList, formatNumber } from '@renderer/i18n/formats'
 import type { ReportEntry } from '@shared/ipc/migration'
 
 /** A line for each thing that could not be taken over, or not as it was. */
 export function Report({ entries }: { entries: readonly ReportEntry[] }) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const text = entries
     .map(
       ({ subject, reason, count, names }, i) =>
-        `${i + 1}. ${subject} (${count}): ${reason} ${names.join(', ')}`,
+        `${i + 1}. ${subject} (${count}): ${reason} ${formatList(names)}`,
     )
     .join('\n')
   return (
@@ -32,7 +33,7 @@ export function Report({ entries }: { entries: readonly ReportEntry[] }) {
                 )}
               </div>
               <span className="shrink-0 tabular-nums">
-                {count.toLocaleString(i18n.language)}{' '}
+                {formatNumber(count)}{' '}
                 {isLeftOut ? t('migration.completed.left_out') : t('migration.completed.changed')}
               </span>
             </div>

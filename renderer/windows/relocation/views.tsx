@@ -2,6 +2,7 @@ import { CheckIcon, LoaderIcon, XIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 
 import { Button, cn } from '@renderer/components/kit'
+import { formatPercent } from '@renderer/i18n/formats'
 
 export function Waiting({ label }: { label: string }) {
   return (
@@ -39,7 +40,7 @@ export function Copying({ label, copied, total }: CopyingProps) {
         />
       </div>
       <p className="h-5 text-center text-muted-foreground tabular-nums">
-        {percent !== undefined && `${percent}%`}
+        {percent !== undefined && formatPercent(percent / 100)}
       </p>
     </div>
   )

@@ -50,6 +50,8 @@ export interface TabRecord {
   type: 'route' | 'webview'
   url: string
   title: string
+  /** The text that the title is, which follows the language; absent where it is a name. */
+  titleKey?: string
   /** "emoji:" and an emoji, the logo id of a mini app, or an image; absent: the route's own. */
   icon?: string
   isPinned?: boolean

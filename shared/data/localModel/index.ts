@@ -3,11 +3,13 @@ import { LOCAL_EMBEDDING_PROVIDER_ID } from '../provider/systemProviders'
 /** Models that run on this computer, without any service. */
 export const LOCAL_MODEL_KINDS = ['embedding', 'ocr'] as const
 export type LocalModelKind = (typeof LOCAL_MODEL_KINDS)[number]
-/** Of what is downloaded, for people. */
-export const LOCAL_MODEL_SIZES = { embedding: '710 MB', ocr: '220 MB' } satisfies Record<
-  LocalModelKind,
-  string
->
+const MB = 1024 ** 2
+
+/** Of what is downloaded, in bytes. */
+export const LOCAL_MODEL_SIZES: Readonly<Record<LocalModelKind, number>> = {
+  embedding: 710 * MB,
+  ocr: 220 * MB,
+}
 
 export type LocalModelStatus = 'unsupported' | 'not_downloaded' | 'downloading' | 'ready' | 'error'
 type LocalModelErrorCode = 'download_failed' | 'incomplete_cache'

@@ -31,7 +31,7 @@ it('connects an agent to a chat program, and answers the one chat that is allowe
   await vi.waitFor(() => expect(telegram.sent[0]?.text).toContain('42'))
   await page.getByLabel('Allowed chats').fill('42')
   await page.getByLabel('Allowed chats').press('Enter')
-  await page.getByText('1 chat IDs').waitFor()
+  await page.getByText('Allowed chats: 1').waitFor()
   telegram.write(42, 'Are you there?')
   telegram.write(13, 'Let me in')
   await vi.waitFor(() => expect(telegram.sent.at(-1)?.text).toBe('At your service'))

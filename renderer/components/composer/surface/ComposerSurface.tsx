@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, cn, toast } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { formatList } from '@renderer/i18n/formats'
 
 import { copyFromComposer, pasteIntoComposer, type PasteOptions } from '../clipboard/paste'
 import { isBlankDraft } from '../composeMessage'
@@ -89,7 +90,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
     ({ draft: { text } }) => text.length <= SINGLE_LINE && !text.includes('\n'),
   )
   const isCompact = isSingleLine && (props.isCompactWhenSingleLine ?? false)
-  const tokenNames = useComposer(editor, ({ tokens }) => tokens.map(({ label }) => label).join(', '))
+  const tokenNames = useComposer(editor, ({ tokens }) => formatList(tokens.map(({ label }) => label)))
   const [isExpanded, setIsExpanded] = useState(false)
   /** The message is sent as soon as these tokens are ready. */
   const [awaitedIds, setAwaitedIds] = useState<readonly string[]>()

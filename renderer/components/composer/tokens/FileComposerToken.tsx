@@ -1,9 +1,9 @@
 import { fileUrlToPath } from '@shared/data/file'
 import { isRecord } from '@shared/utils/isRecord'
-import { formatFileSize } from '@shared/utils/formatFileSize'
 import { type ReactNode, useEffect, useState } from 'react'
 
 import { cn, HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
+import { formatFileSize } from '@renderer/i18n/formats'
 
 import {
   ActiveComposerToken,

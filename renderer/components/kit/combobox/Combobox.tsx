@@ -11,6 +11,8 @@ import {
 } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { labelled } from '@renderer/i18n/formats'
+
 import { cn } from '../classes'
 import {
   Command,
@@ -167,7 +169,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
             <Chip
               key={option.value}
               label={option.label}
-              removeLabel={`${t('common.clear')}: ${option.label}`}
+              removeLabel={labelled(t('common.clear'), option.label)}
               disabled={disabled}
               onRemove={() => choose(option.value)}
             />

@@ -2,6 +2,8 @@ import { CalendarIcon, XIcon } from 'lucide-react'
 import { lazy, Suspense, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { formatMoment, labelled } from '@renderer/i18n/formats'
+
 import { Button } from '../button/Button'
 import { cn } from '../classes'
 import { Popover, PopoverContent, PopoverTrigger } from '../popover/Popover'
@@ -50,15 +52,13 @@ export function DateTimePicker({
   const unitName = (unit: 'hour' | 'minute') =>
     new Intl.DisplayNames(i18n.language, { type: 'dateTimeField' }).of(unit) ?? unit
   const time = chosen ?? nextFullHour()
-  const text = chosen
-    ? chosen.toLocaleString(i18n.language, { dateStyle: 'medium', timeStyle: 'short' })
-    : t('common.select')
+  const text = chosen ? formatMoment(chosen) : t('common.select')
 
   return (
     <Popover open={open} onOpenChange={setOpen}>
       <PopoverTrigger
         data-ui="ui.date-time-picker"
-        aria-label={label && `${label}: ${text}`}
+        aria-label={label && labelled(label, text)}
         disabled={disabled}
         className={selectTriggerClasses(
           'default',

@@ -1,6 +1,8 @@
 import { type FormEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { labelled } from '@renderer/i18n/formats'
+
 import { Button } from '../button/Button'
 import { errorText } from '../errorText'
 import { Field, FieldError } from '../field/Field'
@@ -64,7 +66,8 @@ function NameForm({
     try {
       await onCreate(name)
     } catch (failure) {
-      setError([errorMessage, await errorText(failure)].filter(Boolean).join(': '))
+      const reason = await errorText(failure)
+      setError(errorMessage && reason ? labelled(errorMessage, reason) : errorMessage || reason)
     } finally {
       setIsCreating(false)
     }

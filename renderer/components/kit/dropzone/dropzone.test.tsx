@@ -3,7 +3,6 @@ import { page } from 'vitest/browser'
 
 import { Dropzone, DropzoneEmptyState, type DropzoneProps } from '..'
 import { renderUi } from '../testing'
-import { renderBytes } from './fileRules'
 
 const png = new File(['png'], 'a.png', { type: 'image/png' })
 const text = new File(['text'], 'a.txt', { type: 'text/plain' })
@@ -31,7 +30,7 @@ it.each<[string, DropzoneProps, File[], string | null]>([
   ['another type', { accept: { 'image/png': ['.png'] } }, [text], 'File type must be image/png'],
   ['a picture by its ending', { accept: { 'image/x-own': ['.PNG'] } }, [png], null],
   ['too many files', {}, [png, text], 'Too many files'],
-  ['one bad file among good ones', { maxFiles: 3, minSize: 4 }, [text, png], 'File is smaller than 4.00B'],
+  ['one bad file among good ones', { maxFiles: 3, minSize: 4 }, [text, png], 'File is smaller than 4 B'],
 ])('judges %s', async (_name, props, files, problem) => {
   const { onDrop, onError } = await setUp(props)
   drop(...files)
@@ -42,6 +41,5 @@ it.each<[string, DropzoneProps, File[], string | null]>([
 it('says what it takes, until there are files', async () => {
   const accept = { 'image/png': ['.png'], 'image/jpeg': ['.jpg'] }
   await setUp({ accept, maxSize: 5 * 1024 * 1024 })
-  await expect.element(page.getByText('Accepts image/png and image/jpeg less than 5.00MB.')).toBeVisible()
-  expect([500, 1536].map(renderBytes)).toEqual(['500.00B', '1.50KB'])
+  await expect.element(page.getByText('Accepts image/png and image/jpeg less than 5.0 MB.')).toBeVisible()
 })

@@ -1,3 +1,5 @@
+import { formatFileSize } from '@renderer/i18n/formats'
+
 /** Media type (such as "image/png" or "image/*") to the file name endings that stand for it. */
 type AcceptedTypes = Record<string, readonly string[]>
 
@@ -12,18 +14,6 @@ export interface FileRules {
 export interface FileRejection {
   file: File
   reasons: string[]
-}
-
-const units = ['B', 'KB', 'MB', 'GB', 'TB', 'PB']
-
-export function renderBytes(bytes: number): string {
-  let value = bytes
-  let unit = 0
-  while (value >= 1024 && unit < units.length - 1) {
-    value /= 1024
-    unit++
-  }
-  return value.toFixed(2) + units[unit]
 }
 
 function isAccepted(file: File, accept: AcceptedTypes): boolean {
@@ -45,8 +35,8 @@ function reasonsAgainst(
 ): string[] {
   return [
     accept && !isAccepted(file, accept) && `File type must be ${listInEnglish.format(Object.keys(accept))}`,
-    maxSize && file.size > maxSize && `File is larger than ${renderBytes(maxSize)}`,
-    minSize && file.size < minSize && `File is smaller than ${renderBytes(minSize)}`,
+    maxSize && file.size > maxSize && `File is larger than ${formatFileSize(maxSize)}`,
+    minSize && file.size < minSize && `File is smaller than ${formatFileSize(minSize)}`,
     maxFiles && count > maxFiles && 'Too many files',
   ].filter((reason) => typeof reason === 'string')
 }
@@ -62,11 +52,11 @@ export function sortFiles(
   }
 }
 
-/** Says which files are taken, such as "Accepts image/png and image/jpeg less than 5.00MB". */
+/** Says which files are taken, such as "Accepts image/png and image/jpeg less than 5.0 MB". */
 export function describeRules({ accept, maxSize, minSize }: FileRules): string {
   const types = accept ? `Accepts ${listInEnglish.format(Object.keys(accept))}` : ''
-  if (minSize && maxSize) return `${types} between ${renderBytes(minSize)} and ${renderBytes(maxSize)}`
-  if (minSize) return `${types} at least ${renderBytes(minSize)}`
-  if (maxSize) return `${types} less than ${renderBytes(maxSize)}`
+  if (minSize && maxSize) return `${types} between ${formatFileSize(minSize)} and ${formatFileSize(maxSize)}`
+  if (minSize) return `${types} at least ${formatFileSize(minSize)}`
+  if (maxSize) return `${types} less than ${formatFileSize(maxSize)}`
   return types
 }

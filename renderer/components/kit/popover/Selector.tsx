@@ -1,6 +1,8 @@
 import { CheckIcon, ChevronDownIcon } from 'lucide-react'
 import { isValidElement, type KeyboardEvent, type ReactNode, useState } from 'react'
 
+import { labelled } from '@renderer/i18n/formats'
+
 import { Button, type ButtonProps } from '../button/Button'
 import { cn } from '../classes'
 import { rowLook } from '../looks'
@@ -87,7 +89,7 @@ export function Selector<Value extends string | number>({
             size="sm"
             aria-haspopup="listbox"
             title={text}
-            aria-label={label && `${label}: ${text}`}
+            aria-label={label && labelled(label, text)}
             className={cn('max-w-full gap-1 px-2 font-normal', className)}
             style={{ fontSize: size, ...style }}
             {...rest}

@@ -1,5 +1,7 @@
 import { useTranslation } from 'react-i18next'
 
+import { formatPercent } from '@renderer/i18n/formats'
+
 import { type Interval, PERFORMANCE_LANES, type TimingViewModel } from './performance'
 
 const LEGACY = 'legacy-'
@@ -69,8 +71,7 @@ interface SegmentedBarProps {
 }
 
 function SegmentedBar({ intervals, total, formatMilliseconds }: SegmentedBarProps) {
-  const { t, i18n } = useTranslation()
-  const percent = new Intl.NumberFormat(i18n.resolvedLanguage, { style: 'percent', maximumFractionDigits: 0 })
+  const { t } = useTranslation()
   const segments = intervals.map(({ id, startedAt, completedAt }) => ({
     id,
     label: t(`chat.message.token_details.${LEGACY_LABELS[id] ?? 'request_duration'}`),
@@ -89,7 +90,7 @@ function SegmentedBar({ intervals, total, formatMilliseconds }: SegmentedBarProp
           <span className={`size-2 rounded-full ${color}`} />
           <span className="flex-1 text-muted-foreground">{label}</span>
           <span className="tabular-nums">
-            {formatMilliseconds(duration)} · {percent.format(duration / total)}
+            {formatMilliseconds(duration)} · {formatPercent(duration / total)}
           </span>
         </div>
       ))}

@@ -1,12 +1,12 @@
 import { type AbsoluteFilePath, type FileMetadata, toFileUrl } from '@shared/data/file'
 import { type DataPart, type FilePart, filePartToMetadata } from '@shared/data/message'
-import { formatFileSize } from '@shared/utils/formatFileSize'
 import { ExternalLinkIcon, EyeIcon, PaperclipIcon } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn, IconButton, ImageViewer, popup } from '@renderer/components/kit'
 import { useMessageParts, useOptionalMessageListActions } from '@renderer/components/message-list'
+import { formatFileSize } from '@renderer/i18n/formats'
 import { toLoadableAddress } from '@renderer/services/fileAddress'
 import { loggerService } from '@renderer/services/LoggerService'
 

@@ -1,6 +1,8 @@
 import type { Editor } from '@tiptap/core'
 import type { LucideIcon } from 'lucide-react'
 
+import { compareNames } from '@renderer/i18n/formats'
+
 export enum CommandCategory {
   TEXT = 'text',
   LISTS = 'lists',
@@ -50,5 +52,5 @@ export function filterCommands({
     .filter(({ title, description = '', keywords }) =>
       [title, description, ...keywords].join(' ').toLowerCase().includes(term),
     )
-    .toSorted((a, b) => rank(a) - rank(b) || a.title.localeCompare(b.title))
+    .toSorted((a, b) => rank(a) - rank(b) || compareNames(a.title, b.title))
 }

@@ -3,10 +3,21 @@ import { useState } from 'react'
 import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
+import { formatFileSize } from '@renderer/i18n/formats'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { tellFailure } from '../../error/tellFailure'
-import { Button, Dialog, DialogContent, DialogHeader, DialogTitle, Dropzone, Input, Spinner } from '../../kit'
+import {
+  Button,
+  Dialog,
+  DialogContent,
+  DialogHeader,
+  DialogTitle,
+  Dropzone,
+  Input,
+  Spinner,
+  toast,
+} from '../../kit'
 import { useRequest } from '../views/useRequest'
 import type { ImageUploaderRequest } from './requests'
 import { storeImage } from './storeImage'
@@ -58,7 +69,7 @@ function Uploader({ request, close }: { request: ImageUploaderRequest; close: ()
           maxSize={MAX_IMAGE_SIZE}
           disabled={isStoring}
           onDrop={(files) => void keep(files)}
-          onError={fail}
+          onError={() => toast.error(t('richEditor.image.refused', { size: formatFileSize(MAX_IMAGE_SIZE) }))}
         >
           {isStoring ? <Spinner /> : <ImagePlusIcon className="size-6 text-muted-foreground" />}
           <span className="text-sm font-normal text-muted-foreground">{t('richEditor.image.choose')}</span>

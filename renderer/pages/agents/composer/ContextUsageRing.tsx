@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { cn, HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
+import { formatPercent, labelled } from '@renderer/i18n/formats'
 
 import { ContextUsageSummary } from '../ContextUsageSummary'
 import { getContextUsageColor, useContextUsage } from '../useContextUsage'
@@ -24,7 +25,7 @@ export function ContextUsageRing({ sessionId, model }: ContextUsageRingProps) {
       <HoverCardTrigger asChild>
         <span
           role="img"
-          aria-label={`${t('agent.right_pane.info.context_usage')} ${percentage}%`}
+          aria-label={labelled(t('agent.right_pane.info.context_usage'), formatPercent(percentage / 100))}
           aria-busy={isCompacting}
           className={cn('relative mx-1.5 block size-5 rounded-full', isCompacting && 'animate-pulse')}
           style={{ background: fill }}

@@ -13,6 +13,7 @@ import {
   DropdownMenuRadioItem,
   DropdownMenuTrigger,
 } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 
 import { usePermissionMode, useRunningMode } from './usePermissionMode'
 
@@ -48,7 +49,7 @@ export function PermissionModeControl({ sessionId, agent, onClose }: PermissionM
           variant="ghost"
           size="sm"
           title={isChanging ? t('agent.settings.permissionMode.change', { now, next }) : undefined}
-          aria-label={`${t('agent.settings.permissionMode.title')}: ${title}`}
+          aria-label={labelled(t('agent.settings.permissionMode.title'), title)}
           className="min-w-0 gap-1.5 px-2 font-normal text-muted-foreground"
         >
           <ShieldIcon aria-hidden />

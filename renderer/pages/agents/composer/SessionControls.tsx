@@ -21,6 +21,7 @@ import { useSessionMutations } from '@renderer/hooks/agents'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useModelById } from '@renderer/hooks/models'
 import { usePersistCache } from '@renderer/hooks/useCache'
+import { labelled } from '@renderer/i18n/formats'
 import {
   ContextButton,
   ContextModelPicker,
@@ -56,7 +57,7 @@ function AgentControl({ session, agent, isNew, onClose }: SessionControlsProps) 
   const tell = useTell()
   const trigger = (
     <ContextButton
-      aria-label={`${t('common.agent')}: ${agent.name}`}
+      aria-label={labelled(t('common.agent'), agent.name)}
       icon={renderAgentEntityIcon('emoji', agent)}
       label={agent.name}
       hasMenu={isNew}
@@ -124,7 +125,7 @@ function WorkspaceControl({ session, isNew, onClose }: SessionControlsProps) {
       <DropdownMenuTrigger asChild disabled={!isNew}>
         <ContextButton
           title={workspace.path}
-          aria-label={`${t('agent.session.workspace')}: ${label}`}
+          aria-label={labelled(t('agent.session.workspace'), label)}
           icon={<FolderIcon aria-hidden />}
           label={label}
           hasMenu={isNew}

@@ -13,6 +13,7 @@ import { useTranslation } from 'react-i18next'
 import { FileIcon } from '@renderer/components/file-icon'
 import { Button, cn, DynamicVirtualList, type DynamicVirtualListProps, toast } from '@renderer/components/kit'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
+import { formatCount } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -178,7 +179,7 @@ function RunRow({ run, sessionId }: { run: Run; sessionId: string }) {
   const name = isWorkflow ? workflowName : activity || title
   const details = [
     isWorkflow ? run.lastToolName : (subagentType ?? (isCommand ? t('message.tools.labels.bash') : taskType)),
-    usage?.totalTokens !== undefined && formatTokens(usage.totalTokens),
+    usage?.totalTokens !== undefined && formatCount(usage.totalTokens),
     isWorkflow &&
       usage?.toolUses !== undefined &&
       t('agent.right_pane.status.tool_uses', { count: usage.toolUses }),
@@ -238,6 +239,3 @@ function RunRow({ run, sessionId }: { run: Run; sessionId: string }) {
     </li>
   )
 }
-
-const formatTokens = (count: number): string =>
-  count < 1000 ? String(count) : `${(count / 1000).toFixed(1)}k`

@@ -28,6 +28,7 @@ import { useQuery } from '@renderer/hooks/dataApi'
 import { usePins } from '@renderer/hooks/pins'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { labelled } from '@renderer/i18n/formats'
 import {
   ConversationList,
   ConversationRow,
@@ -146,7 +147,7 @@ export function SessionList({
           )}
           {latest.current.seedOfGroup(id) && (
             <ResourceList.GroupHeaderActionButton
-              aria-label={`${t('agent.session.new')}: ${label}`}
+              aria-label={labelled(t('agent.session.new'), label)}
               title={t('agent.session.new')}
               onClick={() => latest.current.onNewSession(latest.current.seedOfGroup(id))}
             >

@@ -14,6 +14,7 @@ import {
 import { getModelDisplayTags, ModelSelector, ModelTag } from '@renderer/components/model-picker'
 import { isChatModel } from '@renderer/hooks/models'
 import { getProviderDisplayName, useProviders } from '@renderer/hooks/providers'
+import { formatList, labelled } from '@renderer/i18n/formats'
 
 interface SelectedModelsProps {
   /** The model of the conversation. */
@@ -58,7 +59,7 @@ export function SelectedModels({ own, models, onChange, onClose }: SelectedModel
 
 function SelectedModelsTrigger({ models, onChange }: Pick<SelectedModelsProps, 'models' | 'onChange'>) {
   const { t } = useTranslation()
-  const names = models.map(({ name }) => name).join(', ')
+  const names = formatList(models.map(({ name }) => name))
   return (
     <Popover>
       <Tooltip content={names}>
@@ -67,7 +68,7 @@ function SelectedModelsTrigger({ models, onChange }: Pick<SelectedModelsProps, '
             variant="ghost"
             size="sm"
             className="h-8 rounded-full bg-primary/10 px-2"
-            aria-label={`${t('chat.input.several_models')}: ${names}`}
+            aria-label={labelled(t('chat.input.several_models'), names)}
           >
             {models.slice(0, 4).map((model, index) => (
               <ModelAvatar key={model.id} model={model} size={18} className={cn(index > 0 && '-ml-2')} />

@@ -23,6 +23,7 @@ import { useReorder } from '@renderer/hooks/reorder'
 import { useTopicMutations } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { labelled } from '@renderer/i18n/formats'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { loggerService } from '@renderer/services/LoggerService'
 import {
@@ -135,7 +136,7 @@ export function TopicList({
     (group: ResourceGroup) => {
       const assistant = header.current.assistantOf(group)
       if (!assistant) return null
-      const label = `${t('chat.conversation.new')}: ${assistant.name}`
+      const label = labelled(t('chat.conversation.new'), assistant.name)
       return (
         <>
           <ResourceListMoreButton

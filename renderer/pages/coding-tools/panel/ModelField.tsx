@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { Button, cn, ModelAvatar } from '@renderer/components/kit'
 import { ModelSelector } from '@renderer/components/model-picker'
 import { useModelById } from '@renderer/hooks/models'
+import { labelled } from '@renderer/i18n/formats'
 
 export interface ModelFieldProps {
   label: string
@@ -40,7 +41,7 @@ function ModelSelectorTrigger({ label, value, className, ...rest }: TriggerProps
     <Button
       variant="outline"
       size="sm"
-      aria-label={`${label}: ${text}`}
+      aria-label={labelled(label, text)}
       {...rest}
       className={cn('group w-full justify-start gap-2 px-2.5 font-normal', className)}
     >

@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, cn, NormalTooltip, Switch } from '@renderer/components/kit'
 import { ProviderAvatar } from '@renderer/components/provider'
+import { labelled } from '@renderer/i18n/formats'
 
 import { CliIcon } from '../tools/CliIcon'
 
@@ -84,7 +85,7 @@ interface CardButtonProps {
 
 const CardButton = ({ label, name, onClick, children }: CardButtonProps) => (
   <NormalTooltip content={label} delayDuration={500}>
-    <Button variant="ghost" size="icon-sm" aria-label={`${label}: ${name}`} onClick={onClick}>
+    <Button variant="ghost" size="icon-sm" aria-label={labelled(label, name)} onClick={onClick}>
       {children}
     </Button>
   </NormalTooltip>

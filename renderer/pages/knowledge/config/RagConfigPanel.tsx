@@ -12,6 +12,7 @@ import {
   useUpdateKnowledgeBase,
 } from '@renderer/hooks/knowledge'
 import { useWhenLeft } from '@renderer/hooks/useWhenLeft'
+import { formatDecimal } from '@renderer/i18n/formats'
 
 import { KnowledgeEmbeddingModelSelect } from '../KnowledgeEmbeddingModelSelect'
 import { KnowledgeModelSelect } from '../KnowledgeModelSelect'
@@ -280,7 +281,7 @@ function SliderRow({ label, help, value, onChange, digits = 0, ...range }: Slide
           value={[value]}
           onValueChange={([next = range.min]) => onChange(next)}
         />
-        <span className="w-8 shrink-0 text-right text-sm tabular-nums">{value.toFixed(digits)}</span>
+        <span className="w-8 shrink-0 text-right text-sm tabular-nums">{formatDecimal(value, digits)}</span>
       </span>
     </SettingRow>
   )

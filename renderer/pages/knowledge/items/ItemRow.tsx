@@ -2,6 +2,7 @@ import { getKnowledgeItemDisplayTitle, type KnowledgeItem } from '@shared/data/k
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command'
+import { formatDay } from '@renderer/i18n/formats'
 
 import { RowActionsMenu } from '../RowActionsMenu'
 import { ItemIcon } from './ItemIcon'
@@ -15,10 +16,10 @@ interface ItemRowProps {
 }
 
 export function ItemRow({ item, getMenu, onOpen }: ItemRowProps) {
-  const { i18n, t } = useTranslation()
+  const { t } = useTranslation()
   const title = getKnowledgeItemDisplayTitle(item)
   const origin = getItemOrigin(item)
-  const date = new Date(item.createdAt).toLocaleDateString(i18n.language, { dateStyle: 'medium' })
+  const date = formatDay(item.createdAt)
   return (
     <CommandContextMenu location="webcontents.context" getExtraItems={getMenu}>
       <div

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { cn, NormalTooltip } from '@renderer/components/kit'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
+import { formatPercent } from '@renderer/i18n/formats'
 
 import { explainItemError, resolveDataSourceStatus } from './itemViews'
 
@@ -33,7 +34,7 @@ export function ItemStatusBadge({ item }: { item: KnowledgeItem }) {
         <LoaderCircleIcon aria-hidden size={12} className="animate-spin" />
       )}
       {t(labelKey)}
-      {progress !== undefined && ` ${progress} %`}
+      {progress !== undefined && ` ${formatPercent(progress / 100)}`}
     </span>
   )
   if (!reason) return badge

@@ -3,6 +3,7 @@ import { SettingsIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, CircularProgress } from '@renderer/components/kit'
+import { formatPercent } from '@renderer/i18n/formats'
 import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
 const LABELS: Partial<Record<LocalModelStatus, string>> = {
@@ -29,7 +30,7 @@ export function LocalEmbeddingStatus({ status, percent }: { status: LocalModelSt
               strokeWidth={6}
               showLabel
               value={Math.floor(percent)}
-              renderLabel={(value) => `${value}%`}
+              renderLabel={(value) => formatPercent(value / 100)}
             />
           </div>
         )}

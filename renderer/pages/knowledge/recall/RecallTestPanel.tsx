@@ -2,6 +2,7 @@ import { ClockIcon, HistoryIcon, LoaderCircleIcon, SparklesIcon, XIcon } from 'l
 import { useTranslation } from 'react-i18next'
 
 import { Alert, Button, EmptyState, Scrollbar, SearchInput } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 
 import { RecallResultCard } from './RecallResultCard'
 import { formatRecallPercent, formatRecallScore } from './scores'
@@ -134,7 +135,7 @@ function RecallHistoryList({ test }: { test: RecallTest }) {
             <Button
               variant="ghost"
               size="icon-sm"
-              aria-label={`${t('knowledge.recall.history_remove')}: ${query}`}
+              aria-label={labelled(t('knowledge.recall.history_remove'), query)}
               className="size-6 opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100"
               onClick={() => test.removeHistory(id)}
             >

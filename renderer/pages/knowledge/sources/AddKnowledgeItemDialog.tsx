@@ -12,6 +12,7 @@ import {
   DialogTitle,
   Input,
 } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 
 import { SOURCE_TYPES } from '../items/itemViews'
 import { KnowledgeAddConflictDialog } from './KnowledgeAddConflictDialog'
@@ -74,7 +75,7 @@ function AddKnowledgeItemDialog({ adder, addition }: AddKnowledgeItemDialogProps
     <Dialog open={!conflicts} onOpenChange={(open) => open || isBusy || adder.close()}>
       <DialogContent data-ui="knowledge.add-knowledge-item-dialog" aria-describedby={undefined}>
         <DialogHeader>
-          <DialogTitle>{`${t('common.add')}: ${t(labelKey)}`}</DialogTitle>
+          <DialogTitle>{labelled(t('common.add'), t(labelKey))}</DialogTitle>
         </DialogHeader>
         <form
           className="flex min-h-0 flex-col gap-4"

@@ -22,6 +22,7 @@ import { copyMarkdown } from '@renderer/components/message/markdown/copyMarkdown
 import { saveDocument } from '@renderer/conversation/export'
 import type { FileEditSession } from '@renderer/hooks/fileEdit'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { labelled } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
@@ -136,7 +137,7 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
       deferActionsUntilClosed
       align="end"
     >
-      <Button variant="ghost" size="icon-sm" aria-label={`${t('common.more')}: ${name}`}>
+      <Button variant="ghost" size="icon-sm" aria-label={labelled(t('common.more'), name)}>
         <EllipsisIcon aria-hidden />
       </Button>
     </CommandPopupMenu>

@@ -18,6 +18,7 @@ import {
   Switch,
   TextareaInput,
 } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 
 import {
   deriveChipLabel,
@@ -49,7 +50,7 @@ export function PaintingParamsButton({ items, params, onChange }: PaintingParams
           size="sm"
           className="min-w-0 font-normal"
           title={summary}
-          aria-label={[t('common.settings'), summary].filter(Boolean).join(': ')}
+          aria-label={summary ? labelled(t('common.settings'), summary) : t('common.settings')}
         >
           <SlidersHorizontalIcon aria-hidden />
           <span className="truncate">{summary || t('common.settings')}</span>

@@ -24,10 +24,10 @@ import {
   Switch,
   toast,
 } from '@renderer/components/kit'
+import { formatFileSize } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { formatBytes } from './formatBytes'
 import { mailLink, SUPPORT_EMAIL } from './supportMail'
 
 const logger = loggerService.withContext('DiagnosticBundleDialog')
@@ -202,7 +202,7 @@ const isAvailable = (source: Source | undefined): boolean => source !== undefine
 function sourceDescription(t: TFunction, source: Source | undefined, isInspectionPending: boolean): string {
   if (isInspectionPending) return t('settings.about.diagnostics.sources.inspecting')
   if (!source || !isAvailable(source)) return t('settings.about.diagnostics.sources.unavailable')
-  const size = formatBytes(source.bytes)
+  const size = formatFileSize(source.bytes)
   return t('settings.about.diagnostics.sources.summary', { count: source.files, size })
 }
 

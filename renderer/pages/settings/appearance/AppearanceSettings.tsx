@@ -8,6 +8,7 @@ import {
   SettingSelect,
   useSetting,
 } from '@renderer/components/settings'
+import { formatPercent } from '@renderer/i18n/formats'
 
 import { CustomCssDialog } from './CustomCssDialog'
 import { SettingFont } from './SettingFont'
@@ -85,16 +86,15 @@ function MessageSize() {
 }
 
 function Zoom() {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const [factor] = useSetting('app.zoom_factor')
-  const percent = new Intl.NumberFormat(i18n.language, { style: 'percent' })
   // The browser's own keys have other steps.
   const steps = [...new Set([...ZOOM_STEPS, factor])].toSorted((a, b) => a - b)
   return (
     <SettingSelect
       preference="app.zoom_factor"
       label={t('settings.appearance.zoom')}
-      options={steps.map((value) => ({ value, label: percent.format(value) }))}
+      options={steps.map((value) => ({ value, label: formatPercent(value) }))}
     />
   )
 }

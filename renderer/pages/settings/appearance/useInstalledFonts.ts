@@ -1,5 +1,6 @@
 import { useEffect, useState } from 'react'
 
+import { compareNames } from '@renderer/i18n/formats'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('useInstalledFonts')
@@ -19,7 +20,7 @@ export function useInstalledFonts(): readonly string[] | undefined {
       (fonts) => {
         const names = [...new Set(fonts.map(({ family }) => family))]
         // None at all: the browser doesn't tell.
-        if (isWanted && names.length) setFamilies(names.toSorted((a, b) => a.localeCompare(b)))
+        if (isWanted && names.length) setFamilies(names.toSorted(compareNames))
       },
       (error: unknown) => logger.warn('The browser does not tell the installed fonts', error),
     )

@@ -7,6 +7,7 @@ import { useTranslation } from 'react-i18next'
 import { IconButton, IndicatorLight, popup, Switch } from '@renderer/components/kit'
 import { SettingGroup } from '@renderer/components/settings'
 import { useChannels } from '@renderer/hooks/channels'
+import { labelled } from '@renderer/i18n/formats'
 
 import { ChannelForm } from './ChannelForm'
 import { ChannelLogModal } from './ChannelLogModal'
@@ -71,15 +72,15 @@ export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }:
             {fault && <span className="block text-xs text-pretty text-destructive">{fault}</span>}
           </span>
         </button>
-        <IconButton label={`${t('agent.channels.logs')}: ${name}`} onClick={() => setAreLogsShown(true)}>
+        <IconButton label={labelled(t('agent.channels.logs'), name)} onClick={() => setAreLogsShown(true)}>
           <ScrollTextIcon aria-hidden />
         </IconButton>
-        <IconButton label={`${t('common.delete')}: ${name}`} onClick={() => void remove()}>
+        <IconButton label={labelled(t('common.delete'), name)} onClick={() => void remove()}>
           <Trash2Icon aria-hidden />
         </IconButton>
         <Switch
           size="sm"
-          aria-label={`${t('common.enabled')}: ${name}`}
+          aria-label={labelled(t('common.enabled'), name)}
           checked={isActive}
           onCheckedChange={(isOn) => void updateChannel(id, { isActive: isOn })}
         />

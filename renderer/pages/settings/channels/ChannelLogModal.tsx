@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { cn, CopyButton, Dialog, DialogContent, DialogTitle, Scrollbar } from '@renderer/components/kit'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
+import { formatClock } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -54,7 +55,7 @@ function ChannelLog({ channelId, channelName }: Pick<ChannelLogModalProps, 'chan
   }, [entries])
 
   const text = entries
-    .map(({ timestamp, level, message }) => `${formatTime(timestamp)} [${level.toUpperCase()}] ${message}`)
+    .map(({ timestamp, level, message }) => `${formatClock(timestamp)} [${level.toUpperCase()}] ${message}`)
     .join('\n')
   return (
     <>
@@ -69,7 +70,7 @@ function ChannelLog({ channelId, channelName }: Pick<ChannelLogModalProps, 'chan
           <ol className="font-mono text-xs leading-relaxed select-text">
             {entries.map(({ timestamp, level, message }, index) => (
               <li key={index} ref={index === entries.length - 1 ? end : undefined} className="wrap-anywhere">
-                <time className="text-muted-foreground">{formatTime(timestamp)}</time>{' '}
+                <time className="text-muted-foreground">{formatClock(timestamp)}</time>{' '}
                 <span className={cn(LEVEL_CLASSES[level] ?? 'text-muted-foreground')}>
                   [{level.toUpperCase()}]
                 </span>{' '}
@@ -82,6 +83,3 @@ function ChannelLog({ channelId, channelName }: Pick<ChannelLogModalProps, 'chan
     </>
   )
 }
-
-const formatTime = (timestamp: number): string =>
-  new Date(timestamp).toLocaleTimeString(undefined, { hourCycle: 'h23' })

@@ -13,6 +13,7 @@ import {
   Switch,
 } from '@renderer/components/kit'
 import { SettingGroup, SettingInput, SettingRow, useSetting } from '@renderer/components/settings'
+import { labelled } from '@renderer/i18n/formats'
 
 import { registryForCommand } from '../mcp/registries'
 
@@ -118,7 +119,7 @@ export function UrlPresetField({ label, value, presets, onCommit }: UrlPresetFie
               <Button
                 variant="ghost"
                 size="icon-sm"
-                aria-label={`${label}: ${t('settings.dependencies.settings.presets')}`}
+                aria-label={labelled(label, t('settings.dependencies.settings.presets'))}
               >
                 <ChevronDownIcon aria-hidden />
               </Button>

@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Badge, Combobox, isWin } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
+import { compareNames } from '@renderer/i18n/formats'
 
 /** By the names that Tesseract has for them. */
 const TESSERACT_LANGUAGES = {
@@ -58,7 +59,7 @@ export function OcrLanguages({ processorId, value, onChange }: OcrLanguagesProps
   const names = new Intl.DisplayNames(i18n.language, { type: 'language' })
   const options = Object.entries(languages)
     .map(([code, tag]) => ({ value: code, label: names.of(tag) ?? code }))
-    .sort((one, other) => one.label.localeCompare(other.label, i18n.language))
+    .sort((one, other) => compareNames(one.label, other.label))
   return (
     <SettingRow
       data-ui="settings.tesseract-language-packs"

@@ -3,6 +3,7 @@ import { BoxesIcon, ScanTextIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { SettingGroup, SettingsContentColumn, SettingText } from '@renderer/components/settings'
+import { formatFileSize } from '@renderer/i18n/formats'
 
 import { ModelCard } from './ModelCard'
 import { useLocalModelCard } from './useLocalModelCard'
@@ -36,10 +37,15 @@ function LocalModelsSection() {
     {
       kind: 'embedding',
       icon: BoxesIcon,
-      size: LOCAL_MODEL_SIZES.embedding,
+      size: formatFileSize(LOCAL_MODEL_SIZES.embedding),
       ...useLocalModelCard('embedding'),
     },
-    { kind: 'ocr', icon: ScanTextIcon, size: LOCAL_MODEL_SIZES.ocr, ...useLocalModelCard('ocr') },
+    {
+      kind: 'ocr',
+      icon: ScanTextIcon,
+      size: formatFileSize(LOCAL_MODEL_SIZES.ocr),
+      ...useLocalModelCard('ocr'),
+    },
   ] as const
   return (
     <section data-ui="settings.local-models-section" className="flex flex-col gap-3">

@@ -3,6 +3,7 @@ import { CircleCheckIcon, DownloadIcon, type LucideIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
+import { formatPercent } from '@renderer/i18n/formats'
 
 import type { Notice } from './useLocalModelCard'
 
@@ -74,7 +75,7 @@ function Progress({ percent }: { percent: number }) {
     <div className="flex min-w-0 flex-1 flex-col gap-1.5">
       <span className="flex justify-between gap-2 text-xs text-muted-foreground">
         {label}
-        <span className="tabular-nums">{whole} %</span>
+        <span className="tabular-nums">{formatPercent(whole / 100)}</span>
       </span>
       <div
         role="progressbar"

@@ -10,6 +10,7 @@ import { Button, EmptyState, popup, ReorderableList } from '@renderer/components
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { usePromptMutations, usePrompts } from '@renderer/hooks/prompts'
 import { useReorder } from '@renderer/hooks/reorder'
+import { labelled } from '@renderer/i18n/formats'
 
 /** The texts that the user keeps to use again, in the order in which the composer offers them. */
 export function PromptSettings() {
@@ -89,10 +90,10 @@ function PromptRow({ prompt: { title, content }, onEdit, onRemove }: PromptRowPr
         <span className="block truncate text-sm">{title}</span>
         <span className="block truncate text-xs text-muted-foreground">{content.slice(0, 200)}</span>
       </button>
-      <RowButton label={`${t('common.edit')}: ${title}`} onClick={onEdit}>
+      <RowButton label={labelled(t('common.edit'), title)} onClick={onEdit}>
         <PencilIcon aria-hidden />
       </RowButton>
-      <RowButton label={`${t('common.delete')}: ${title}`} onClick={onRemove}>
+      <RowButton label={labelled(t('common.delete'), title)} onClick={onRemove}>
         <Trash2Icon aria-hidden />
       </RowButton>
     </div>

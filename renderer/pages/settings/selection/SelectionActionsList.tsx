@@ -13,6 +13,7 @@ import {
   Tooltip,
 } from '@renderer/components/kit'
 import { useSetting } from '@renderer/components/settings'
+import { labelled } from '@renderer/i18n/formats'
 
 import { SearchEngineDialog } from './SearchEngineDialog'
 import { getSearchEngineInfo } from './searchEngines'
@@ -209,7 +210,7 @@ function ActionOperations({ item, onEdit, onDelete }: OperationsProps) {
       <Button
         variant="ghost"
         size="icon-sm"
-        aria-label={`${t(item.isBuiltIn ? 'common.settings' : 'common.edit')}: ${name}`}
+        aria-label={labelled(t(item.isBuiltIn ? 'common.settings' : 'common.edit'), name)}
         onClick={() => onEdit(item)}
       >
         {item.isBuiltIn ? <Settings2Icon aria-hidden /> : <PencilIcon aria-hidden />}
@@ -218,7 +219,7 @@ function ActionOperations({ item, onEdit, onDelete }: OperationsProps) {
         <Button
           variant="ghost"
           size="icon-sm"
-          aria-label={`${t('common.delete')}: ${name}`}
+          aria-label={labelled(t('common.delete'), name)}
           onClick={() => onDelete(item.id)}
         >
           <Trash2Icon aria-hidden />

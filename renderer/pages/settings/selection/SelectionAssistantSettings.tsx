@@ -11,6 +11,7 @@ import {
   useSetting,
 } from '@renderer/components/settings'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { formatList } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
@@ -106,7 +107,7 @@ function WhenAndHow() {
         }))}
       />
       {filterMode !== 'default' && (
-        <SettingRow label={t('selection.settings.filter_modal.title')} help={filterList.join(', ')}>
+        <SettingRow label={t('selection.settings.filter_modal.title')} help={formatList(filterList)}>
           <Button size="sm" variant="outline" onClick={() => setIsListOpen(true)}>
             {t('selection.settings.filter_mode.edit')}
           </Button>

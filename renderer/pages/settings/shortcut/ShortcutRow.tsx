@@ -24,6 +24,7 @@ import {
   useTemporaryValue,
 } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
+import { labelled } from '@renderer/i18n/formats'
 
 interface ShortcutRowProps {
   shortcut: CommandShortcut
@@ -78,7 +79,7 @@ export function ShortcutRow(props: ShortcutRowProps) {
             <Button
               variant="ghost"
               size="icon-sm"
-              aria-label={`${t('settings.shortcuts.reset')}: ${label}`}
+              aria-label={labelled(t('settings.shortcuts.reset'), label)}
               onClick={() => void store(defaultPreference)}
             >
               <RotateCcwIcon aria-hidden size={14} />

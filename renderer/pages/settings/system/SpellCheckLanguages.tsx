@@ -2,6 +2,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Combobox } from '@renderer/components/kit'
 import { SettingRow, useSetting } from '@renderer/components/settings'
+import { compareNames } from '@renderer/i18n/formats'
 
 /** The dictionaries that browsers offer. */
 const DICTIONARIES = (
@@ -18,7 +19,7 @@ export function SpellCheckLanguages() {
   const names = new Intl.DisplayNames(i18n.language, { type: 'language' })
   const options = [...new Set([...DICTIONARIES, ...languages])]
     .map((code) => ({ value: code, label: names.of(code) ?? code }))
-    .toSorted((a, b) => a.label.localeCompare(b.label))
+    .toSorted((a, b) => compareNames(a.label, b.label))
   return (
     <SettingRow label={t('settings.system.spell_check_languages')}>
       {(field) => (

@@ -9,6 +9,7 @@ import { Button, cn, EmptyState, IconButton, popup, Switch, toast } from '@rende
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
 import { useInvalidateCache, usePaginatedQuery, useQuery } from '@renderer/hooks/dataApi'
+import { formatMomentShort, labelled } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { openRoute } from '@renderer/services/openRoute'
 import { useRoutePath } from '@renderer/shell/tabs/useRoute'
@@ -85,7 +86,7 @@ interface TaskRowProps {
 }
 
 function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const invalidate = useInvalidateCache()
   const [areRunsShown = isNamed, setAreRunsShown] = useState<boolean>()
   const { id: taskId, agentId, name, enabled, trigger, lastRun } = task
@@ -134,8 +135,8 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
   }
   const details = [
     agentName,
-    getTriggerSummary(trigger, t, i18n.language),
-    nextRun && t('agent.tasks.next_run', { time: formatDateTime(nextRun, i18n.language) }),
+    getTriggerSummary(trigger, t),
+    nextRun && t('agent.tasks.next_run', { time: formatMomentShort(nextRun) }),
   ]
   return (
     <li className="px-4 py-2">
@@ -164,7 +165,7 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
           </span>
         </button>
         <IconButton
-          label={`${t('agent.tasks.run_now')}: ${name}`}
+          label={labelled(t('agent.tasks.run_now'), name)}
           onClick={() =>
             void run(
               'agent.tasks.error.runFailed',
@@ -175,15 +176,15 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
         >
           <PlayIcon aria-hidden />
         </IconButton>
-        <IconButton label={`${t('common.edit')}: ${name}`} onClick={onEdit}>
+        <IconButton label={labelled(t('common.edit'), name)} onClick={onEdit}>
           <PencilIcon aria-hidden />
         </IconButton>
-        <IconButton label={`${t('common.delete')}: ${name}`} onClick={() => void remove()}>
+        <IconButton label={labelled(t('common.delete'), name)} onClick={() => void remove()}>
           <Trash2Icon aria-hidden />
         </IconButton>
         <Switch
           size="sm"
-          aria-label={`${t('common.enabled')}: ${name}`}
+          aria-label={labelled(t('common.enabled'), name)}
           checked={enabled}
           onCheckedChange={switchTo}
         />
@@ -194,7 +195,7 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
 }
 
 function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const { data, isLoading, error } = useQuery('/agents/:agentId/tasks/:taskId/logs', {
     params: { agentId, taskId },
     query: { limit: PAGE_SIZE },
@@ -215,7 +216,7 @@ function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
               className="flex w-full gap-3 rounded-md text-left enabled:hover:text-foreground"
               onClick={() => openRoute('/app/agents', { sessionId: sessionId! })}
             >
-              <span className="shrink-0 tabular-nums">{formatDateTime(startedAt, i18n.language)}</span>
+              <span className="shrink-0 tabular-nums">{startedAt ? formatMomentShort(startedAt) : '–'}</span>
               <span className="shrink-0">
                 {t(`agent.tasks.run_status.${status}`)}
                 {hasRefusedCalls && <span className="text-warning"> · {t('agent.tasks.refused')}</span>}
@@ -230,15 +231,4 @@ function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
       )}
     </ol>
   )
-}
-
-const DAY_MS = 86_400_000
-
-/** Near times without their day. */
-function formatDateTime(iso: string | null | undefined, language: string): string {
-  if (!iso) return '-'
-  const date = new Date(iso)
-  const isNear = Math.abs(date.getTime() - Date.now()) < DAY_MS
-  const time = { hour: '2-digit', minute: '2-digit', hourCycle: 'h23' } as const
-  return date.toLocaleString(language, isNear ? time : { month: 'numeric', day: 'numeric', ...time })
 }

@@ -3,6 +3,8 @@ import type { Trigger } from '@shared/data/job'
 import { Cron } from 'croner'
 import type { TFunction } from 'i18next'
 
+import { formatMoment, withNote } from '@renderer/i18n/formats'
+
 /** How people say when a task runs. Whatever these can't say stays a free cron expression. */
 export const SCHEDULE_KINDS = ['hourly', 'daily', 'weekdays', 'weekly', 'interval', 'once', 'cron'] as const
 type ScheduleKind = (typeof SCHEDULE_KINDS)[number]
@@ -109,19 +111,16 @@ export function getNextRun(
   }
 }
 
-export function getTriggerSummary(trigger: Trigger, t: TFunction, language: string): string {
+export function getTriggerSummary(trigger: Trigger, t: TFunction): string {
   const { kind, value, weekday } = triggerToSchedule(trigger)
-  const zone = trigger.kind === 'cron' && trigger.timezone ? ` (${trigger.timezone})` : ''
   const say = () => {
     if (kind === 'cron') return value
-    if (kind === 'once') {
-      return new Date(value).toLocaleString(language, { dateStyle: 'medium', timeStyle: 'short' })
-    }
+    if (kind === 'once') return formatMoment(value)
     return t(`agent.tasks.schedule.summary.${kind}`, {
       time: value,
       count: Number(value),
       weekday: t(`agent.tasks.schedule.weekday.${weekday}`),
     })
   }
-  return say() + zone
+  return trigger.kind === 'cron' && trigger.timezone ? withNote(say(), trigger.timezone) : say()
 }

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 
 import type { TimeRange } from './days'
 import { type Bucket, buildHeatmapDays, getIntensity, getThresholds } from './statistics'
@@ -37,7 +38,7 @@ export function UsageHeatmap({ buckets, range, firstDayOfWeek, getValue, formatV
           return (
             <span
               key={key}
-              title={isFuture ? undefined : `${format.format(date)}: ${formatValue(value)}`}
+              title={isFuture ? undefined : labelled(format.format(date), formatValue(value))}
               className={cn(
                 'size-3 rounded-[3px]',
                 intensityClassNames[getIntensity(value, thresholds)],

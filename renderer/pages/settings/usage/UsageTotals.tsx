@@ -1,6 +1,8 @@
 import type { UsageMetric, UsageStatistics } from '@shared/data/usage'
 import { useTranslation } from 'react-i18next'
 
+import { formatList, labelled } from '@renderer/i18n/formats'
+
 import { getLongestStreak, type getWindowRange, parseDateKey } from './days'
 import type { UsageFormats } from './formats'
 import { InsightCell, MetricCell, stripLook } from './MetricStrip'
@@ -28,7 +30,7 @@ export function UsageMetrics({ stats, previous, days, range, formats }: UsageMet
   const left = currencies.filter((code) => code !== totals.costCurrency)
   const shared = { deltaLabel: t('settings.usage.compared'), formatDelta: formats.change }
   const unpriced = totals.unpricedRequestCount
-  const others = left.length > 0 && t('settings.usage.other_currencies', { currencies: left.join(', ') })
+  const others = left.length > 0 && t('settings.usage.other_currencies', { currencies: formatList(left) })
   return (
     <div className={stripLook}>
       <MetricCell
@@ -100,7 +102,7 @@ export function UsageInsights({ stats: { totals }, days, getValue, formats }: Us
         helper={
           busiest &&
           totals.requestCount > 0 &&
-          t('settings.usage.labels.requests') + ': ' + formats.count(busiest.requestCount ?? 0)
+          labelled(t('settings.usage.labels.requests'), formats.count(busiest.requestCount ?? 0))
         }
       />
     </div>

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { Button, TextareaInput } from '@renderer/components/kit'
 import { SettingHelpText, useSetting } from '@renderer/components/settings'
 import { useWhenLeft } from '@renderer/hooks/useWhenLeft'
+import { formatList } from '@renderer/i18n/formats'
 
 import { parseWebSearchBlacklistInput } from './parseWebSearchBlacklistInput'
 
@@ -41,7 +42,7 @@ export function BlacklistSettings() {
       />
       {invalidEntries.length > 0 && (
         <SettingHelpText role="alert" className="text-destructive">
-          {t('settings.tool.websearch.blacklist_invalid_entries', { entries: invalidEntries.join(', ') })}
+          {t('settings.tool.websearch.blacklist_invalid_entries', { entries: formatList(invalidEntries) })}
         </SettingHelpText>
       )}
       {draft !== undefined && draft !== saved && (

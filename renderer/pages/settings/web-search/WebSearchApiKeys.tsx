@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, NormalTooltip } from '@renderer/components/kit'
 import { SettingInput, SettingRow } from '@renderer/components/settings'
+import { labelled } from '@renderer/i18n/formats'
 
 import { normalizeApiKeys, parseApiKeys, removeApiKey } from '../provider/connection/keyList'
 
@@ -30,7 +31,7 @@ export function WebSearchApiKeys({ keys: stored, isRequired, onStore }: WebSearc
             <Button
               variant="ghost"
               size="icon-sm"
-              aria-label={`${t('common.delete')}: ${maskApiKey(key)}`}
+              aria-label={labelled(t('common.delete'), maskApiKey(key))}
               onClick={() => void onStore(removeApiKey(keys, index) ?? keys)}
             >
               <Trash2Icon aria-hidden />

@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
+import { labelled } from '@renderer/i18n/formats'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
@@ -46,7 +47,7 @@ export function WebSearchCheck({ providerId, capability }: WebSearchCheckProps) 
           t('settings.tool.websearch.check_title')
         )
       }
-      error={failure && `${t('settings.tool.websearch.check_failed')}: ${failure}`}
+      error={failure && labelled(t('settings.tool.websearch.check_failed'), failure)}
     >
       <Button size="sm" variant="outline" loading={outcome === 'checking'} onClick={() => void check()}>
         {t('settings.tool.websearch.check')}

@@ -5,16 +5,16 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, popup, Scrollbar, SearchInput } from '@renderer/components/kit'
 import { useLanguageLabels } from '@renderer/components/translate'
+import { formatMomentShort } from '@renderer/i18n/formats'
 
 import { IconButton } from '../IconButton'
-import { formatCreatedAt } from './formatCreatedAt'
 import { HistoryRow } from './HistoryRow'
 import { useTranslateHistories } from './useTranslateHistories'
 import { useTranslateHistory } from './useTranslateHistory'
 
 /** Earlier translations, to be found and taken up again. */
 export function HistoryPanel({ onSelect }: { onSelect: (history: TranslateHistory) => void }) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const [search, setSearch] = useState('')
   const [star, setStar] = useState(false)
   const histories = useTranslateHistories({ search: useDeferredValue(search), star })
@@ -38,7 +38,7 @@ export function HistoryPanel({ onSelect }: { onSelect: (history: TranslateHistor
       _sourceLabel: getLabel(source),
       _targetEmoji: target.emoji,
       _targetLabel: getLabel(target),
-      _createdAtLabel: formatCreatedAt(item.createdAt, i18n.language),
+      _createdAtLabel: formatMomentShort(item.createdAt),
     }
   }
   return (

@@ -7,6 +7,7 @@ import type { ResolvedAction } from '@renderer/components/action-menus'
 import { type EntityRailItem, ResourceEntityRail, ResourceList } from '@renderer/components/conversation-list'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import type { DropPayload } from '@renderer/components/grouped-list'
+import { labelled } from '@renderer/i18n/formats'
 
 import { findLatestUpdated } from '../untouched'
 
@@ -38,7 +39,7 @@ export function EntityRail(props: EntityRailProps) {
     ...item,
     trailingAction: (
       <ResourceList.GroupHeaderActionButton
-        aria-label={`${newLabel}: ${item.name}`}
+        aria-label={labelled(newLabel, item.name)}
         title={newLabel}
         onClick={() => onNew(item.id)}
       >

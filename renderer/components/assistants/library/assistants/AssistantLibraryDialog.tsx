@@ -16,6 +16,7 @@ import {
   DynamicVirtualList,
   EmojiAvatar,
   EmptyState,
+  formatRelativeTime,
   Scrollbar,
   SearchInput,
   Skeleton,
@@ -30,7 +31,6 @@ import {
   loadAssistantPresets,
   toCreateAssistantDtoFromCatalogPreset,
 } from './catalogPresets'
-import { timeAgo } from './timeAgo'
 
 interface AssistantLibraryDialogProps {
   open: boolean
@@ -340,7 +340,7 @@ interface OwnAssistantsProps {
 }
 
 function OwnAssistants({ assistants, onOpenChat }: OwnAssistantsProps) {
-  const { t } = useTranslation()
+  const { t, i18n } = useTranslation()
   if (!assistants.length) return <EmptyState preset="no-result" title={t('common.no_results')} />
   return (
     <DynamicVirtualList
@@ -353,7 +353,7 @@ function OwnAssistants({ assistants, onOpenChat }: OwnAssistantsProps) {
         <LibraryRow
           emoji={emoji}
           name={name}
-          description={timeAgo(t, updatedAt)}
+          description={formatRelativeTime(updatedAt, i18n.language)}
           action={
             onOpenChat && (
               <Button variant="ghost" size="sm" onClick={() => onOpenChat(id)}>

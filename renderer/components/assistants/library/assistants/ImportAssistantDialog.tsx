@@ -4,6 +4,7 @@ import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useAssistantMutations } from '@renderer/hooks/assistants'
+import { formatList } from '@renderer/i18n/formats'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
@@ -126,7 +127,7 @@ function ImportForm({ onClose }: { onClose: () => void }) {
             </Button>
           </div>
           <FieldDescription id="assistant-import-hosts">
-            {t('library.import_dialog.hosts', { hosts: ASSISTANT_FILE_HOSTS.join(', ') })}
+            {t('library.import_dialog.hosts', { hosts: formatList(ASSISTANT_FILE_HOSTS) })}
           </FieldDescription>
         </Field>
       </form>

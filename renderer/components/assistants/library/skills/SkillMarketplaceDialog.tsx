@@ -5,6 +5,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useSkillInstall, useSkillSearch } from '@renderer/hooks/skills'
+import { formatCount, labelled } from '@renderer/i18n/formats'
 
 import { tellFailure } from '../../../error/tellFailure'
 import {
@@ -170,9 +171,8 @@ interface SkillSearchResultRowProps {
 }
 
 function SkillSearchResultRow({ result, isInstalled, isInstalling, onInstall }: SkillSearchResultRowProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const { name, description, author, stars, downloads, sourceRegistry, sourceUrl } = result
-  const count = (value: number) => value.toLocaleString(i18n.language, { notation: 'compact' })
   return (
     <div role="listitem" className="flex items-center gap-4 rounded-lg px-2 py-2.5 hover:bg-accent/50">
       <div className="min-w-0 flex-1">
@@ -189,13 +189,13 @@ function SkillSearchResultRow({ result, isInstalled, isInstalling, onInstall }: 
           {stars > 0 && (
             <span className="flex items-center gap-1">
               <StarIcon aria-hidden size={12} />
-              {count(stars)}
+              {formatCount(stars)}
             </span>
           )}
           {downloads > 0 && (
             <span className="flex items-center gap-1">
               <DownloadIcon aria-hidden size={12} />
-              {count(downloads)}
+              {formatCount(downloads)}
             </span>
           )}
           {sourceUrl ? (
@@ -222,7 +222,7 @@ function SkillSearchResultRow({ result, isInstalled, isInstalling, onInstall }: 
           variant="outline"
           size="sm"
           loading={isInstalling}
-          aria-label={`${t('library.skill_marketplace.install')}: ${name}`}
+          aria-label={labelled(t('library.skill_marketplace.install'), name)}
           onClick={onInstall}
         >
           {t('library.skill_marketplace.install')}

@@ -3,6 +3,7 @@ import { CheckIcon, DownloadIcon, FolderSearchIcon, TriangleAlertIcon } from 'lu
 import { useTranslation } from 'react-i18next'
 
 import { useSystemSkills } from '@renderer/hooks/skills'
+import { formatList, labelled } from '@renderer/i18n/formats'
 
 import { ReadFailure } from '../../../error/ReadFailure'
 import { tellFailure } from '../../../error/tellFailure'
@@ -93,7 +94,7 @@ interface SystemSkillRowProps extends Pick<SystemSkillDialogProps, 'agentSkills'
 function SystemSkillRow({ skill, isImporting, agentSkills, onImport }: SystemSkillRowProps) {
   const { t } = useTranslation()
   const { name, description, directoryPath, status, placements, registeredSkillId } = skill
-  const programs = [...new Set(placements.map(({ sourceName }) => sourceName))].join(', ')
+  const programs = formatList(new Set(placements.map(({ sourceName }) => sourceName)))
   const enable =
     agentSkills && registeredSkillId && !agentSkills.ids.includes(registeredSkillId)
       ? () => agentSkills.onEnable(registeredSkillId)
@@ -135,7 +136,7 @@ function SystemSkillRow({ skill, isImporting, agentSkills, onImport }: SystemSki
         size="sm"
         disabled={!action}
         loading={isImporting}
-        aria-label={`${label}: ${name}`}
+        aria-label={labelled(label, name)}
         onClick={action}
       >
         {!isImporting && <Icon aria-hidden />}

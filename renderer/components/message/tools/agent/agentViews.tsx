@@ -2,6 +2,7 @@ import { isRecord } from '@shared/utils/isRecord'
 import { useTranslation } from 'react-i18next'
 
 import { createDurationFormatter } from '@renderer/components/kit'
+import { formatCount } from '@renderer/i18n/formats'
 
 import { PlainOutput } from '../pieces/PlainOutput'
 import { Section, Sections } from '../pieces/Section'
@@ -166,9 +167,8 @@ function AgentStats({ output }: { output: unknown }) {
   const tokens = getNumber(output, 'totalTokens')
   const toolCalls = getNumber(output, 'totalToolUseCount')
   const duration = getNumber(output, 'totalDurationMs')
-  const compact = new Intl.NumberFormat(i18n.language, { notation: 'compact', maximumFractionDigits: 1 })
   const facts = [
-    tokens !== undefined && compact.format(tokens),
+    tokens !== undefined && formatCount(tokens),
     toolCalls !== undefined && t('message.tools.units.item', { count: toolCalls }),
     duration !== undefined && createDurationFormatter(i18n.language)(duration),
   ]

@@ -1,5 +1,6 @@
-import { formatFileSize } from '@shared/utils/formatFileSize'
 import { useTranslation } from 'react-i18next'
+
+import { formatFileSize } from '@renderer/i18n/formats'
 
 interface CountProps {
   unit: 'file' | 'item' | 'line' | 'plan' | 'result'

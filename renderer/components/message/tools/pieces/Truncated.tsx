@@ -1,7 +1,8 @@
-import { formatFileSize } from '@shared/utils/formatFileSize'
 import { EllipsisIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
+
+import { formatFileSize } from '@renderer/i18n/formats'
 
 import { truncateOutput } from '../toolOutputs'
 

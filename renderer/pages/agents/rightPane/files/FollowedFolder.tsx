@@ -2,6 +2,7 @@ import type { DirectoryTreeOptions, TreeNode } from '@shared/data/file'
 import { useEffect } from 'react'
 
 import { watchTree } from '@renderer/hooks/directoryTree'
+import { compareNames } from '@renderer/i18n/formats'
 
 /** What the repository ignores is often just what the agent was asked for. */
 const ONE_LEVEL: DirectoryTreeOptions = { maxDepth: 1, respectGitignore: false }
@@ -49,5 +50,3 @@ export function FollowedFolder({ path, watchMissingRoot, onChange }: FollowedFol
 
 const compareNodes = (a: TreeNode, b: TreeNode): number =>
   Number(b.isTreeDir()) - Number(a.isTreeDir()) || compareNames(a.basename, b.basename)
-
-export const compareNames = (a: string, b: string): number => a.localeCompare(b, undefined, { numeric: true })

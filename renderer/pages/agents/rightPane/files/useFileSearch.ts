@@ -1,9 +1,8 @@
 import { useEffect, useState } from 'react'
 
 import type { FlatTreeRow } from '@renderer/components/tree-view'
+import { compareNames } from '@renderer/i18n/formats'
 import { loggerService } from '@renderer/services/LoggerService'
-
-import { compareNames } from './FollowedFolder'
 
 const logger = loggerService.withContext('FileSearch')
 

@@ -1,5 +1,4 @@
 import type { BackupFileRecord, BackupTarget } from '@shared/ipc/backup'
-import { formatFileSize } from '@shared/utils/formatFileSize'
 import { useCallback, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -18,6 +17,7 @@ import {
   type PopupComponentProps,
   toast,
 } from '@renderer/components/kit'
+import { formatFileSize, formatMoment, labelled } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
@@ -80,7 +80,7 @@ function BackupManagerDialog({
       accessorFn: ({ modifiedTime }) => Date.parse(modifiedTime) || 0,
       header: t('settings.data.backup.columns.modified'),
       meta: { className: 'whitespace-nowrap' },
-      cell: ({ row }) => formatTime(row.original.modifiedTime),
+      cell: ({ row }) => formatMoment(row.original.modifiedTime),
     },
     {
       accessorKey: 'size',
@@ -128,7 +128,7 @@ function BackupManagerDialog({
           maxHeight="50vh"
           selection={{ selectedRowKeys: selected, onChange: setSelected }}
           emptyText={
-            error ? `${t('settings.data.backup.load_failed')}: ${error}` : t('settings.data.webdav.noSync')
+            error ? labelled(t('settings.data.backup.load_failed'), error) : t('settings.data.webdav.noSync')
           }
         />
         <DialogFooter>
@@ -174,11 +174,4 @@ function useBackupFiles(target: BackupTarget) {
     return fetchFiles()
   }
   return { ...state, refetch }
-}
-
-function formatTime(text: string): string {
-  const time = new Date(text)
-  return Number.isNaN(time.getTime())
-    ? ''
-    : time.toLocaleString(undefined, { dateStyle: 'medium', timeStyle: 'short' })
 }

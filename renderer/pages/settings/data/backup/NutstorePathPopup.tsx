@@ -15,6 +15,7 @@ import {
   type PopupComponentProps,
   toast,
 } from '@renderer/components/kit'
+import { compareNames } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
@@ -152,7 +153,7 @@ function useFolders(path: string): { folders: Folder[]; isLoading: boolean } {
         const folders = entries
           .filter(({ type }) => type === 'directory')
           .map(({ filename, basename }) => ({ path: filename, name: basename }))
-          .toSorted((a, b) => a.name.localeCompare(b.name, 'zh'))
+          .toSorted((a, b) => compareNames(a.name, b.name))
         if (!isLeft) setRead({ path, folders })
       } catch (error) {
         logger.error('Error fetching files:', error)

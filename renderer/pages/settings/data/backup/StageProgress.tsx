@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { CircularProgress } from '@renderer/components/kit'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
+import { formatPercent } from '@renderer/i18n/formats'
 
 /** What the main process has last told of its work, and the way to forget it. */
 export function useStage(event: 'backup.progress' | 'backup.restore_progress') {
@@ -26,7 +27,7 @@ export function StageProgress({ stage, progress, texts }: StageProgressProps) {
         size={72}
         strokeWidth={6}
         showLabel
-        renderLabel={(value) => `${value}%`}
+        renderLabel={(value) => formatPercent(value / 100)}
       />
       {t(`${texts}.${stage}`, { progress: percent })}
     </div>

@@ -23,7 +23,7 @@ import {
 } from '@renderer/components/settings'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
-import { getDateLocale } from '@renderer/i18n/dateLocale'
+import { formatMoment, labelled } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
@@ -264,7 +264,7 @@ function SyncStatus({ target }: { target: BackupTarget }) {
   }, [target])
   const reason = failure === 'cleanup_failed' ? t('message.backup.cleanup_failed') : failure
   const problem =
-    reason && `${t('settings.data.webdav.syncError')}: ${getLocalizedBackupErrorMessage(reason)}`
+    reason && labelled(t('settings.data.webdav.syncError'), getLocalizedBackupErrorMessage(reason))
   return (
     <span
       data-ui="settings.render-sync-status"
@@ -277,10 +277,7 @@ function SyncStatus({ target }: { target: BackupTarget }) {
         </NormalTooltip>
       )}
       {lastTime === null && !isRunning && t('settings.data.webdav.noSync')}
-      {lastTime && `${t('settings.data.webdav.lastSync')}: ${formatMoment(lastTime)}`}
+      {lastTime && labelled(t('settings.data.webdav.lastSync'), formatMoment(lastTime))}
     </span>
   )
 }
-
-const formatMoment = (time: number): string =>
-  new Date(time).toLocaleString(getDateLocale(), { dateStyle: 'medium', timeStyle: 'short' })

@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
+import { labelled } from '@renderer/i18n/formats'
 
 import { describeSize, getOfferedGroups, inspectCleanupGroup, runCleanup } from './cleanupGroups'
 import { ClearCachePopup } from './ClearCachePopup'
@@ -32,7 +33,9 @@ export function CleanupRow() {
   return (
     <SettingRow
       label={t('settings.data.clear_cache.title')}
-      help={cacheSize && `${t('settings.data.clear_cache.groups.normal_cache')}: ${describeSize(cacheSize)}`}
+      help={
+        cacheSize && labelled(t('settings.data.clear_cache.groups.normal_cache'), describeSize(cacheSize))
+      }
     >
       <Button variant="outline" size="sm" disabled={isCleaning} onClick={() => void choose()}>
         {t('settings.data.clear_cache.title')}

@@ -2,6 +2,7 @@ import type { CleanupGroup, SizeSnapshot } from '@shared/ipc/cleanup'
 import { getI18n } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
+import { formatFileSize } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -54,22 +55,11 @@ export async function runCleanup(groups: CleanupGroup[]): Promise<boolean> {
   }
 }
 
-const UNITS = ['B', 'KB', 'MB', 'GB']
-
-/** "1.5 KB", "10 KB", "1,024 GB" */
-function formatCacheCleanupSize(bytes: number): string {
-  if (bytes === 0) return '0 B'
-  const power = Math.min(Math.floor(Math.log(bytes) / Math.log(1024)), UNITS.length - 1)
-  const size = bytes / 1024 ** power
-  const digits = size.toLocaleString(undefined, { maximumFractionDigits: size < 10 ? 2 : 1 })
-  return `${digits} ${UNITS[power]}`
-}
-
 /** As exactly as it is known. */
 export function describeSize({ bytes, accuracy, completeness }: SizeSnapshot): string {
   const { t } = getI18n()
   if (bytes === null) return t('settings.data.clear_cache.unavailable')
-  const size = formatCacheCleanupSize(bytes)
+  const size = formatFileSize(bytes)
   if (completeness === 'partial') return t('settings.data.clear_cache.total_partial', { size })
   return accuracy === 'estimated' ? t('settings.data.clear_cache.approximately', { size }) : size
 }

@@ -14,6 +14,7 @@ import {
   DialogTitle,
   type PopupComponentProps,
 } from '@renderer/components/kit'
+import { formatPercent } from '@renderer/i18n/formats'
 import { formatErrorMessage } from '@renderer/services/errors'
 
 import { type ConversationImportResult, importService } from './importConversations'
@@ -92,7 +93,9 @@ function ImportDialog({ source, open, resolve }: { source: ImportSource } & Popu
                 {t('common.cancel')}
               </Button>
               <Button loading={isRunning} onClick={() => void run()}>
-                {isRunning ? `${t(`import.${source}.importing`)} ${progress}%` : t(`import.${source}.button`)}
+                {isRunning
+                  ? `${t(`import.${source}.importing`)} ${formatPercent(progress / 100)}`
+                  : t(`import.${source}.button`)}
               </Button>
             </>
           )}

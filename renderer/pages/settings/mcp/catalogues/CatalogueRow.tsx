@@ -4,6 +4,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 
 import { ServerLogo } from '../ServerLogo'
 import { ServerStatus } from '../ServerStatus'
@@ -54,7 +55,7 @@ export function CatalogueRow({ server, title, description, link, catalogue }: Ca
         <Button
           variant="outline"
           size="sm"
-          aria-label={`${t('common.add')}: ${title}`}
+          aria-label={labelled(t('common.add'), title)}
           loading={catalogue.adding === server}
           onClick={() => void catalogue.add(server)}
         >

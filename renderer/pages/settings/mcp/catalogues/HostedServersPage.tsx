@@ -11,6 +11,7 @@ import {
   SettingRow,
   SettingsContentColumn,
 } from '@renderer/components/settings'
+import { labelled } from '@renderer/i18n/formats'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
@@ -124,7 +125,7 @@ function HostedServers({ provider }: { provider: McpHostedProvider }) {
 
 function describe(result: HostedServers, t: TFunction): string {
   if (result.state === 'unauthorized') return t('settings.mcp.sync.unauthorized')
-  if (result.state === 'error') return `${t('settings.mcp.sync.error')}: ${result.details}`
+  if (result.state === 'error') return labelled(t('settings.mcp.sync.error'), result.details)
   const count = result.servers.length
   return count > 0 ? t('settings.mcp.sync.success', { count }) : t('settings.mcp.sync.noServersAvailable')
 }

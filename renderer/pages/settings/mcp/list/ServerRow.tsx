@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { Button, cn, Switch } from '@renderer/components/kit'
 
 import { useMcpServerTitle } from '@renderer/hooks/mcpServers'
+import { labelled } from '@renderer/i18n/formats'
 
 import { ServerLogo } from '../ServerLogo'
 import { ServerStatus } from '../ServerStatus'
@@ -21,7 +22,7 @@ export function ServerRow({ server, onOpen, hasLine }: ServerRowProps) {
   const { t } = useTranslation()
   const { switchServer, removeServer } = useServerActions()
   const title = useMcpServerTitle()(server.name)
-  const removeLabel = `${t('common.delete')}: ${title}`
+  const removeLabel = labelled(t('common.delete'), title)
   return (
     <div className={cn('group/row flex items-center gap-3 px-4 py-2.5', hasLine && 'border-t')}>
       <button

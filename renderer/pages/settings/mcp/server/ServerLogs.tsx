@@ -3,6 +3,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
+import { formatClock } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -43,7 +44,7 @@ export function ServerLogs({ serverId }: { serverId: string }) {
     <ol className="rounded-xl border bg-card px-4 py-3 font-mono text-xs leading-relaxed select-text">
       {logs.map(({ timestamp, level, source, message, data }, index) => (
         <li key={index} className="flex gap-3">
-          <time className="shrink-0 text-muted-foreground">{new Date(timestamp).toLocaleTimeString()}</time>
+          <time className="shrink-0 text-muted-foreground">{formatClock(timestamp)}</time>
           <span className={cn('w-14 shrink-0 truncate', mapLogLevelClass(level))} title={source}>
             {level}
           </span>

@@ -15,6 +15,7 @@ import {
 } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 import { getProviderDisplayName, useProvider, useProviderPreset } from '@renderer/hooks/providers'
+import { labelled } from '@renderer/i18n/formats'
 import { toWebAddress } from '@renderer/pages/setup/webAddress'
 
 import { useProviderMeta } from '../providerMeta'
@@ -103,7 +104,7 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
                     type="button"
                     size="icon-xs"
                     aria-label={t('common.reset')}
-                    title={`${t('common.reset')}: ${defaultApiHost}`}
+                    title={labelled(t('common.reset'), defaultApiHost!)}
                     onClick={() => void saveHost(defaultApiHost!)}
                   >
                     <RotateCcwIcon size={14} aria-hidden />

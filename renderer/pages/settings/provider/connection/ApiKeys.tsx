@@ -8,6 +8,7 @@ import { Button, Input, NormalTooltip, Switch, toast, useFocusAfterEdit } from '
 import { SettingHelpText } from '@renderer/components/settings'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { useProviderApiKeys } from '@renderer/hooks/providers'
+import { withNote } from '@renderer/i18n/formats'
 
 import { parseApiKeys, toApiKeyEntries, validateApiKey } from './keyList'
 import { getEndpointActionErrorMessage } from './endpoints'
@@ -292,7 +293,7 @@ function ApiKeyDraftRow({
     >
       <Input
         value={draft.key}
-        placeholder={isOptional ? `${keyLabel} (${t('settings.provider.api_key.optional')})` : keyLabel}
+        placeholder={isOptional ? withNote(keyLabel, t('settings.provider.api_key.optional')) : keyLabel}
         aria-label={keyLabel}
         aria-invalid={invalid || undefined}
         disabled={saving}

@@ -19,6 +19,7 @@ import {
 } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 import { useModels } from '@renderer/hooks/models'
+import { formatDecimal } from '@renderer/i18n/formats'
 import { formatErrorMessage } from '@renderer/services/errors'
 
 import { checkApi, getModelHealthCheckSkipReason } from '../models/health/checkModels'
@@ -83,7 +84,10 @@ export function ConnectionCheck({
     const works = await run(async () => {
       const { signal } = new AbortController()
       const { latency } = await checkApi(model.id, { apiKey, timeout: TIMEOUT_MS, signal })
-      return t('settings.provider.check_answered', { name: model.name, seconds: (latency / 1000).toFixed(1) })
+      return t('settings.provider.check_answered', {
+        name: model.name,
+        seconds: formatDecimal(latency / 1000, 1),
+      })
     })
     if (works) setIsOpen(false)
   }

@@ -18,6 +18,7 @@ import {
   UnsavedInput,
 } from '@renderer/components/kit'
 import { useProvider } from '@renderer/hooks/providers'
+import { labelled } from '@renderer/i18n/formats'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { useProviderModelSync } from '../models/useProviderModelSync'
@@ -271,7 +272,7 @@ function HeadersSection({ headers }: { headers: HeadersDraftState }) {
               <Input
                 value={row.value}
                 placeholder={t('settings.provider.request_config.value')}
-                aria-label={`${t('settings.provider.request_config.value')}: ${row.name}`}
+                aria-label={labelled(t('settings.provider.request_config.value'), row.name)}
                 spellCheck={false}
                 className="h-8 flex-1 text-sm"
                 onChange={(event) => change(row.id, { value: event.target.value })}
@@ -279,7 +280,7 @@ function HeadersSection({ headers }: { headers: HeadersDraftState }) {
               <Button
                 variant="ghost"
                 size="icon-sm"
-                aria-label={`${t('common.delete')}: ${row.name}`}
+                aria-label={labelled(t('common.delete'), row.name)}
                 onClick={() => setRows(rows.filter(({ id }) => id !== row.id))}
               >
                 <XIcon aria-hidden />

@@ -1,6 +1,8 @@
 import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
 import type { EndpointConfigs } from '@shared/data/provider'
 
+import { labelled } from '@renderer/i18n/formats'
+
 import { asDataApiError } from '../asDataApiError'
 
 /** No address at all is fine, too: the provider's own one then counts. */
@@ -96,5 +98,5 @@ export function getEndpointActionErrorMessage(error: unknown, fallback: string):
   const refusal = asDataApiError(error)
   if (refusal) return TELLING.includes(refusal.code) ? refusal.message : fallback
   const message = error instanceof Error ? error.message.trim() : ''
-  return message ? `${fallback}: ${message}` : fallback
+  return message ? labelled(fallback, message) : fallback
 }

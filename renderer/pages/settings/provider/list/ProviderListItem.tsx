@@ -8,6 +8,7 @@ import { type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
 import { Button, cn } from '@renderer/components/kit'
 import { ProviderAvatar } from '@renderer/components/provider'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
+import { labelled } from '@renderer/i18n/formats'
 
 /** The service that every profile starts with may be switched on before anybody has said where it is. */
 const isConnected = (provider: Provider) =>
@@ -82,7 +83,7 @@ export const ProviderListItemWithContextMenu = memo(function ProviderListItemWit
           <Button
             variant="ghost"
             size="icon-sm"
-            aria-label={`${t('common.more')}: ${name}`}
+            aria-label={labelled(t('common.more'), name)}
             className="mr-1 hidden size-6 group-focus-within:flex group-hover:flex data-[state=open]:flex"
           >
             <EllipsisIcon aria-hidden />

@@ -16,6 +16,7 @@ import {
 import { getModelDisplayTags, ModelTag } from '@renderer/components/model-picker'
 import { ModelLogo } from '@renderer/components/model-picker/ModelLogo'
 import { ModelTagPictures } from '@renderer/components/model-picker/modelTags'
+import { formatDecimal, labelled } from '@renderer/i18n/formats'
 import { healthCheckErrorToDisplayString } from '@renderer/services/errors'
 import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
@@ -54,7 +55,7 @@ export const ModelGroupRow = memo(function ModelGroupRow(props: ModelGroupRowPro
       <Button
         variant="ghost"
         size="icon-sm"
-        aria-label={`${t('common.delete')}: ${name}`}
+        aria-label={labelled(t('common.delete'), name)}
         disabled={disabled}
         className={cn(isNear && shownWhenNear)}
         onClick={() => onDelete(group)}
@@ -121,7 +122,7 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
         <Button
           variant="ghost"
           size="icon-sm"
-          aria-label={`${t('settings.models.edit')}: ${model.name}`}
+          aria-label={labelled(t('settings.models.edit'), model.name)}
           disabled={disabled}
           onClick={() => onEdit(model.id)}
         >
@@ -130,7 +131,7 @@ export const ModelListRow = memo(function ModelListRow(props: ModelListRowProps)
         <Button
           variant="ghost"
           size="icon-sm"
-          aria-label={`${t('common.delete')}: ${model.name}`}
+          aria-label={labelled(t('common.delete'), model.name)}
           disabled={disabled}
           onClick={() => onDelete(model)}
         >
@@ -159,7 +160,7 @@ export function ModelHealth({ status }: { status: ModelStatus | undefined }) {
   if (status.checking) return <DotsLoader size={3} />
   const seconds = status.latency !== undefined && (
     <span className="text-xs text-muted-foreground tabular-nums">
-      {t('settings.models.check.latency', { seconds: (status.latency / 1000).toFixed(1) })}
+      {t('settings.models.check.latency', { seconds: formatDecimal(status.latency / 1000, 1) })}
     </span>
   )
   if (status.kind === 'ok') return seconds || null

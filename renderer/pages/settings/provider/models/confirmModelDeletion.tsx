@@ -4,6 +4,7 @@ import { useCallback } from 'react'
 import { type ConfirmProps, popup } from '@renderer/components/kit'
 import { isChatModel } from '@renderer/hooks/models'
 import i18n from '@renderer/i18n'
+import { formatList, quoted } from '@renderer/i18n/formats'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { openRoute } from '@renderer/services/openRoute'
 import { preferenceService } from '@renderer/services/PreferenceService'
@@ -30,7 +31,7 @@ export async function confirmModelDeletion(deletion: ModelDeletion): Promise<boo
   const { items } = await dataApiService.get('/knowledge-bases', { query: {} })
   const bases = items.filter(({ embeddingModelId: id }) => id !== null && isDoomed(id as UniqueModelId))
   if (bases.length > 0) {
-    const names = bases.map(({ name }) => `“${name}”`).join(', ')
+    const names = formatList(bases.map(({ name }) => quoted(name)))
     const wantsToSee = await popup.confirm({
       title: t('settings.models.in_use_knowledge', { names, count: bases.length }),
       content: t('settings.models.in_use_knowledge_help'),

@@ -18,6 +18,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from '@renderer/components/kit'
+import { formatList } from '@renderer/i18n/formats'
 
 import {
   CAPABILITY_TOGGLES,
@@ -60,9 +61,8 @@ export function ModelEndpointTypeSelect({ value, onChange }: EndpointTypesProps)
       onChange={(chosen) => onChange(inOptionOrder(chosen))}
       renderValue={(chosen) => (
         <span className={cn('min-w-0 flex-1 truncate text-left', !chosen.length && 'text-muted-foreground')}>
-          {inOptionOrder(chosen)
-            .map((id) => t(ENDPOINTS[id].labelKey))
-            .join(', ') || t('settings.models.add.endpoint_types_usual')}
+          {formatList(inOptionOrder(chosen).map((id) => t(ENDPOINTS[id].labelKey))) ||
+            t('settings.models.add.endpoint_types_usual')}
         </span>
       )}
     />

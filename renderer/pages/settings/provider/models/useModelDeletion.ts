@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
 import { useModelMutations } from '@renderer/hooks/models'
+import { formatList } from '@renderer/i18n/formats'
 
 import { deleteModelsSkippingDefaults, getModelOperationErrorMessage } from './deleteModels'
 
@@ -38,7 +39,7 @@ export function useModelDeletion(): (models: readonly Pick<Model, 'id' | 'name'>
         if (skipped.size > 0) {
           const names = models.flatMap(({ id, name }) => (skipped.has(id) ? name : []))
           toast.warning({
-            title: t('settings.models.kept', { names: names.join(', ') }),
+            title: t('settings.models.kept', { names: formatList(names) }),
             description: t('settings.models.delete_in_use_default'),
           })
         }

@@ -7,6 +7,7 @@ import { Button, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
 import { useProviderAuthConfig } from '@renderer/hooks/providers'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
+import { labelled } from '@renderer/i18n/formats'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
@@ -61,7 +62,7 @@ export function LoginOauthRow({ provider, i18nNs, showAccountId, onSignedIn }: L
     return (
       <SettingRow
         label={<SignedIn>{t(`settings.provider.${i18nNs}.signed_in`)}</SignedIn>}
-        help={showAccountId && accountId && `${t('settings.provider.codex.account_id')}: ${accountId}`}
+        help={showAccountId && accountId && labelled(t('settings.provider.codex.account_id'), accountId)}
       >
         <Button
           variant="outline"

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { tellFailure } from '@renderer/components/error/tellFailure'
 import { DataTable, type DataTableColumn, InfoTooltip, Switch, Tooltip } from '@renderer/components/kit'
 import { useMcpServerMutations } from '@renderer/hooks/mcpServers'
+import { labelled } from '@renderer/i18n/formats'
 
 import { ToolDetails } from './ToolDetails'
 
@@ -51,7 +52,7 @@ export function McpToolsSection({ server, tools }: McpToolsSectionProps) {
           <Switch
             size="xs"
             className="align-middle"
-            aria-label={`${t('settings.mcp.tools.enabled')}: ${tool.name}`}
+            aria-label={labelled(t('settings.mcp.tools.enabled'), tool.name)}
             checked={!isToolDisabled(server, tool)}
             onCheckedChange={(isOn) =>
               void store({ disabledTools: toggled(disabledTools, tool.name, !isOn) })
@@ -72,7 +73,7 @@ export function McpToolsSection({ server, tools }: McpToolsSectionProps) {
               <span className="inline-flex align-middle">
                 <Switch
                   size="xs"
-                  aria-label={`${t('settings.mcp.tools.autoApprove.label')}: ${tool.name}`}
+                  aria-label={labelled(t('settings.mcp.tools.autoApprove.label'), tool.name)}
                   checked={isApproved}
                   disabled={isOff}
                   onCheckedChange={(isOn) =>

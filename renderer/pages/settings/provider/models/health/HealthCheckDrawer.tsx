@@ -17,6 +17,7 @@ import {
   SelectValue,
   Switch,
 } from '@renderer/components/kit'
+import { formatDecimal } from '@renderer/i18n/formats'
 import {
   classifyError,
   type HealthCheckError,
@@ -188,7 +189,7 @@ function KeyResultRow({ result }: { result: KeyResult }) {
       {result.key && <span className="shrink-0 text-muted-foreground">{nameApiKey(result.key)}</span>}
       {result.kind === 'ok' ? (
         <span className="text-success">
-          {t('settings.models.check.latency', { seconds: (result.latency / 1000).toFixed(1) })}
+          {t('settings.models.check.latency', { seconds: formatDecimal(result.latency / 1000, 1) })}
         </span>
       ) : (
         <span className="min-w-0 wrap-anywhere">

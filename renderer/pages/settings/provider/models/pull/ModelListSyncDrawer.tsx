@@ -13,6 +13,7 @@ import {
   ModelAvatar,
   SearchInput,
 } from '@renderer/components/kit'
+import { formatList } from '@renderer/i18n/formats'
 
 import { ProviderSettingsDrawer } from '../../ProviderSettingsDrawer'
 import {
@@ -116,12 +117,10 @@ export function ModelListSyncDrawer({ provider, pull }: ModelListSyncDrawerProps
       footer={
         <div className="flex items-center justify-end gap-3">
           <span className="mr-auto text-xs text-muted-foreground">
-            {[
-              added.length && t('settings.models.pull.to_add', { count: added.length }),
-              removed.length && t('settings.models.pull.to_remove', { count: removed.length }),
-            ]
-              .filter(Boolean)
-              .join(', ')}
+            {formatList([
+              ...(added.length ? [t('settings.models.pull.to_add', { count: added.length })] : []),
+              ...(removed.length ? [t('settings.models.pull.to_remove', { count: removed.length })] : []),
+            ])}
           </span>
           <Button variant="outline" onClick={pull.closePullReconcile}>
             {t('common.cancel')}

@@ -1,0 +1,102 @@
+import i18n from 'i18next'
+
+import { createNameOrder } from '@shared/utils/compareNames'
+
+import { getDateLocale } from './dateLocale'
+
+/**
+ * Dates, numbers and lists in the language of the program, whatever the system speaks. A component that shows them
+ * uses `useTranslation` as well, so that it is drawn again in another language.
+ */
+
+type Moment = Date | string | number
+
+/** Made once for each language: that takes longer than to write a hundred times. */
+function perLanguage<Tool>(make: (language: string) => Tool): () => Tool {
+  const made = new Map<string, Tool>()
+  return () => {
+    const language = getDateLocale()
+    const tool = made.get(language) ?? make(language)
+    made.set(language, tool)
+    return tool
+  }
+}
+
+const dates = (options: Intl.DateTimeFormatOptions) => {
+  const format = perLanguage((language) => new Intl.DateTimeFormat(language, options))
+  return (moment: Moment): string => {
+    const date = new Date(moment)
+    return Number.isNaN(date.getTime()) ? '' : format().format(date)
+  }
+}
+
+/** "Mar 6, 2026, 9:05 AM"; empty, as all of these, for what is no time. */
+export const formatMoment = dates({ dateStyle: 'medium', timeStyle: 'short' })
+/** "Mar 6, 2026" */
+export const formatDay = dates({ dateStyle: 'medium' })
+/** "9:05:07 AM" */
+export const formatClock = dates({ timeStyle: 'medium' })
+
+const timeOfDay = dates({ timeStyle: 'short' })
+const timeOfYear = dates({ month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' })
+
+/** For narrow places: "9:05 AM" today, "Mar 6, 9:05 AM" this year, else "Mar 6, 2026". */
+export function formatMomentShort(moment: Moment, now: Moment = Date.now()): string {
+  const [date, today] = [new Date(moment), new Date(now)]
+  if (date.toDateString() === today.toDateString()) return timeOfDay(date)
+  return date.getFullYear() === today.getFullYear() ? timeOfYear(date) : formatDay(date)
+}
+
+export const formatNumber = (value: number, options?: Intl.NumberFormatOptions): string =>
+  value.toLocaleString(getDateLocale(), options)
+
+/** "0.5" */
+export const formatDecimal = (value: number, digits: number): string =>
+  formatNumber(value, { minimumFractionDigits: digits, maximumFractionDigits: digits })
+
+/** "1.2K": for numbers whose last digits nobody needs. */
+export const formatCount = (value: number): string =>
+  formatNumber(value, { notation: 'compact', maximumFractionDigits: 1 })
+
+/** "45%" for 0.45 */
+export const formatPercent = (share: number): string => formatNumber(share, { style: 'percent' })
+
+const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte']
+
+/** "812 B", "1.5 KB", "24 MB"; in French "1,5 Mo" */
+export function formatFileSize(bytes: number): string {
+  if (!Number.isFinite(bytes)) return '—'
+  const power = bytes < 1024 ? 0 : Math.min(Math.floor(Math.log(bytes) / Math.log(1024)), UNITS.length - 1)
+  const size = bytes / 1024 ** power
+  const unit = new Intl.NumberFormat(getDateLocale(), {
+    style: 'unit',
+    unit: UNITS[power],
+    unitDisplay: 'narrow',
+  })
+    .formatToParts(1)
+    .find(({ type }) => type === 'unit')!
+    .value.replace(/^(?:byte|k|к)/, (start) => start[0]!.toUpperCase())
+  return `${formatDecimal(size, power > 0 && size < 9.95 ? 1 : 0)} ${unit}`
+}
+
+const lists = perLanguage(
+  (language) => new Intl.ListFormat(language, { type: 'conjunction', style: 'narrow' }),
+)
+
+/** "Ada, Ben, Cleo" */
+export const formatList = (items: Iterable<string>): string => lists().format(items)
+
+/** "Delete: Ada": what something is or does, and the thing itself. */
+export const labelled = (label: string, value: string | number): string =>
+  i18n.t('common.labelled', { label, value })
+
+/** "Download (90 MB)" */
+export const withNote = (text: string, note: string): string => i18n.t('common.with_note', { text, note })
+
+/** “Ada” */
+export const quoted = (text: string): string => i18n.t('common.quoted', { text })
+
+const nameOrder = perLanguage(createNameOrder)
+
+/** As people order names: "file2" before "file10". */
+export const compareNames = (one: string, other: string): number => nameOrder()(one, other)
