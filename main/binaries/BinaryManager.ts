@@ -358,5 +358,4 @@ export const binaryHandlers: HandlersOf<typeof binaryRoutes> = {
   'binary.add_custom_tool': (definition) => manager().addCustomTool(definition),
   'binary.remove_tool': ({ name, definitionOnly }) => manager().removeTool(name, definitionOnly),
   'binary.get_latest_versions': (force) => manager().getLatestVersions(force),
-  'binary.search_registry': (query) => manager().searchRegistry(query),
 }

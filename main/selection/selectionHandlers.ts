@@ -14,5 +14,4 @@ export const selectionHandlers: HandlersOf<typeof selectionRoutes> = {
   'selection.process_action': ({ actionId }) => service().processAction(actionId),
   'selection.get_text': () => service().getSelectedText(),
   'selection.pin_action_window': (on, context) => service().pinActionWindow(callingWindow(context), on),
-  'selection.hide_toolbar': () => service().hideToolbar(),
 }

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-import type { BinaryRegistryEntry, BinaryRemoval, BinaryToolSnapshot } from '../data/binary'
+import type { BinaryRemoval, BinaryToolSnapshot } from '../data/binary'
 import { defineRoute, nothing } from './define'
 
 const name = z.string().min(1)
@@ -28,11 +28,6 @@ export const binaryRoutes = {
   }),
   /** By tool; `true` asks mise again. */
   'binary.get_latest_versions': defineRoute({ input: z.boolean(), output: versions }),
-  /** At most fifty. */
-  'binary.search_registry': defineRoute({
-    input: z.string(),
-    output: z.custom<BinaryRegistryEntry[]>(),
-  }),
 }
 
 export interface BinaryEvents {

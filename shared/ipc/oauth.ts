@@ -38,8 +38,6 @@ export const oauthRoutes = {
     input: provider,
     output: z.object({ authUrl: z.string(), state: z.string() }),
   }),
-  'oauth.get_account': defineRoute({ input: provider, output: AccountSchema }),
-  'oauth.has_token': defineRoute({ input: provider, output: z.boolean() }),
   'oauth.logout': defineRoute({ input: provider, output: nothing }),
   /** Null when this build isn't registered with the service: then nobody can sign in. */
   'oauth.get_registration': defineRoute({

@@ -20,7 +20,6 @@ export const selectionRoutes = {
   'selection.get_text': defineRoute({ input: nothing, output: z.string() }),
   /** Keeps the calling window above all others; answers whether the desktop could do it. */
   'selection.pin_action_window': defineRoute({ input: z.boolean(), output: z.boolean() }),
-  'selection.hide_toolbar': defineRoute({ input: nothing, output: nothing }),
 }
 
 export interface SelectionEvents {

@@ -129,7 +129,6 @@ function describeConfig() {
     selectionAssistantEnabled: preferences.get('feature.selection.enabled'),
     enableDeveloperMode: preferences.get('app.developer_mode.enabled'),
     disableHardwareAcceleration: bootConfigService.get('app.disable_hardware_acceleration'),
-    useSystemTitleBar: preferences.get('app.use_system_title_bar'),
   }
 }
 

@@ -11,8 +11,6 @@ export const oauthHandlers: HandlersOf<typeof oauthRoutes> = {
   'oauth.cancel_sign_in': ({ providerId }) => service().cancelSignIn(providerId),
   'oauth.start_deep_link_flow': ({ providerId }, { senderId }) =>
     service().startDeepLinkFlow(senderId, providerId),
-  'oauth.get_account': ({ providerId }) => service().getAccount(providerId),
-  'oauth.has_token': ({ providerId }) => service().hasToken(providerId),
   'oauth.logout': ({ providerId }) => service().logout(providerId),
   'oauth.get_registration': ({ providerId }) => service().getRegistration(providerId),
   'oauth.get_account_pages': ({ providerId, language }) => getAccountPages(providerId, language),

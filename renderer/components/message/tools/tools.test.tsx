@@ -60,6 +60,26 @@ describe.each(TEST_CALLS)('$name', (given) => {
   })
 })
 
+it('says how far a running call has come, where its server tells', async () => {
+  const tell = (id: string, progress: number) =>
+    mainProcess.emit('mcp.tool.call_progress', { callId: `${id}:slow`, progress })
+  await renderUi(
+    call({
+      type: 'dynamic-tool',
+      toolName: 'mcp__x__index',
+      toolCallId: 'slow',
+      state: 'input-available',
+      input: {},
+    }),
+  )
+  tell('another message', 0.2)
+  tell(messageId, 0.4)
+  await vi.waitFor(() => expect(shown()).toContain('Running 40%'))
+  // Steps of nobody knows how many.
+  tell(messageId, 3)
+  await vi.waitFor(() => expect(shown()).not.toContain('%'))
+})
+
 it('reads a large output once, when its call is in sight', async () => {
   const asked = vi.fn(() => ({ found: true, output: 'line\n'.repeat(200_000) }))
   mainProcess.answer('ai.tool.get_result', asked)

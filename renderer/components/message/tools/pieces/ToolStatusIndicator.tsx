@@ -19,13 +19,20 @@ const STATUSES: Record<ToolStatus, [textKey: string, colour: string]> = {
 interface ToolStatusIndicatorProps {
   status: ToolStatus
   hasError?: boolean
+  /** Of a running call, from 0 to 1. */
+  progress?: number
   /** Shown while the pointer rests on it. */
   errorText?: string
 }
 
 /** How a call is doing. */
-export function ToolStatusIndicator({ status, hasError = false, errorText }: ToolStatusIndicatorProps) {
-  const { t } = useTranslation()
+export function ToolStatusIndicator({
+  status,
+  hasError = false,
+  progress,
+  errorText,
+}: ToolStatusIndicatorProps) {
+  const { t, i18n } = useTranslation()
   const isFailed = status === 'error' || (status === 'done' && hasError)
   const [textKey, colour] = STATUSES[isFailed ? 'error' : status]
   return (
@@ -41,6 +48,9 @@ export function ToolStatusIndicator({ status, hasError = false, errorText }: Too
       >
         {isFailed && <TriangleAlertIcon size={13} aria-hidden />}
         {t(textKey)}
+        {status === 'invoking' && progress !== undefined && (
+          <span className="tabular-nums">{progress.toLocaleString(i18n.language, { style: 'percent' })}</span>
+        )}
         {isActiveStatus(status) && status !== 'waiting' && <DotsLoader size={3} speed={0.8} />}
       </span>
     </Tooltip>

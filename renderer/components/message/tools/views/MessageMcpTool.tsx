@@ -10,13 +10,15 @@ import { ToolStatusIndicator } from '../pieces/ToolStatusIndicator'
 import { Truncated } from '../pieces/Truncated'
 import { toText } from '../toolOutputs'
 import { isActiveStatus, type McpToolDescriptor, type ToolResponse } from '../toolResponse'
-import { ToolApprovalButtons } from './ToolApprovalButtons'
 import { extractPreviewContent } from '../preview'
+import { useCallProgress } from '../useCallProgress'
+import { ToolApprovalButtons } from './ToolApprovalButtons'
 
 /** A call of a tool that somebody else has made: what it was given, and what it answered. */
 export function MessageMcpTool({ toolResponse }: { toolResponse: ToolResponse }) {
   const { tool, status, response, toolCallId, arguments: args } = toolResponse
   const hasError = status === 'error' || isErrorResult(response)
+  const progress = useCallProgress(toolCallId)
   return (
     <ToolDisclosure
       id={`tool:${toolCallId}`}
@@ -29,7 +31,12 @@ export function MessageMcpTool({ toolResponse }: { toolResponse: ToolResponse })
       }
       trailing={
         (status !== 'done' || hasError) && (
-          <ToolStatusIndicator status={status} hasError={hasError} errorText={toText(response)} />
+          <ToolStatusIndicator
+            status={status}
+            hasError={hasError}
+            progress={progress}
+            errorText={toText(response)}
+          />
         )
       }
       isStreaming={isActiveStatus(status)}
