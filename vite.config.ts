@@ -3,7 +3,7 @@ import path from 'node:path'
 
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig } from 'vite'
+import { defineConfig, type Plugin } from 'vite'
 
 import { aliases } from './tools/aliases.ts'
 
@@ -16,11 +16,26 @@ function pages(mode: string): Record<string, string> {
   return Object.fromEntries(shipped.map((name) => [name, path.join(windows, name, 'index.html')]))
 }
 
+/** What a page shows while it loads is there at once: the browser draws nothing before the styles named above it. */
+const loadLast: Plugin = {
+  name: 'load-last',
+  enforce: 'post',
+  transformIndexHtml: {
+    order: 'post',
+    handler(html) {
+      const needs =
+        /^ *<(?:link rel="(?:modulepreload|stylesheet)"|script type="module")[^>]*>(?:<\/script>)?\n/gm
+      const all = html.match(needs) ?? []
+      return html.replace(needs, '').replace('  </body>', `${all.join('')}  </body>`)
+    },
+  },
+}
+
 export default defineConfig(({ mode }) => ({
   root: path.join(import.meta.dirname, 'renderer'),
   base: './',
   resolve: { alias: aliases },
-  plugins: [react(), tailwindcss()],
+  plugins: [react(), tailwindcss(), loadLast],
   build: {
     outDir: path.join(import.meta.dirname, 'dist/renderer'),
     emptyOutDir: true,
@@ -34,7 +49,7 @@ export default defineConfig(({ mode }) => ({
         strictExecutionOrder: true,
         codeSplitting: {
           groups: [
-            { name: 'start', tags: ['$initial'], entriesAware: true, entriesAwareMergeThreshold: 20_000 },
+            { name: 'start', tags: ['$initial'], entriesAware: true, entriesAwareMergeThreshold: 400_000 },
           ],
         },
       },

@@ -12,11 +12,8 @@ import { t } from '../core/i18n'
 import { loggerService } from '../core/logger'
 import { WindowType } from '../services/windows/windowTypes'
 import { makePrintableHtml } from './makeDocument'
-import {
-  buildRendererReadyScript,
-  PRINT_RENDER_READY_TIMEOUT_MS,
-  type PrintablePayload,
-} from './printableHtml'
+import type { PrintablePayload } from './printableHtml'
+import { buildRendererReadyScript, PRINT_RENDER_READY_TIMEOUT_MS } from './rendererReady'
 
 const logger = loggerService.withContext('PrintService')
 

@@ -36,6 +36,8 @@ export const NO_SECOND_THOUGHTS = ['edge-skip-compat-layer-relaunch', 'do-not-de
 
 const UNWANTED_FEATURES = [
   'AimEnabled',
+  // With it the browser forgets what it has compiled, and our pages start a quarter of a second later.
+  'BackgroundResourceFetch',
   // It looks for televisions in the network, for which macOS and Windows ask the person.
   'MediaRouter',
   'NavigationPredictor',
@@ -45,6 +47,10 @@ const UNWANTED_FEATURES = [
   // Connections to this computer, and all of ours are such, would fail now and then.
   'TcpPortRandomizationWin',
   'Translate',
+  // A whole page for the address bar, which no window of ours has.
+  'WebUIOmniboxAimPopup',
+  'WebUIOmniboxFullPopup',
+  'WebUIOmniboxPopup',
   'msForceBrowserSignIn',
 ]
 

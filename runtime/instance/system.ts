@@ -21,7 +21,7 @@ export function setPath(name: SystemPath, folder: string): void {
 export function getLocale(): string {
   // Programs started from the Finder get no language in their environment.
   const preferred = process.platform === 'darwin' && !process.env.LANG && firstMacLanguage()
-  return preferred || Intl.DateTimeFormat().resolvedOptions().locale
+  return preferred || new Intl.PluralRules().resolvedOptions().locale
 }
 
 function defaultPath(name: SystemPath, appName: string): string {

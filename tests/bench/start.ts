@@ -1,6 +1,6 @@
 import { type ChildProcess, execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { mkdtempSync, readFileSync, rmSync } from 'node:fs'
+import { mkdirSync, mkdtempSync, readFileSync, rmSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -17,8 +17,20 @@ export const benchmarks: Benchmark[] = [
   {
     name: 'From the command to the first painted page, against a bare browser',
     unit: '×',
-    target: 1.5,
-    run: compareStarts,
+    target: 1.3,
+    run: async () => (await starts()).painted,
+  },
+  {
+    name: 'From the command to the first text of the page, against a bare browser',
+    unit: '×',
+    target: 2,
+    run: async () => (await starts()).text,
+  },
+  {
+    name: 'The same with 10,000 messages',
+    unit: '×',
+    target: 2,
+    run: async () => (await starts()).textWhenFull,
   },
   {
     name: 'From the command to the first painted page, an installed program against npm start',
@@ -29,18 +41,44 @@ export const benchmarks: Benchmark[] = [
   { name: 'Idle main process', unit: 'MB', target: 150, run: measureMemory },
 ]
 
-/** In turns, so that a busy moment of the machine meets both alike. */
-async function compareStarts(): Promise<number> {
-  const bare: number[] = []
-  const ours: number[] = []
-  await withFolders(async (first, second) => {
+interface Shown {
+  painted: number
+  text: number
+}
+
+let measured: Promise<{ painted: number; text: number; textWhenFull: number }> | undefined
+const starts = () => (measured ??= compareStarts())
+
+/** In turns, so that a busy moment of the machine meets all alike. */
+async function compareStarts() {
+  const rounds: Record<'bare' | 'empty' | 'full', Shown[]> = { bare: [], empty: [], full: [] }
+  await withFolders(async (bare, empty, full) => {
+    fill(`${full}/data`)
     for (let round = 0; round < ROUNDS; round++) {
-      bare.push(await timeToPaint(startBrowser(first)))
-      ours.push(await timeToPaint(startProgram(second)))
+      rounds.bare.push(await timeToShow(startBrowser(bare)))
+      rounds.empty.push(await timeToShow(startProgram(empty)))
+      rounds.full.push(await timeToShow(startProgram(full)))
     }
   })
-  console.log(`  bare browser ${median(bare).toFixed(0)} ms, Vorelith ${median(ours).toFixed(0)} ms`)
-  return median(ours) / median(bare)
+  const of = (name: keyof typeof rounds, what: keyof Shown) =>
+    median(rounds[name].map((shown) => shown[what]))
+  for (const name of Object.keys(rounds) as (keyof typeof rounds)[]) {
+    console.log(
+      `  ${name}: painted ${of(name, 'painted').toFixed(0)} ms, text ${of(name, 'text').toFixed(0)} ms`,
+    )
+  }
+  return {
+    painted: of('empty', 'painted') / of('bare', 'painted'),
+    text: of('empty', 'text') / of('bare', 'text'),
+    textWhenFull: of('full', 'text') / of('bare', 'text'),
+  }
+}
+
+/** A profile of somebody who has written a lot. */
+function fill(folder: string): void {
+  mkdirSync(`${folder}/Data`, { recursive: true })
+  const file = `${folder}/Data/zentri-studio.sqlite`
+  execFileSync(process.execPath, ['tools/seedProfile.ts', file, '--topics=500', '--messages=10000'])
 }
 
 /** Linux only. */
@@ -51,8 +89,8 @@ async function compareInstalled(): Promise<number> {
     const folder = path.join(second, 'Vorelith')
     execFileSync(process.execPath, ['tools/package/install.ts', folder])
     for (let round = 0; round < ROUNDS; round++) {
-      started.push(await timeToPaint(startProgram(first)))
-      installed.push(await timeToPaint(startProgram(second, [path.join(folder, 'vorelith')])))
+      started.push((await timeToShow(startProgram(first))).painted)
+      installed.push((await timeToShow(startProgram(second, [path.join(folder, 'vorelith')]))).painted)
     }
   })
   console.log(`  npm start ${median(started).toFixed(0)} ms, installed ${median(installed).toFixed(0)} ms`)
@@ -112,26 +150,34 @@ function startBrowser(folder: string): Started {
   return start(findBrowser()!, args, port, folder)
 }
 
-async function timeToPaint({ child, at, port }: Started): Promise<number> {
+async function timeToShow({ child, at, port }: Started): Promise<Shown> {
   await delay(QUIET_MS)
   for (let tries = 0; tries < 100; tries++) {
-    const paintedAt = await askPage(port)
-    if (paintedAt) {
+    const shown = await askPage(port)
+    if (shown) {
       await end(child)
-      return paintedAt - at
+      return { painted: shown.painted - at, text: shown.text - at }
     }
     await delay(100)
   }
   throw new Error('No page has painted')
 }
 
-const FIRST_PAINT = `(() => {
-  const paint = performance.getEntriesByName('first-contentful-paint')[0]
-  return paint ? performance.timeOrigin + paint.startTime : 0
-})()`
+/** The bare browser's page is all text; ours paints a picture first. */
+const WHEN_SHOWN = `new Promise((resolve) => {
+  const { timeOrigin } = performance
+  const painted = performance.getEntriesByName('first-contentful-paint')[0]?.startTime
+  if (!painted || location.protocol === 'data:')
+    return resolve(painted && { painted: timeOrigin + painted, text: timeOrigin + painted })
+  const seen = (list) => {
+    const text = list.getEntries().find(({ element }) => element && element.tagName !== 'IMG')
+    resolve(text && { painted: timeOrigin + painted, text: timeOrigin + text.startTime })
+  }
+  new PerformanceObserver(seen).observe({ type: 'largest-contentful-paint', buffered: true })
+})`
 
-/** When the first page painted, or nothing while it has not. */
-async function askPage(port: number): Promise<number | undefined> {
+/** When the first page was painted and showed text, or nothing while it has not. */
+async function askPage(port: number): Promise<Shown | undefined> {
   const answer = await fetch(`http://127.0.0.1:${port}/json`).catch(() => undefined)
   const targets = ((await answer?.json()) ?? []) as { type: string; webSocketDebuggerUrl: string }[]
   const page = targets.find(({ type }) => type === 'page')
@@ -139,10 +185,11 @@ async function askPage(port: number): Promise<number | undefined> {
   const socket = new WebSocket(page.webSocketDebuggerUrl)
   await once(socket, 'open')
   const reply = once(socket, 'message') as Promise<[MessageEvent<string>]>
-  socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params: { expression: FIRST_PAINT } }))
+  const params = { expression: WHEN_SHOWN, awaitPromise: true, returnByValue: true }
+  socket.send(JSON.stringify({ id: 1, method: 'Runtime.evaluate', params }))
   const [{ data }] = await reply
   socket.close()
-  return (JSON.parse(data) as { result: { result: { value: number } } }).result.result.value
+  return (JSON.parse(data) as { result: { result: { value?: Shown } } }).result.result.value
 }
 
 async function end(child: ChildProcess): Promise<void> {
@@ -151,10 +198,11 @@ async function end(child: ChildProcess): Promise<void> {
   await delay(500) // The browser's last processes would disturb the next start.
 }
 
-async function withFolders(work: (first: string, second: string) => Promise<void>): Promise<void> {
-  const folders = ['a', 'b'].map((name) => mkdtempSync(path.join(os.tmpdir(), `vorelith-bench-${name}-`)))
+async function withFolders(work: (...folders: [string, string, string]) => Promise<void>): Promise<void> {
+  const make = () => mkdtempSync(path.join(os.tmpdir(), 'vorelith-bench-'))
+  const folders: [string, string, string] = [make(), make(), make()]
   try {
-    await work(folders[0]!, folders[1]!)
+    await work(...folders)
   } finally {
     for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }

@@ -4,7 +4,6 @@ import { pipeline } from 'node:stream/promises'
 import { hideInAddresses } from '@shared/utils/addressSecrets'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 import { hiderOf } from '@shared/utils/secretValues'
-import { request } from 'undici'
 
 /** A server that says nothing and takes nothing for so long has stalled. */
 const REMOTE_IDLE_TIMEOUT_MS = 120_000
@@ -56,6 +55,7 @@ export async function askRemote(options: RemoteRequest): Promise<RemoteAnswer> {
   } else content = body
   const signals = signal ? AbortSignal.any([signal, idle.signal]) : idle.signal
   try {
+    const { request } = await import('undici') // As large as a third of what the program loads at its start.
     const answer = await request(url, {
       method: method as 'GET',
       headers,

@@ -1,4 +1,5 @@
 import { EventEmitter } from 'node:events'
+import { setImmediate as nextTurn } from 'node:timers/promises'
 
 import { DIAGNOSTICS_ENABLED } from '../diagnostics'
 import { loggerService } from '../logger'
@@ -78,6 +79,7 @@ export class LifecycleManager extends EventEmitter {
         if (this.isEnding) break
         await this.startLayer(phase, layer, start)
         started.push(...layer)
+        await nextTurn() // Else the browser would wait for its answers until all services are up.
       }
     } finally {
       await profile?.finish(layers.flat().flatMap((name) => this.serviceSpans.get(name) ?? []))

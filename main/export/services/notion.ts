@@ -1,6 +1,6 @@
 import type { NoteServiceDocument } from '@shared/ipc/noteServices'
 
-import { type NotionBlock, textBlock, toNotionBlocks } from './notionBlocks'
+import type { NotionBlock } from './notionBlocks'
 import { askNoteService, type ServiceRequest } from './request'
 import type { NoteService } from './types'
 
@@ -37,7 +37,7 @@ export const createNotion =
           }
         }
       }
-      const blocks = toBlocks(document)
+      const blocks = await toBlocks(document)
       if (blocks.length === 0) throw new Error('There is nothing to export')
       const page = await ask('pages', {
         body: {
@@ -52,7 +52,8 @@ export const createNotion =
 const cutTitle = (title: string) =>
   title.length > LONGEST_TITLE ? `${title.slice(0, LONGEST_TITLE - 3)}...` : title
 
-function toBlocks({ sections, reasoningTitle = '' }: NoteServiceDocument): NotionBlock[] {
+async function toBlocks({ sections, reasoningTitle = '' }: NoteServiceDocument): Promise<NotionBlock[]> {
+  const { textBlock, toNotionBlocks } = await import('./notionBlocks')
   return sections.flatMap(({ markdown, reasoning }) => {
     const blocks = toNotionBlocks(markdown)
     const thoughts = reasoning?.trim() && toNotionBlocks(reasoning.replaceAll(/<br\s*\/?>/g, '\n'))
