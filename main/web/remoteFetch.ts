@@ -1,10 +1,9 @@
 import { lookup } from 'node:dns/promises'
-import type { IncomingMessage } from 'node:http'
+import http, { type IncomingMessage } from 'node:http'
 import { isIP, type Socket } from 'node:net'
 import tls from 'node:tls'
 
 import { isPublicAddress, pageServer } from '@runtime'
-import { http } from '@runtime/server/http'
 import { SECRET_NAME } from '@shared/utils/addressSecrets'
 
 import { raceWithAbort } from '../core/raceWithAbort'

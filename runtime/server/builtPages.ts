@@ -1,9 +1,8 @@
 import { createHash } from 'node:crypto'
 import { readFile, stat } from 'node:fs/promises'
-import type { IncomingMessage, RequestOptions, ServerResponse } from 'node:http'
+import http, { type IncomingMessage, type RequestOptions, type ServerResponse } from 'node:http'
 import type { Duplex } from 'node:stream'
 
-import { http } from './http'
 import { fileBelow, refuse, sendFile } from './sendFile'
 
 /** What pages may load. Scripts come from the application alone; the rest widens when a page needs it. */

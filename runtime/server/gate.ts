@@ -1,6 +1,6 @@
 import { randomBytes } from 'node:crypto'
 import { once } from 'node:events'
-import type { IncomingMessage, ServerResponse } from 'node:http'
+import http, { type IncomingMessage, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import type { Duplex } from 'node:stream'
 
@@ -14,7 +14,6 @@ import { createBuiltPages, createLivePages } from './builtPages'
 import { PageConnection, type Visitor } from './pageConnection'
 import { type Admission, decisions, serveGuarded } from './guarded'
 import { createCredential, type Credential, refuseStranger, refuseStrangersTunnel } from './credential'
-import { http } from './http'
 import { createNetwork } from './network'
 import { refuse } from './sendFile'
 

@@ -1,4 +1,4 @@
-import type { IncomingMessage, RequestOptions, ServerResponse } from 'node:http'
+import http, { type IncomingMessage, type RequestOptions, type ServerResponse } from 'node:http'
 import type { Agent } from 'node:https'
 import { isIP } from 'node:net'
 import type { Duplex } from 'node:stream'
@@ -6,9 +6,11 @@ import tls from 'node:tls'
 
 import { isPublicHost } from '../guests/publicAddresses'
 import type { ProxyRoute } from '../types'
-import { http, loadHttps } from './http'
 import { refuse } from './sendFile'
 import { bare, connectThrough, connectToProxy, proxyAuthorization } from './tunnel'
+
+/** Most starts need none, and all would wait for it. */
+const loadHttps = () => process.getBuiltinModule('node:https')
 
 /** They speak of one connection and not of the message. */
 const HOP_HEADERS =

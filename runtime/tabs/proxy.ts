@@ -1,8 +1,8 @@
 import { once } from 'node:events'
+import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 
 import { createCredential, refuseStranger, refuseStrangersTunnel } from '../server/credential'
-import { http } from '../server/http'
 import { createNetwork, type Locate } from '../server/network'
 import { refuse } from '../server/sendFile'
 import type { ProxyRoute } from '../types'
