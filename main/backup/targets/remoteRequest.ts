@@ -42,6 +42,7 @@ export interface RemoteAnswer {
  */
 export async function askRemote(options: RemoteRequest): Promise<RemoteAnswer> {
   const { method, url, body, target, signal, idleMs = REMOTE_IDLE_TIMEOUT_MS, password = '' } = options
+  const { request } = await import('undici') // As large as a third of what the program loads at its start.
   const idle = new AbortController()
   const giveUp = () => idle.abort(new Error(`${url.host} does not answer any more`))
   const timer = setTimeout(giveUp, idleMs)
@@ -55,7 +56,6 @@ export async function askRemote(options: RemoteRequest): Promise<RemoteAnswer> {
   } else content = body
   const signals = signal ? AbortSignal.any([signal, idle.signal]) : idle.signal
   try {
-    const { request } = await import('undici') // As large as a third of what the program loads at its start.
     const answer = await request(url, {
       method: method as 'GET',
       headers,
