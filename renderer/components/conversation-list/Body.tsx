@@ -17,7 +17,7 @@ import {
   GroupedSortableVirtualList,
   GroupedVirtualList,
 } from '../grouped-list'
-import { cn, EmptyState, leaveBackwards, type VirtualListHandle } from '../kit'
+import { cn, EmptyState, isMac, leaveBackwards, type VirtualListHandle } from '../kit'
 import {
   type RevealRequest,
   useResourceListActions,
@@ -95,7 +95,8 @@ function VirtualRows<Item>({
     'aria-label': ariaLabel,
     // Not a list box: its headers and rows hold buttons.
     role: 'tree',
-    className: cn('px-2 pb-2 outline-none', virtualClassName),
+    // The room that is kept for the scroll bar is the margin; Macs keep none.
+    className: cn('pb-2 pl-2.5 outline-none', isMac && 'pr-2.5', virtualClassName),
     estimateItemSize: () => ROW_HEIGHT,
     estimateGroupHeaderSize: () => HEADER_HEIGHT,
     renderItem: ({ item, group }: VirtualItem<Item>) => (

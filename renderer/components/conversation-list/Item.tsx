@@ -66,7 +66,7 @@ export function Item<Item>({
       data-reveal-focus={flag(revealFocused)}
       data-dragging={flag(dragging)}
       className={cn(
-        'group/item relative flex h-8 cursor-default items-center gap-2 rounded-md px-2.5 text-sm -outline-offset-2 select-none',
+        'group/item relative flex h-8 cursor-default items-center gap-2 rounded-md px-2 text-sm -outline-offset-2 select-none',
         selected ? 'bg-sidebar-accent' : 'text-muted-foreground hover:bg-sidebar-accent/60',
         active && !selected && 'focus-visible:bg-sidebar-accent',
         revealFocused && 'animation-locate-highlight',

@@ -1,11 +1,19 @@
-import { ChevronRightIcon, SearchIcon, SquareMinusIcon, XIcon } from 'lucide-react'
+import { ChevronRightIcon, SquareMinusIcon } from 'lucide-react'
 import { type ComponentProps, isValidElement, type MouseEvent, type ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 import type { CommandId } from '@shared/command'
 
 import { CommandHint } from '@renderer/command'
 
-import { Button, type ButtonProps, cn, Input, mergeUiProps, Tooltip } from '../kit'
+import {
+  Button,
+  type ButtonProps,
+  cn,
+  mergeUiProps,
+  SearchInput,
+  type SearchInputProps,
+  Tooltip,
+} from '../kit'
 import {
   useResourceListActions,
   useResourceListControls,
@@ -93,44 +101,21 @@ export const GroupHeaderActionButton = ({ className, ...rest }: ButtonProps) => 
   />
 )
 
-interface SearchProps extends Omit<ComponentProps<typeof Input>, 'value' | 'onChange'> {
-  /** Null: none. */
-  icon?: ReactNode
-}
-
-export function Search({ icon, className, ...rest }: SearchProps) {
+export function Search({ className, ...rest }: Omit<SearchInputProps, 'value' | 'onChange' | 'onClear'>) {
   const { t } = useTranslation()
   const { query } = useResourceListControls()
   const { setQuery } = useResourceListActions()
-  const glyph = icon === undefined ? <SearchIcon aria-hidden size={12} /> : icon
   return (
-    <div className="relative flex min-w-0 flex-1 items-center">
-      {glyph && <span className="pointer-events-none absolute left-2.5 text-muted-foreground">{glyph}</span>}
-      <Input
-        {...mergeUiProps(rest, 'chat.search')}
-        // Escape empties such a field.
-        type="search"
-        value={query}
-        className={cn(
-          'h-8 border-transparent bg-transparent shadow-none not-focus:hover:bg-sidebar-accent/60 [&::-webkit-search-cancel-button]:hidden',
-          glyph && 'pl-7.5',
-          query && 'pr-7.5',
-          className,
-        )}
-        onChange={(event) => setQuery(event.target.value)}
-      />
-      {query && (
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          aria-label={t('common.clear')}
-          className="absolute right-1 size-6"
-          onClick={() => setQuery('')}
-        >
-          <XIcon aria-hidden size={14} />
-        </Button>
-      )}
-    </div>
+    <SearchInput
+      {...mergeUiProps(rest, 'chat.search')}
+      size="sm"
+      isPlain
+      value={query}
+      clearLabel={t('common.clear')}
+      className={cn('min-w-0 flex-1', className)}
+      onChange={(event) => setQuery(event.target.value)}
+      onClear={() => setQuery('')}
+    />
   )
 }
 
@@ -180,7 +165,7 @@ function CollapsibleHeader({ group, icon, action, className, ...rest }: Collapsi
       role="treeitem"
       aria-label={group.label}
       className={cn(
-        'group/header flex h-[38px] items-center pt-1.5 pr-1 pl-2.5 text-xs text-muted-foreground',
+        'group/header flex h-[38px] items-center pt-1.5 pr-1 pl-2 text-xs text-muted-foreground',
         className,
       )}
     >
@@ -256,7 +241,7 @@ export function GroupShowMore({ footer: { groupId } }: { footer: VirtualFooter }
       <button
         type="button"
         data-ui="chat.group-show-more"
-        className="flex h-8 w-full items-center rounded-md px-2.5 text-xs text-muted-foreground hover:text-foreground"
+        className="flex h-8 w-full items-center rounded-md px-2 text-xs text-muted-foreground hover:text-foreground"
         onClick={() => (canCollapseToDefault ? collapseGroupItems(groupId) : showMoreInGroup(groupId))}
       >
         {label}

@@ -17,7 +17,7 @@ export function LoadingState({ className, ...rest }: ComponentProps<'div'>) {
     <div
       aria-busy
       {...mergeUiProps(rest, 'chat.loading-state')}
-      className={cn('flex flex-col px-2', className)}
+      className={cn('flex flex-col px-2.5', className)}
     >
       {LOADING_LAYOUT.map(({ id, header, items }) => (
         <Fragment key={id}>

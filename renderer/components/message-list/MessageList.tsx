@@ -134,7 +134,12 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
   } as CSSProperties
   return (
     <div className="relative min-h-0 flex-1">
-      <Scrollbar ref={scroller} className="h-full [scrollbar-gutter:stable_both-edges]" tabIndex={-1}>
+      <Scrollbar
+        ref={scroller}
+        // Closing a menu brings the focus here; nobody chose it.
+        className="h-full outline-none [scrollbar-gutter:stable_both-edges]"
+        tabIndex={-1}
+      >
         <ScrollOwnershipProvider
           scrollContainerRef={scroller}
           requestReadingControl={viewport.requestReadingControl}

@@ -4,7 +4,7 @@ export const settingsSubmenuScrollClassName =
   'h-full w-(--settings-width) shrink-0 overflow-x-hidden border-r-[0.5px] select-none'
 export const settingsSubmenuListClassName = 'gap-0.5 px-2.5 pb-2.5'
 export const settingsSubmenuItemClassName =
-  'h-8 gap-2.5 rounded-xl font-normal hover:bg-sidebar-accent/60 data-[active=true]:bg-sidebar-accent [&_svg]:size-4'
+  'h-8 gap-2.5 font-normal hover:bg-sidebar-accent/60 data-[active=true]:bg-sidebar-accent [&_svg]:size-4'
 export const settingsSubmenuItemLabelClassName = 'in-data-[active=true]:font-medium'
 export const settingsSubmenuSectionTitleClassName =
   'truncate px-2 pt-2 pb-0.5 text-xs text-foreground-tertiary first:pt-0'

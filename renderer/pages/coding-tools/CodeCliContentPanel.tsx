@@ -64,17 +64,18 @@ export function CodeCliContentPanel({
   const failure = operation?.status === 'failed' && !isBusy ? operation : undefined
   return (
     <Scrollbar className="h-full">
-      <div className="mx-auto flex max-w-180 flex-col gap-6 px-6 pt-6 pb-16">
-        <header className="flex flex-wrap items-center gap-x-3 gap-y-3">
-          <CliIcon id={cliTool} size={40} />
+      <div className="mx-auto flex max-w-180 flex-col gap-5 px-6 pb-16">
+        <header className="flex min-h-(--navbar-height) flex-wrap items-center gap-x-3 gap-y-3">
+          <CliIcon id={cliTool} size={28} />
           <div className="min-w-0 grow basis-32">
-            <h1 className="truncate text-base font-semibold">{toolName}</h1>
+            <h1 className="truncate text-sm font-semibold">{toolName}</h1>
             <StatusLine status={status} />
           </div>
           <div className="flex items-center gap-2">
             {status && !status.installed && (
               <Button
                 variant="outline"
+                size="sm"
                 loading={isWorking}
                 onClick={() => onInstall(failure?.action === 'install' ? failure.targetVersion : undefined)}
               >
@@ -83,7 +84,7 @@ export function CodeCliContentPanel({
               </Button>
             )}
             {status?.canUpgrade && (
-              <Button variant="outline" loading={isWorking} onClick={onUpgrade}>
+              <Button variant="outline" size="sm" loading={isWorking} onClick={onUpgrade}>
                 {t('settings.dependencies.update')}
               </Button>
             )}
@@ -91,7 +92,7 @@ export function CodeCliContentPanel({
               <NormalTooltip content={t('settings.dependencies.remove')} delayDuration={500}>
                 <Button
                   variant="ghost"
-                  size="icon"
+                  size="icon-sm"
                   disabled={isWorking}
                   aria-label={t('settings.dependencies.remove')}
                   onClick={onRemove}
@@ -100,7 +101,7 @@ export function CodeCliContentPanel({
                 </Button>
               </NormalTooltip>
             )}
-            <Button onClick={onLaunch}>
+            <Button size="sm" onClick={onLaunch}>
               <PlayIcon aria-hidden />
               {t('code.launch.label')}
             </Button>

@@ -100,7 +100,7 @@ function ConversationShellTopBar({
   return (
     <div
       data-ui="chat.conversation-shell-top-bar"
-      className="flex h-(--navbar-height) shrink-0 items-center gap-1 px-4"
+      className="flex h-(--navbar-height) shrink-0 items-center gap-1 px-3"
     >
       <div className="flex min-w-0 flex-1 items-center">{children}</div>
       {hasTool && <div className="flex shrink-0 items-center gap-1">{topRightTool}</div>}

@@ -11,6 +11,7 @@ import {
 } from 'react'
 
 import { DialogPortalContainerProvider, PortalContainerProvider } from '@renderer/components/kit'
+import { ResourceEditDialogEventHost } from '@renderer/components/resource-dialogs'
 
 /** Whether the tab of a router is the active one. */
 export const ShownContext = createContext(true)
@@ -67,6 +68,7 @@ function TabFrame({ children }: { children: ReactNode }) {
           <div ref={keep(setPage)} className="size-full">
             {children}
           </div>
+          <ResourceEditDialogEventHost />
         </DialogPortalContainerProvider>
       </PortalContainerProvider>
       <div ref={keep(setLayers)} className="group-data-see-through/tab:pointer-events-auto" />

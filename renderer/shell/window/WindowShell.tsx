@@ -23,7 +23,6 @@ export function WindowShell({ tabs, children }: WindowShellProps) {
       <WindowRuntime />
       <ErrorBoundaryCustomized>{children}</ErrorBoundaryCustomized>
       <EditMenu />
-      {tabs && <ResourceEditDialogEventHost />}
       <PopupHost />
       <ToastHost />
     </>

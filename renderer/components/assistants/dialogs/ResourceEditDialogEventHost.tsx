@@ -8,7 +8,7 @@ const Host = lazy(async () => ({
   default: (await import('./ResourceEditDialogHost')).ResourceEditDialogHost,
 }))
 
-/** Stands once in a window and shows the dialogs that `openResourceEditDialog` asks for. */
+/** Stands in every tab, and in the one that is shown it shows the dialogs that `openResourceEditDialog` asks for. */
 export function ResourceEditDialogEventHost() {
   const [target, setTarget] = useState<ResourceEditTarget>()
   useEffect(() => EventEmitter.on<ResourceEditTarget>(EVENT_NAMES.OPEN_RESOURCE_EDIT_DIALOG, setTarget), [])

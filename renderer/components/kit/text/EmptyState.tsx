@@ -90,6 +90,8 @@ interface EmptyStateProps {
   /** Says why there is nothing; all of them show the inbox. */
   preset?: 'no-result' | 'no-resource' | 'no-code-tool'
   className?: string
+  /** More ways on than two. */
+  children?: ReactNode
 }
 
 /** What a place shows that has nothing to show. */
@@ -104,9 +106,10 @@ export function EmptyState({
   onSecondary,
   compact = false,
   className,
+  children,
 }: EmptyStateProps) {
   const pictureLook = cn('shrink-0 text-muted-foreground', compact ? 'mb-3' : 'mb-4')
-  const hasActions = Boolean(actionLabel || secondaryLabel)
+  const hasActions = Boolean(actionLabel || secondaryLabel || children)
   const buttonSize = compact ? 'sm' : 'default'
   return (
     <div
@@ -155,6 +158,7 @@ export function EmptyState({
               {secondaryLabel}
             </Button>
           )}
+          {children}
         </div>
       )}
     </div>

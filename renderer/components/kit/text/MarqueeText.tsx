@@ -4,7 +4,7 @@ const PIXELS_PER_SECOND = 30
 /** The text rests at both ends for this part of its time. */
 const REST = 0.3
 
-/** One line of text that moves to its end and back while it is longer than its place. */
+/** One line of text. Where it is longer than its place, it moves to its end and back while the pointer or the focus is there. */
 export const MarqueeText = memo(function MarqueeText({ children }: { children?: ReactNode }) {
   const box = useRef<HTMLSpanElement>(null)
   const text = useRef<HTMLSpanElement>(null)
@@ -19,18 +19,14 @@ export const MarqueeText = memo(function MarqueeText({ children }: { children?: 
     return () => observer.disconnect()
   }, [])
 
-  const isMoving = hiddenWidth > 1
+  const isCut = hiddenWidth > 1
   const way = {
     '--marquee-way': `-${hiddenWidth}px`,
     '--marquee-time': `${hiddenWidth / PIXELS_PER_SECOND / (1 - REST) + 1}s`,
   } as CSSProperties
   return (
     <span ref={box} data-ui="ui.marquee-text" className="block max-w-full overflow-hidden whitespace-nowrap">
-      <span
-        ref={text}
-        className={isMoving ? 'marquee inline-block' : 'inline-block'}
-        style={isMoving ? way : undefined}
-      >
+      <span ref={text} className={isCut ? 'marquee' : 'inline-block'} style={isCut ? way : undefined}>
         {children}
       </span>
     </span>

@@ -37,7 +37,7 @@ export function ConversationList<Item>({
     <ResourceList.Provider {...list}>
       <nav data-ui={name} aria-label={label} className="group/list h-full">
         <ResourceList.Frame>
-          <div className="flex h-(--navbar-height) shrink-0 items-center gap-0.5 px-2">
+          <div className="flex h-(--navbar-height) shrink-0 items-center gap-0.5 px-2.5">
             <ResourceList.Search aria-label={searchLabel} placeholder={searchLabel} />
             {buttons}
           </div>

@@ -77,7 +77,7 @@ export function EntityRail(props: EntityRailProps) {
         canDropItem={({ overId }) => overId !== UNLINKED_ENTITY_ID}
         onMove={drop}
         header={
-          <div className="flex h-(--navbar-height) shrink-0 items-center gap-0.5 px-2">
+          <div className="flex h-(--navbar-height) shrink-0 items-center gap-0.5 px-2.5">
             <ResourceList.Search aria-label={t('common.search')} placeholder={label} />
             {props.headerActions}
           </div>

@@ -33,7 +33,7 @@ export function AgentCatalog({ onOpenConversation, ...frame }: ResourceCatalogVi
         search={search}
         onSearch={setSearch}
         actions={
-          <Button size="sm" onClick={() => setIsCreating(true)}>
+          <Button variant="outline" size="sm" onClick={() => setIsCreating(true)}>
             <PlusIcon aria-hidden />
             {createLabel}
           </Button>

@@ -99,7 +99,7 @@ export function AssistantCatalog({ onOpenConversation, ...frame }: ResourceCatal
               <LibraryIcon aria-hidden />
               <span className={spareLabel}>{t('library.assistant_catalog.title')}</span>
             </Button>
-            <Button size="sm" onClick={() => setDialog('create')}>
+            <Button variant="outline" size="sm" onClick={() => setDialog('create')}>
               <PlusIcon aria-hidden />
               {t('library.type.assistant')}
             </Button>

@@ -150,7 +150,7 @@ function SkillAddActions({ onSearchMarketplace, onSearchSystem, onImportLocal }:
   return (
     <DropdownMenu>
       <DropdownMenuTrigger asChild>
-        <Button size="sm">
+        <Button variant="outline" size="sm">
           <PlusIcon aria-hidden />
           {t('library.skill_add.add')}
           <ChevronDownIcon aria-hidden />

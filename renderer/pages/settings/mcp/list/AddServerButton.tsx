@@ -80,7 +80,7 @@ export function AddServerButton({ onAdded }: { onAdded: (id: string) => void }) 
     <>
       <DropdownMenu>
         <DropdownMenuTrigger asChild>
-          <Button size="sm" loading={isInstalling}>
+          <Button variant="outline" size="sm" loading={isInstalling}>
             {!isInstalling && <PlusIcon aria-hidden />}
             {t('settings.mcp.addServer.label')}
           </Button>
