@@ -5,15 +5,7 @@ import type { CommandId } from '@shared/command'
 
 import { CommandHint } from '@renderer/command'
 
-import {
-  Button,
-  type ButtonProps,
-  cn,
-  mergeUiProps,
-  SearchInput,
-  type SearchInputProps,
-  Tooltip,
-} from '../kit'
+import { Button, type ButtonProps, cn, mergeUiProps, SearchInput, Tooltip } from '../kit'
 import {
   useResourceListActions,
   useResourceListControls,
@@ -101,7 +93,10 @@ export const GroupHeaderActionButton = ({ className, ...rest }: ButtonProps) => 
   />
 )
 
-export function Search({ className, ...rest }: Omit<SearchInputProps, 'value' | 'onChange' | 'onClear'>) {
+export function Search({
+  className,
+  ...rest
+}: Omit<ComponentProps<typeof SearchInput>, 'value' | 'onChange' | 'onClear'>) {
   const { t } = useTranslation()
   const { query } = useResourceListControls()
   const { setQuery } = useResourceListActions()

@@ -61,7 +61,7 @@ export function FileSidebar({ filter, onFilterChange, fileCounts }: FileSidebarP
     <nav
       data-ui="files.navigation"
       aria-label={t('files.title')}
-      className="flex w-[min(var(--topic-list-width),26vw)] shrink-0 flex-col"
+      className="flex w-[min(var(--topic-list-width),32vw)] shrink-0 flex-col"
     >
       <PageHeader title={t('files.title')} className="h-(--navbar-height) px-4.5" />
       <Scrollbar className="min-h-0 flex-1 [scrollbar-gutter:auto]">

@@ -28,9 +28,9 @@ export function ContextButton({
       {...rest}
       className={cn('max-w-56 min-w-0 shrink gap-1.5 px-2 font-normal [&>svg]:shrink-0', className)}
     >
-      <span className={cn('flex shrink-0 items-center', isIconSpare && '@md/top-bar:hidden')}>{icon}</span>
-      <span className="truncate @max-md/top-bar:sr-only">{label}</span>
-      {hasMenu && <ChevronDownIcon aria-hidden size={14} className="text-icon @max-md/top-bar:hidden" />}
+      <span className={cn('flex shrink-0 items-center', isIconSpare && '@2xs/top-bar:hidden')}>{icon}</span>
+      <span className="truncate @max-2xs/top-bar:sr-only">{label}</span>
+      {hasMenu && <ChevronDownIcon aria-hidden size={14} className="text-icon @max-2xs/top-bar:hidden" />}
     </Button>
   )
 }

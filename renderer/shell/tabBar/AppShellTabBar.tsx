@@ -104,7 +104,8 @@ export function AppShellTabBar() {
             variant="ghost"
             size="icon-sm"
             aria-label={t('tab.new')}
-            className="rounded-full"
+            // It stays in view over the end of a row that is longer than its room.
+            className="sticky -right-1 z-10 rounded-full bg-sidebar shadow-[0_0_0_8px_var(--sidebar)] hover:bg-[color-mix(in_oklab,var(--foreground)_9%,var(--sidebar))]"
             onClick={() => tabs.openTab(LAUNCHPAD_ROUTE_PATH)}
           >
             <PlusIcon aria-hidden size={16} strokeWidth={1.6} />

@@ -11,7 +11,7 @@ import {
 } from 'react'
 
 import { DialogPortalContainerProvider, PortalContainerProvider } from '@renderer/components/kit'
-import { ResourceEditDialogEventHost } from '@renderer/components/resource-dialogs'
+import { ResourceEditDialogEventHost } from '@renderer/components/assistants/dialogs'
 
 /** Whether the tab of a router is the active one. */
 export const ShownContext = createContext(true)

@@ -1,7 +1,6 @@
 import { type ComponentProps, type ReactNode, useEffect } from 'react'
 
 import { CommandContextKeyProvider, CommandProvider } from '@renderer/command'
-import { ResourceEditDialogEventHost } from '@renderer/components/assistants/dialogs'
 import { ErrorBoundaryCustomized } from '@renderer/components/error/ErrorBoundaryCustomized'
 import { PopupHost, ToastHost } from '@renderer/components/kit'
 

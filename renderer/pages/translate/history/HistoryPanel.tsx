@@ -45,7 +45,7 @@ export function HistoryPanel({ onSelect }: { onSelect: (history: TranslateHistor
     <nav
       data-ui="translate.history"
       aria-label={t('translate.history.title')}
-      className="flex w-[min(var(--topic-list-width),26vw)] shrink-0 flex-col"
+      className="flex w-[min(var(--topic-list-width),32vw)] shrink-0 flex-col"
     >
       <div className="flex h-(--navbar-height) items-center gap-0.5 px-2.5">
         <SearchInput
