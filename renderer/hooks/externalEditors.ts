@@ -1,23 +1,14 @@
 import { toFileUrl } from '@shared/data/file'
 import type { ExternalApp } from '@shared/ipc/system'
-import useSWR from 'swr'
 
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { useIpcQuery } from './useIpcQuery'
 
-const logger = loggerService.withContext('ExternalEditors')
 const NONE: readonly ExternalApp[] = []
-
 const ASKED_AGAIN_MS = 5 * 60_000
 
 /** The code editors on this computer that can be asked to open a file. */
 export function useExternalEditors(): readonly ExternalApp[] {
-  const { data = NONE } = useSWR('external-editors', () => ipcApi.request('system.detect_external_apps'), {
-    dedupingInterval: ASKED_AGAIN_MS,
-    revalidateOnFocus: false,
-    shouldRetryOnError: false,
-    onError: (error: unknown) => logger.warn('Failed to detect editors', error),
-  })
+  const { data = NONE } = useIpcQuery('system.detect_external_apps', undefined, { freshFor: ASKED_AGAIN_MS })
   return data
 }
 

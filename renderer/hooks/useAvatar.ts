@@ -1,9 +1,7 @@
-import { avatarStoredId, toFileUrl } from '@shared/data/file'
-import { useEffect, useState } from 'react'
-
-import { ipcApi } from '@renderer/services/ipcApi'
+import { avatarStoredId } from '@shared/data/file'
 
 import { usePreference } from './usePreference'
+import { useStoredFileUrls } from './useStoredFileUrls'
 
 /** A head above its shoulders. */
 export const DEFAULT_AVATAR = `data:image/svg+xml,${encodeURIComponent(
@@ -15,21 +13,10 @@ export const DEFAULT_AVATAR = `data:image/svg+xml,${encodeURIComponent(
 export function useAvatar(): string {
   const [avatar] = usePreference('app.user.avatar')
   const storedId = avatarStoredId(avatar)
-  const [resolved, setResolved] = useState<{ id: string; address: string }>()
-  useEffect(() => {
-    if (!storedId) return
-    let isWanted = true
-    ipcApi.request('file.batch_get_physical_paths', { ids: [storedId] }).then(
-      ({ [storedId]: path }) => {
-        if (isWanted && path)
-          setResolved({ id: storedId, address: window.api.file.addressOf(toFileUrl(path)) })
-      },
-      () => {}, // The picture is gone: the standing one takes its place.
-    )
-    return () => {
-      isWanted = false
-    }
-  }, [storedId])
-  if (storedId) return resolved?.id === storedId ? resolved.address : DEFAULT_AVATAR
-  return avatar || DEFAULT_AVATAR
+  const {
+    urls: [stored],
+  } = useStoredFileUrls(storedId ? [storedId] : NO_FILES)
+  return (storedId ? stored : avatar) || DEFAULT_AVATAR
 }
+
+const NO_FILES: readonly string[] = []

@@ -2,9 +2,8 @@ import type { SpanEntity } from '@shared/ai/spanEntity'
 import { ChevronRightIcon, RefreshCwIcon } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
-import useSWR from 'swr'
 
-import { ipcApi } from '@renderer/services/ipcApi'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 
 import { ReadFailure } from '../error/ReadFailure'
 import { Button, cn, Scrollbar, Tabs, TabsList, TabsTrigger } from '../kit'
@@ -28,17 +27,15 @@ export function TracePane({ topicId, traceId }: TracePaneProps) {
   const {
     data: spans = NONE,
     error,
-    mutate: reload,
-  } = useSWR<SpanEntity[], Error>(traceId && ['trace', topicId, traceId], () =>
-    ipcApi.request('ai.trace.get_spans', { topicId, traceId: traceId! }),
-  )
+    refetch: reload,
+  } = useIpcQuery('ai.trace.get_spans', { topicId, traceId: traceId! }, { enabled: Boolean(traceId) })
   const rows = useMemo(() => buildTraceRows(spans, foldedIds), [spans, foldedIds])
   const selected = spans.find(({ id }) => id === selectedId)
   const toggle = (id: string) =>
     setFoldedIds((folded) =>
       folded.has(id) ? new Set([...folded].filter((other) => other !== id)) : new Set(folded).add(id),
     )
-  if (error) return <ReadFailure error={error} onRetry={() => reload()} />
+  if (error) return <ReadFailure error={error} onRetry={reload} />
   return (
     <div data-ui="chat.trace-pane" className="flex h-full flex-col gap-2 px-3 pb-3">
       <Button variant="ghost" size="sm" className="self-end" onClick={() => void reload()}>

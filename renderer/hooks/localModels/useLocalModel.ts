@@ -1,26 +1,20 @@
-import type { LocalModelKind, LocalModelStatusInfo } from '@shared/data/localModel'
-import { useCallback, useEffect, useState } from 'react'
+import type { LocalModelKind } from '@shared/data/localModel'
+import { useCallback } from 'react'
 
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
 
-import { useIpcOn } from '../useIpcOn'
-
-const logger = loggerService.withContext('useLocalModel')
+import { useIpcQuery } from '../useIpcQuery'
 
 /** A model that runs on this computer: whether it is here, and the way to get it or to be rid of it. */
 export function useLocalModel(model: LocalModelKind) {
-  const [info, setInfo] = useState<LocalModelStatusInfo>()
-  useIpcOn('local_model.download_progress', (event) => {
-    if (event.model === model) setInfo(event)
-  })
-  useEffect(() => {
-    ipcApi.request('local_model.get_status', { model }).then(
-      // An event that came meanwhile is newer.
-      (found) => setInfo((now) => now ?? found),
-      (error: unknown) => logger.error('Failed to learn the state of a local model', { model, error }),
-    )
-  }, [model])
+  const { data: info } = useIpcQuery(
+    'local_model.get_status',
+    { model },
+    {
+      follow: 'local_model.download_progress',
+      take: (known, news) => (news.model === model ? news : known),
+    },
+  )
   const { status = 'not_downloaded', percent = 0, errorCode } = info ?? {}
   return {
     status,

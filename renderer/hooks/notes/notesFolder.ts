@@ -7,7 +7,7 @@ const logger = loggerService.withContext('NotesService')
 const normalize = (path: string) => path.replaceAll('\\', '/').replace(/(?<=[^/:])\/+$/, '')
 
 let defaultPath: string | undefined
-export async function getDefaultNotesPath(): Promise<string> {
+async function getDefaultNotesPath(): Promise<string> {
   defaultPath ??= normalize((await ipcApi.request('app.get_info')).notesPath)
   return defaultPath
 }

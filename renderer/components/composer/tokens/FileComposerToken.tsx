@@ -1,10 +1,11 @@
 import { fileUrlToPath } from '@shared/data/file'
 import { isRecord } from '@shared/utils/isRecord'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 
 import { cn, HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
 import { formatFileSize } from '@renderer/i18n/formats'
 
+import { useLoaded } from '../../file-preview/useLoaded'
 import {
   ActiveComposerToken,
   type ComposerTokenChipProps,
@@ -120,23 +121,14 @@ interface PreviewCardProps {
 function PastedTextTokenPreviewCard({ file, readOnlyFilePreview, secondaryAction }: PreviewCardProps) {
   const url = readOnlyFilePreview?.url
   const path = file.path ?? (url?.startsWith('file:') ? fileUrlToPath(url) : undefined)
-  const [read, setRead] = useState<{ path: string; text: string }>()
-  useEffect(() => {
-    if (!path) return
-    let isCurrent = true
-    window.api.fs.readText(path).then(
-      (text) => isCurrent && setRead({ path, text: text.slice(0, PREVIEW_LENGTH) }),
-      () => isCurrent && setRead({ path, text: '' }),
-    )
-    return () => void (isCurrent = false)
-  }, [path])
+  const read = useLoaded(path ?? '', async () => (path ? window.api.fs.readText(path) : ''))
   return (
     <div data-ui="chat.pasted-text-token-preview" className="w-80">
       <div
         data-file-token-text-scrollbar
         className="max-h-44 min-h-24 overflow-y-auto p-3 text-xs wrap-anywhere whitespace-pre-wrap"
       >
-        {read && read.path === path ? read.text : ''}
+        {read.status === 'ready' && read.value.slice(0, PREVIEW_LENGTH)}
       </div>
       {secondaryAction && (
         <div data-file-token-actions className="flex justify-end border-t px-2 py-1">

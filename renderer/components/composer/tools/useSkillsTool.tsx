@@ -1,17 +1,14 @@
 import type { LocalSkill } from '@shared/ipc/skills'
 import { ToolCaseIcon } from 'lucide-react'
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useQuery } from '@renderer/hooks/dataApi'
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 
 import type { ComposerToken } from '../document/composerToken'
 import type { ComposerTool } from '../panel/items'
 import { agentComposerTokenId } from '../tokenPolicy'
-
-const logger = loggerService.withContext('SkillsTool')
 
 interface SkillsToolOptions {
   agentId: string
@@ -27,7 +24,7 @@ export function useSkillsTool({ agentId, workdir }: SkillsToolOptions): {
 } {
   const { t } = useTranslation()
   const { data: library } = useQuery('/skills', { query: { agentId } })
-  const local = useLocalSkills(workdir)
+  const { data: local = NONE } = useIpcQuery('skill.list_local', { workdir })
   return useMemo(() => {
     const own = (library ?? [])
       .filter(({ isEnabled }) => isEnabled)
@@ -68,18 +65,3 @@ export function useSkillsTool({ agentId, workdir }: SkillsToolOptions): {
 }
 
 const NONE: readonly LocalSkill[] = []
-
-function useLocalSkills(workdir: string): readonly LocalSkill[] {
-  const [found, setFound] = useState<{ workdir: string; skills: readonly LocalSkill[] }>()
-  useEffect(() => {
-    let isWanted = true
-    ipcApi
-      .request('skill.list_local', { workdir })
-      .then((skills) => isWanted && setFound({ workdir, skills }))
-      .catch((error: unknown) => logger.warn('Failed to list the skills of a folder', error))
-    return () => {
-      isWanted = false
-    }
-  }, [workdir])
-  return found?.workdir === workdir ? found.skills : NONE
-}

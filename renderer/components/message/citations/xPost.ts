@@ -1,7 +1,6 @@
-import useSWR from 'swr'
+import { useMemo } from 'react'
 
-import { uuid } from '@renderer/components/kit'
-import { ipcApi } from '@renderer/services/ipcApi'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('Citations')
@@ -16,28 +15,25 @@ export function isXPostUrl(url: string): boolean {
   return /^(?:www\.|mobile\.)?(?:x|twitter)\.com$/.test(hostname) && /^\/[^/]+\/status\/\d+/.test(pathname)
 }
 
-/** Who wrote a post on X, and what: its page says neither without a login. */
-async function fetchXOEmbed(url: string): Promise<XPost | null> {
+/** Who wrote a post on X, and what: its page says neither without a login. Once a window, and only when `isWanted`. */
+export function useXPost(url: string, isWanted: boolean): XPost | null {
+  const { data } = useIpcQuery(
+    'link_preview.fetch_x_post',
+    // It goes on without the view: the next one has it then.
+    { url, requestId: 'x-post' },
+    { enabled: isWanted, freshFor: Infinity },
+  )
+  return useMemo(() => (data?.json ? readPost(data.json) : null), [data])
+}
+
+function readPost(json: string): XPost | null {
   try {
-    const { json } = await ipcApi.request('link_preview.fetch_x_post', { url, requestId: uuid() })
-    if (!json) return null
     const post = JSON.parse(json) as { html?: string; author_name?: string }
     const page = new DOMParser().parseFromString(post.html ?? '', 'text/html')
     const paragraphs = Array.from(page.querySelectorAll('blockquote p'), (paragraph) => paragraph.textContent)
     return { author: post.author_name ?? '', text: paragraphs.join('\n') }
   } catch (error) {
-    logger.warn('Failed to fetch X oEmbed', error as Error)
+    logger.warn('What X says of a post could not be read', error as Error)
     return null
   }
-}
-
-/** Once a window, and only when `isWanted`. */
-export function useXPost(url: string, isWanted: boolean): XPost | null {
-  const { data = null } = useSWR(isWanted ? ['x-post', url] : null, () => fetchXOEmbed(url), {
-    revalidateIfStale: false,
-    revalidateOnFocus: false,
-    revalidateOnReconnect: false,
-    shouldRetryOnError: false,
-  })
-  return data
 }

@@ -1,17 +1,17 @@
 import type { ToolOutputAddress } from '@shared/data/message'
+import { useMemo } from 'react'
 
-import { ipcApi } from '@renderer/services/ipcApi'
-
-import { useReadOnce } from './useReadOnce'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 
 /** An output that was too large to come with its message. */
 export function useToolResult(address: ToolOutputAddress | undefined) {
-  const key = address && ['tool-result', address.topicId, address.messageId, address.toolCallId]
-  return useReadOnce(key, () => readToolResult(address!))
-}
-
-async function readToolResult(address: ToolOutputAddress): Promise<{ output: unknown }> {
-  const reply = await ipcApi.request('ai.tool.get_result', address)
-  if (!reply.found) throw new Error(`Tool result is no longer available: ${address.toolCallId}`)
-  return { output: reply.output }
+  const query = { enabled: address !== undefined, freshFor: Infinity }
+  const { data: reply, error } = useIpcQuery('ai.tool.get_result', address!, query)
+  const id = address?.toolCallId
+  const isGone = reply?.found === false
+  const failure = useMemo(
+    () => (isGone ? new Error(`Tool result is no longer available: ${id}`) : error),
+    [isGone, id, error],
+  )
+  return { data: reply?.found ? reply : undefined, error: failure }
 }

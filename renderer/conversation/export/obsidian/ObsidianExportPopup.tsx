@@ -1,7 +1,8 @@
 import type { ObsidianEntry } from '@shared/ipc/export'
-import { type FormEvent, useEffect, useId, useMemo, useState } from 'react'
+import { type FormEvent, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import {
   Button,
   createPopup,
@@ -25,9 +26,8 @@ import {
   Switch,
 } from '@renderer/components/kit'
 import { TreeSelect } from '@renderer/components/tree-select'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
 
 import { formatTime } from '../titles'
 import { exportMarkdownToObsidian } from './exportToObsidian'
@@ -37,8 +37,6 @@ import {
   type ObsidianProcessingMethod,
   toObsidianContent,
 } from './obsidianNote'
-
-const logger = loggerService.withContext('ObsidianExportDialog')
 
 interface ObsidianExportProps extends PopupComponentProps<boolean> {
   title: string
@@ -60,7 +58,7 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
     tags: useId(),
     thoughts: useId(),
   }
-  const { vaults, vault, setVault, entries, isLoading } = useVaults()
+  const { vaults, vault, setVault, entries, isLoading, failed } = useVaults()
   const [title, setTitle] = useState(given.title)
   const [isOwnTitle, setIsOwnTitle] = useState(false)
   const [method, setMethod] = useState(given.processingMethod)
@@ -123,6 +121,7 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
   }
 
   const loading = <Spinner aria-label={t('chat.topics.export.obsidian_loading')} />
+  const failure = failed && <ReadFailure error={failed.error!} onRetry={failed.refetch} className="min-w-0" />
   const nothing = (key: string) => (
     <EmptyState compact className="p-0" preset="no-resource" description={t(key)} />
   )
@@ -140,7 +139,7 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
                 isLoading ? (
                   loading
                 ) : (
-                  nothing('chat.topics.export.obsidian_no_vaults')
+                  (failure ?? nothing('chat.topics.export.obsidian_no_vaults'))
                 )
               ) : (
                 <Select value={vault ?? ''} disabled={isLoading} onValueChange={chooseVault}>
@@ -163,6 +162,8 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
             <div data-ui="ui.render-path-selector">
               {isLoading ? (
                 loading
+              ) : vault && failure ? (
+                failure
               ) : vault ? (
                 <TreeSelect
                   key={vault}
@@ -251,39 +252,26 @@ const METHOD_LABELS: Record<ObsidianProcessingMethod, string> = {
 /** The vaults of this computer, and what is in the chosen one; first that of the settings. */
 function useVaults() {
   const [standard] = usePreference('data.integration.obsidian.default_vault')
-  const [vaults, setVaults] = useState<{ name: string }[]>()
   const [chosen, setVault] = useState<string>()
-  const [found, setFound] = useState<{ vault: string; entries: ObsidianEntry[] }>()
-  const names = vaults?.map(({ name }) => name) ?? []
-  const vault = chosen ?? (names.includes(standard) ? standard : names[0])
-  useEffect(() => {
-    ipcApi.request('export.obsidian.get_vaults').then(setVaults, (error: unknown) => {
-      logger.error('Failed to fetch Obsidian vaults', error as Error)
-      setVaults([])
-    })
-  }, [])
-  useEffect(() => {
-    if (!vault) return
-    let isCurrent = true
-    const take = (entries: ObsidianEntry[]) => isCurrent && setFound({ vault, entries })
-    ipcApi.request('export.obsidian.get_files', { vaultName: vault }).then(take, (error: unknown) => {
-      logger.error('Failed to fetch the files of a vault', error as Error)
-      take([])
-    })
-    return () => {
-      isCurrent = false
-    }
-  }, [vault])
-  const entries = found && found.vault === vault ? found.entries : undefined
+  const found = useIpcQuery('export.obsidian.get_vaults')
+  const vaults = found.data ?? NO_VAULTS
+  const vault = chosen ?? (vaults.find(({ name }) => name === standard) ?? vaults[0])?.name
+  const files = useIpcQuery(
+    'export.obsidian.get_files',
+    { vaultName: vault! },
+    { enabled: vault !== undefined },
+  )
   return {
-    vaults: vaults ?? [],
+    vaults,
     vault,
     setVault,
-    entries: entries ?? NO_ENTRIES,
-    isLoading: !vaults || (vault !== undefined && !entries),
+    entries: files.data ?? NO_ENTRIES,
+    isLoading: found.isLoading || files.isLoading,
+    failed: [found, files].find(({ error }) => error),
   }
 }
 
+const NO_VAULTS: readonly { name: string }[] = []
 const NO_ENTRIES: ObsidianEntry[] = []
 
 /** True once an export went through. */

@@ -1,12 +1,9 @@
 import { createFilePathHandle } from '@shared/data/file'
 import { TriangleAlertIcon } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('WorkspaceWarning')
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 
 /** Says that the folder of a session is gone, before a message is sent in vain. */
 export function WorkspaceWarning({ path }: { path: string }) {
@@ -26,29 +23,17 @@ export function WorkspaceWarning({ path }: { path: string }) {
 const LOOK_AGAIN_MS = 3000
 
 function useIsFolderMissing(path: string): boolean {
-  const [missingPath, setMissingPath] = useState<string>()
-  const isMissing = missingPath === path
+  const { data: found, isRefreshing, refetch } = useIpcQuery('file.get_metadata', createFilePathHandle(path))
+  const isMissing = found !== undefined && found?.kind !== 'directory'
   useEffect(() => {
-    let isWanted = true
-    const check = async () => {
-      let isMissing = false
-      try {
-        const found = await ipcApi.request('file.get_metadata', createFilePathHandle(path))
-        isMissing = found?.kind !== 'directory'
-      } catch (error) {
-        logger.warn('Failed to check agent workspace path status', error)
-      }
-      if (isWanted) setMissingPath(isMissing ? path : undefined)
-    }
-    void check()
     // Somebody may have plugged the disk in again meanwhile.
-    window.addEventListener('focus', check)
-    const timer = isMissing ? setInterval(check, LOOK_AGAIN_MS) : undefined
+    const look = () => void refetch()
+    window.addEventListener('focus', look)
+    const timer = isMissing && !isRefreshing ? setTimeout(look, LOOK_AGAIN_MS) : undefined
     return () => {
-      isWanted = false
-      window.removeEventListener('focus', check)
-      clearInterval(timer)
+      window.removeEventListener('focus', look)
+      clearTimeout(timer)
     }
-  }, [path, isMissing])
+  }, [isMissing, isRefreshing, refetch])
   return isMissing
 }

@@ -1,42 +1,18 @@
-import type { OpenClawResult, OpenClawStatus } from '@shared/ipc/openClaw'
-import { useCallback, useEffect, useRef, useState } from 'react'
+import type { OpenClawResult } from '@shared/ipc/openClaw'
+import { useRef, useState } from 'react'
 
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatErrorMessage } from '@renderer/services/errors'
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('useOpenClawGateway')
 
 /** It also starts and ends without us. */
 const LOOK_MS = 3000
 
 /** Whether the gateway runs, and the ways to change it. */
 export function useOpenClawGateway() {
-  const [gateway, setGateway] = useState<OpenClawStatus>()
+  const { data: gateway, refetch: look } = useIpcQuery('openclaw.get_status', undefined, { every: LOOK_MS })
   const [busy, setBusy] = useState<string>()
   /** Of what was asked for last. */
   const [failure, setFailure] = useState<string>()
-
-  const look = useCallback(async () => {
-    try {
-      setGateway(await ipcApi.request('openclaw.get_status'))
-    } catch (error) {
-      logger.error('Failed to learn the state of the gateway', error)
-    }
-  }, [])
-  useEffect(() => {
-    let timer: number | undefined
-    let isWanted = true
-    const repeat = async () => {
-      await look()
-      if (isWanted) timer = window.setTimeout(() => void repeat(), LOOK_MS)
-    }
-    void repeat()
-    return () => {
-      isWanted = false
-      window.clearTimeout(timer)
-    }
-  }, [look])
 
   const lastRun = useRef(0)
   const run = async (action: string, request: () => Promise<OpenClawResult>) => {

@@ -1,14 +1,12 @@
 import { foldName } from '@shared/utils/foldName'
-import { useEffect, useMemo, useState } from 'react'
+import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { Checkbox, EmptyState, SearchInput } from '@renderer/components/kit'
 import { useDirectoryTree } from '@renderer/hooks/directoryTree'
+import { useAppInfo } from '@renderer/hooks/useAppInfo'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('NoteSourceContent')
 
 export interface NoteFile {
   path: string
@@ -26,7 +24,7 @@ interface NoteSourceContentProps {
 /** The notes of the notes folder, to choose some. */
 export function NoteSourceContent({ selected, onSelectionChange }: NoteSourceContentProps) {
   const { t } = useTranslation()
-  const { notes, isLoading } = useNoteFiles()
+  const { notes, isLoading, error, refetch } = useNoteFiles()
   const [search, setSearch] = useState('')
   const shown = notes.filter(({ name }) => foldName(name).includes(foldName(search.trim())))
   const isSelected = (note: NoteFile) => selected.some(({ path }) => path === note.path)
@@ -34,6 +32,7 @@ export function NoteSourceContent({ selected, onSelectionChange }: NoteSourceCon
     onSelectionChange(
       isSelected(note) ? selected.filter(({ path }) => path !== note.path) : [...selected, note],
     )
+  if (error) return <ReadFailure error={error} onRetry={refetch} />
   if (!isLoading && notes.length === 0) {
     return <EmptyState compact title={t('knowledge.data_source.add_dialog.note.empty')} />
   }
@@ -67,18 +66,8 @@ export function NoteSourceContent({ selected, onSelectionChange }: NoteSourceCon
 
 function useNoteFiles() {
   const [chosenFolder] = usePreference('feature.notes.path')
-  const [defaultFolder, setDefaultFolder] = useState<string>()
-  useEffect(() => {
-    let isShown = true
-    ipcApi.request('app.get_info').then(
-      ({ notesPath }) => isShown && setDefaultFolder(notesPath),
-      (error: unknown) => logger.warn('The notes folder is not known', error),
-    )
-    return () => {
-      isShown = false
-    }
-  }, [])
-  const folder = chosenFolder || defaultFolder
+  const { data: info, error, refetch } = useAppInfo()
+  const folder = chosenFolder || info?.notesPath
   const { root, version, isLoading } = useDirectoryTree(folder, {
     extensions: ['.md'],
     respectGitignore: false,
@@ -96,5 +85,5 @@ function useNoteFiles() {
     return found
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- The tree changes in place; `version` tells when.
   }, [root, version])
-  return { notes, isLoading: isLoading || !folder }
+  return { notes, isLoading: isLoading || !folder, error: folder ? undefined : error, refetch }
 }

@@ -1,9 +1,10 @@
 import { BugIcon, type LucideIcon, MessageSquareIcon, MonitorIcon } from 'lucide-react'
-import { type ReactNode, useEffect, useState } from 'react'
+import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { isMac, isWin, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingsContentColumn } from '@renderer/components/settings'
+import { useAppInfo } from '@renderer/hooks/useAppInfo'
 import i18n from '@renderer/i18n'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -19,13 +20,7 @@ const logger = loggerService.withContext('AboutSettings')
 export function AboutSettings() {
   const { t } = useTranslation()
   const hasUpdater = useHasUpdater()
-  const [info, setInfo] = useState<{ version: string; arch: string }>()
-  useEffect(() => {
-    ipcApi
-      .request('app.get_info')
-      .then(setInfo, (error: unknown) => logger.error('Failed to get the application information', error))
-  }, [])
-
+  const { data: info } = useAppInfo()
   const system = isMac ? 'macOS' : isWin ? 'Windows' : 'Linux'
   return (
     <SettingsContentColumn title={t('settings.menu.about')}>

@@ -1,7 +1,7 @@
 import type { IpcOutput } from '@shared/ipc'
 import { diagnosticsErrorCodes, type DiagnosticsRange, diagnosticsRangeSchema } from '@shared/ipc/diagnostics'
 import type { TFunction } from 'i18next'
-import { useEffect, useId, useState } from 'react'
+import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -24,6 +24,7 @@ import {
   Switch,
   toast,
 } from '@renderer/components/kit'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatFileSize } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -55,7 +56,8 @@ function DiagnosticDialog({
   const [hasConsent, setHasConsent] = useState(false)
   const [state, setState] = useState<ExportState>({ status: 'idle' })
   const [mustCopyAddress, setMustCopyAddress] = useState(false)
-  const sources = useSources(range)
+  const { data: found, error } = useIpcQuery('diagnostics.bundle.inspect', { range })
+  const sources: Partial<NonNullable<typeof found>> | undefined = error ? {} : found
   const consentId = useId()
 
   const effectiveIncludeLogs = includeLogs && isAvailable(sources?.logs)
@@ -227,23 +229,4 @@ function SourceRow({ title, description, ...control }: SourceRowProps) {
       <Switch size="sm" aria-label={title} {...control} />
     </div>
   )
-}
-
-/** What there is of the time; undefined while it is looked for. */
-function useSources(range: DiagnosticsRange): { logs?: Source; traces?: Source } | undefined {
-  const [found, setFound] = useState<{ range: DiagnosticsRange; logs?: Source; traces?: Source }>()
-  useEffect(() => {
-    let isActive = true
-    ipcApi.request('diagnostics.bundle.inspect', { range }).then(
-      (sources) => isActive && setFound({ range, ...sources }),
-      (error: unknown) => {
-        logger.error('Failed to look for logs and traces', error)
-        if (isActive) setFound({ range })
-      },
-    )
-    return () => {
-      isActive = false
-    }
-  }, [range])
-  return found?.range === range ? found : undefined
 }

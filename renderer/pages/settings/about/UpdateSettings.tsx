@@ -1,17 +1,14 @@
 import { RefreshCwIcon } from 'lucide-react'
-import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { SettingGroup, SettingSelect, SettingSwitch } from '@renderer/components/settings'
 import UpdateDialogPopup from '@renderer/components/update/UpdateDialogPopup'
 import { useAppUpdateState } from '@renderer/hooks/useAppUpdateState'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
 
 import { AboutActionRow } from './AboutActionRow'
-
-const logger = loggerService.withContext('UpdateSettings')
 
 /** How this program comes by its next versions. */
 export function UpdateSettings() {
@@ -79,12 +76,5 @@ export function UpdateRow() {
 }
 
 /** False where nothing can be updated, as in a checkout. */
-export function useHasUpdater(): boolean {
-  const [hasUpdater, setHasUpdater] = useState(false)
-  useEffect(() => {
-    ipcApi
-      .request('app.updater.is_available')
-      .then(setHasUpdater, (error: unknown) => logger.error('Failed to ask for the updater', error))
-  }, [])
-  return hasUpdater
-}
+export const useHasUpdater = (): boolean =>
+  useIpcQuery('app.updater.is_available', undefined, { freshFor: Infinity }).data ?? false

@@ -1,16 +1,14 @@
 import type { ChannelLogEntry } from '@shared/ipc/channels'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { cn, CopyButton, Dialog, DialogContent, DialogTitle, Scrollbar } from '@renderer/components/kit'
-import { useIpcOn } from '@renderer/hooks/useIpcOn'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatClock } from '@renderer/i18n/formats'
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('ChannelsSettings')
 
 const MOST_ENTRIES = 200
+const NONE: readonly ChannelLogEntry[] = []
 
 const LEVEL_CLASSES: Partial<Record<ChannelLogEntry['level'], string>> = {
   info: 'text-link',
@@ -38,17 +36,16 @@ export function ChannelLogModal({ open, channelName, onClose, channelId }: Chann
 
 function ChannelLog({ channelId, channelName }: Pick<ChannelLogModalProps, 'channelId' | 'channelName'>) {
   const { t } = useTranslation()
-  const [entries, setEntries] = useState<readonly ChannelLogEntry[]>([])
-  const end = useRef<HTMLLIElement>(null)
-  useEffect(() => {
-    ipcApi
-      .request('channel.get_logs', channelId)
-      .then((kept) => setEntries(kept.slice(-MOST_ENTRIES)))
-      .catch((error: unknown) => logger.warn('Failed to load channel logs', { channelId, error }))
-  }, [channelId])
-  useIpcOn('channel.log', (entry) => {
-    if (entry.channelId === channelId) setEntries((old) => [...old, entry].slice(-MOST_ENTRIES))
+  const {
+    data: entries = NONE,
+    error,
+    isLoading,
+    refetch,
+  } = useIpcQuery('channel.get_logs', channelId, {
+    follow: 'channel.log',
+    take: (known, entry) => (entry.channelId === channelId ? [...known, entry].slice(-MOST_ENTRIES) : known),
   })
+  const end = useRef<HTMLLIElement>(null)
   useEffect(() => {
     // Newer browsers answer a promise, which must not become the end of the effect.
     end.current?.scrollIntoView({ behavior: 'smooth', block: 'end' })
@@ -63,8 +60,12 @@ function ChannelLog({ channelId, channelName }: Pick<ChannelLogModalProps, 'chan
         {channelName} — {t('agent.channels.logs')}
         {entries.length > 0 && <CopyButton textToCopy={text} size={14} />}
       </DialogTitle>
-      {entries.length === 0 ? (
-        <p className="py-8 text-center text-sm text-muted-foreground">{t('agent.channels.noLogs')}</p>
+      {error ? (
+        <ReadFailure error={error} onRetry={refetch} />
+      ) : entries.length === 0 ? (
+        !isLoading && (
+          <p className="py-8 text-center text-sm text-muted-foreground">{t('agent.channels.noLogs')}</p>
+        )
       ) : (
         <Scrollbar className="min-h-0 flex-1">
           <ol className="font-mono text-xs leading-relaxed select-text">

@@ -1,17 +1,11 @@
-import type { ChannelSignIn } from '@shared/ipc/channels'
-import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 import { encode } from 'uqr'
 
 import { Button } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
-import { useIpcOn } from '@renderer/hooks/useIpcOn'
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 
 import type { ChannelFormProps } from './ChannelForm'
-
-const logger = loggerService.withContext('ChannelsSettings')
 
 type SignInType = 'feishu' | 'wechat'
 
@@ -19,7 +13,11 @@ type SignInType = 'feishu' | 'wechat'
 export function ChannelSignInCode({ channel, onChange }: ChannelFormProps) {
   const { t } = useTranslation()
   const type = channel.type as SignInType
-  const { status, url } = useSignIn(channel.id, type) ?? {}
+  const { data: signIn } = useIpcQuery('channel.get_sign_in', channel.id, {
+    follow: `channel.${type}.qr_login`,
+    take: (known, news) => (news.channelId === channel.id ? news : known),
+  })
+  const { status, url } = signIn ?? {}
   if (status === 'expired' || status === 'error') {
     return (
       <SettingRow label={t('agent.channels.sign_in.title')} help={t(`agent.channels.sign_in.${status}`)}>
@@ -36,21 +34,6 @@ export function ChannelSignInCode({ channel, onChange }: ChannelFormProps) {
       <QrCode text={url} label={t('agent.channels.sign_in.code')} />
     </SettingRow>
   )
-}
-
-function useSignIn(channelId: string, type: SignInType): ChannelSignIn | null {
-  const [signIn, setSignIn] = useState<ChannelSignIn | null>(null)
-  useIpcOn(`channel.${type}.qr_login`, (news) => {
-    if (news.channelId === channelId) setSignIn(news)
-  })
-  useEffect(() => {
-    ipcApi
-      .request('channel.get_sign_in', channelId)
-      // What was told meanwhile is newer.
-      .then((known) => setSignIn((news) => news ?? known))
-      .catch((error: unknown) => logger.warn('Failed to load the sign-in', { channelId, error }))
-  }, [channelId])
-  return signIn
 }
 
 /** Black on white, whatever the theme: many phones read nothing else. */

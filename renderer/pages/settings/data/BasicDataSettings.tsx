@@ -1,9 +1,8 @@
-import type { IpcOutput } from '@shared/ipc'
-import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, popup, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
+import { useAppInfo } from '@renderer/hooks/useAppInfo'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -15,7 +14,7 @@ const logger = loggerService.withContext('BasicDataSettings')
 /** Where the data are, and the way to be rid of them. */
 export function BasicDataSettings() {
   const { t } = useTranslation()
-  const info = useAppInfo()
+  const { data: info, error } = useAppInfo()
 
   const handleSelectAppDataPath = async () => {
     if (!info?.appDataPath) return
@@ -67,6 +66,7 @@ export function BasicDataSettings() {
       <SettingRow
         label={t('settings.data.app_data.title')}
         help={<span className="font-mono break-all select-text">{info?.appDataPath}</span>}
+        error={error && formatErrorMessage(error)}
       >
         <Button
           variant="outline"
@@ -90,16 +90,6 @@ export function BasicDataSettings() {
       </SettingRow>
     </SettingGroup>
   )
-}
-
-function useAppInfo(): IpcOutput<'app.get_info'> | undefined {
-  const [info, setInfo] = useState<IpcOutput<'app.get_info'>>()
-  useEffect(() => {
-    ipcApi
-      .request('app.get_info')
-      .then(setInfo, (error: unknown) => logger.error('Failed to get the application information', error))
-  }, [])
-  return info
 }
 
 const RELOCATION_ERRORS: Record<string, string> = {

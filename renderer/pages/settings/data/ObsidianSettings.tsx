@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -11,23 +11,26 @@ import {
   Spinner,
 } from '@renderer/components/kit'
 import { SettingGroup, SettingRow, useSetting } from '@renderer/components/settings'
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('ObsidianSettings')
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 
 /** The vault that exports to Obsidian begin with. */
 export function ObsidianSettings() {
   const { t } = useTranslation()
   const [defaultVault, setDefaultVault] = useSetting('data.integration.obsidian.default_vault')
-  const { vaults, isLoading, error } = useVaults(defaultVault, setDefaultVault)
+  const { data: vaults, error } = useIpcQuery('export.obsidian.get_vaults')
+  const first = vaults?.[0]?.name
+  useEffect(() => {
+    if (first && !defaultVault) void setDefaultVault(first)
+  }, [first, defaultVault, setDefaultVault])
   return (
     <SettingGroup title={t('settings.data.obsidian.title')}>
       <SettingRow label={t('settings.data.obsidian.default_vault')}>
         {(field) => {
-          if (isLoading) return <Spinner aria-label={t('common.loading')} />
-          if (vaults.length === 0) {
-            const description = error || t('settings.data.obsidian.default_vault_no_vaults')
+          if (!vaults && !error) return <Spinner aria-label={t('common.loading')} />
+          if (!vaults?.length) {
+            const description = t(
+              `settings.data.obsidian.default_vault_${error ? 'fetch_error' : 'no_vaults'}`,
+            )
             return <EmptyState compact className="p-0" preset="no-resource" description={description} />
           }
           return (
@@ -51,37 +54,4 @@ export function ObsidianSettings() {
       </SettingRow>
     </SettingGroup>
   )
-}
-
-function useVaults(defaultVault: string, setDefaultVault: (name: string) => Promise<unknown>) {
-  const { t } = useTranslation()
-  const [state, setState] = useState<{ vaults: { name: string }[]; isLoading: boolean; error?: string }>({
-    vaults: [],
-    isLoading: true,
-  })
-  useEffect(() => {
-    let isActive = true
-    const fetchVaults = async () => {
-      try {
-        const vaults = await ipcApi.request('export.obsidian.get_vaults')
-        if (!isActive) return
-        setState({ vaults, isLoading: false })
-        const [first] = vaults
-        if (first && !defaultVault) await setDefaultVault(first.name)
-      } catch (error) {
-        logger.error('Failed to fetch Obsidian vaults', error)
-        if (!isActive) return
-        setState({
-          vaults: [],
-          isLoading: false,
-          error: t('settings.data.obsidian.default_vault_fetch_error'),
-        })
-      }
-    }
-    void fetchVaults()
-    return () => {
-      isActive = false
-    }
-  }, [defaultVault, setDefaultVault, t])
-  return state
 }

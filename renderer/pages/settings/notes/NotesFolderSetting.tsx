@@ -1,9 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
-import { getDefaultNotesPath } from '@renderer/hooks/notes/notesFolder'
+import { useAppInfo } from '@renderer/hooks/useAppInfo'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -13,14 +13,9 @@ const logger = loggerService.withContext('NotesSettings')
 export function NotesFolderSetting() {
   const { t } = useTranslation()
   const [stored, store] = usePreference('feature.notes.path')
-  const [standard, setStandard] = useState('')
+  const { data: info } = useAppInfo()
   const [chosen, setChosen] = useState<string>()
   const [isSelecting, setIsSelecting] = useState(false)
-  useEffect(() => {
-    getDefaultNotesPath().then(setStandard, (error: unknown) =>
-      logger.warn('The default is not known', { error }),
-    )
-  }, [])
 
   const telling = async (work: () => Promise<void>, log: string, failure: string) => {
     try {
@@ -68,7 +63,7 @@ export function NotesFolderSetting() {
       'Failed to reset to default:',
       'notes.settings.data.reset_failed',
     )
-  const shown = chosen ?? (stored || standard)
+  const shown = chosen ?? (stored || info?.notesPath)
   return (
     <SettingGroup>
       <SettingRow

@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, Switch } from '@renderer/components/kit'
@@ -10,16 +10,14 @@ import {
   SettingSwitch,
   useSetting,
 } from '@renderer/components/settings'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { formatList } from '@renderer/i18n/formats'
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
 import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
 import { SelectionActionsList } from './SelectionActionsList'
 import { SelectionFilterListModal } from './SelectionFilterListModal'
-
-const logger = loggerService.withContext('SelectionAssistantSettings')
 
 const TRIGGER_MODES = ['selected', 'ctrlkey', 'shortcut'] as const
 const FILTER_MODES = ['default', 'whitelist', 'blacklist'] as const
@@ -27,7 +25,7 @@ const FILTER_MODES = ['default', 'whitelist', 'blacklist'] as const
 /** What can be done with text that is selected in other programs, and when it is offered. */
 export function SelectionAssistantSettings() {
   const { t } = useTranslation()
-  const isSupported = useSupport()
+  const { data: isSupported, error } = useIpcQuery('selection.is_supported')
   const [isEnabled, setIsEnabled] = useSetting('feature.selection.enabled')
   return (
     <SettingsContentColumn title={t('settings.menu.selection_assistant')}>
@@ -39,6 +37,7 @@ export function SelectionAssistantSettings() {
               ? t('selection.settings.enable.unsupported')
               : t('selection.settings.enable.help')
           }
+          error={error && formatErrorMessage(error)}
         >
           {(field) => (
             <Switch
@@ -54,19 +53,6 @@ export function SelectionAssistantSettings() {
       {isSupported && isEnabled && <SelectionActionsList />}
     </SettingsContentColumn>
   )
-}
-
-/** Undefined until the main process has answered. */
-function useSupport(): boolean | undefined {
-  const [isSupported, setIsSupported] = useState<boolean>()
-  useEffect(() => {
-    ipcApi
-      .request('selection.is_supported')
-      .then(setIsSupported, (error: unknown) =>
-        logger.error('Could not ask whether selected text can be read', error),
-      )
-  }, [])
-  return isSupported
 }
 
 function WhenAndHow() {

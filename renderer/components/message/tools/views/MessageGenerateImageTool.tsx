@@ -3,12 +3,12 @@ import { useTranslation } from 'react-i18next'
 import { z } from 'zod'
 
 import { Spinner } from '@renderer/components/kit'
+import { useStoredFileUrls } from '@renderer/hooks/useStoredFileUrls'
 
 import { ImageBlock } from '../../parts/files'
 import { getMcpImages, isMcpToolResult } from '../outputMetadata'
 import { ToolHeaderLine } from '../pieces/ToolHeader'
 import { isActiveStatus, type ToolResponse } from '../toolResponse'
-import { useGeneratedImageUrls } from './useGeneratedImageUrls'
 
 const refusalSchema = z.object({ reason: z.string() })
 const filesSchema = z.array(z.object({ id: z.string(), name: z.string() }))
@@ -22,7 +22,7 @@ export function MessageGenerateImageTool({
   const { t } = useTranslation()
   const fileIds = filesSchema.safeParse(response).data?.map(({ id }) => id) ?? NO_FILES
   const inline = isMcpToolResult(response) ? getMcpImages(response) : []
-  const { urls, isLoading } = useGeneratedImageUrls(fileIds)
+  const { urls, isLoading } = useStoredFileUrls(fileIds)
   const shown = inline.length > 0 ? inline : urls
   if (isActiveStatus(status)) {
     return (

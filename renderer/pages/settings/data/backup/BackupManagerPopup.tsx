@@ -1,5 +1,5 @@
 import type { BackupFileRecord, BackupTarget } from '@shared/ipc/backup'
-import { useCallback, useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -17,6 +17,7 @@ import {
   type PopupComponentProps,
   toast,
 } from '@renderer/components/kit'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatFileSize, formatMoment, labelled } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -33,7 +34,7 @@ function BackupManagerDialog({
   resolve,
 }: PopupComponentProps<void> & { target: BackupTarget }) {
   const { t } = useTranslation()
-  const { files, error, isLoading, refetch } = useBackupFiles(target)
+  const { data: files = NONE, error, isRefreshing, refetch } = useIpcQuery('backup.list', { target })
   const [selected, setSelected] = useState<readonly (string | number)[]>([])
   const [isDeleting, setIsDeleting] = useState(false)
   const texts = target === 's3' ? 'settings.data.s3.manager' : 'settings.data.webdav.backup.manager'
@@ -122,13 +123,15 @@ function BackupManagerDialog({
         </DialogHeader>
         <DataTable
           columns={columns}
-          data={files}
+          data={error ? NONE : files}
           rowKey="fileName"
-          loading={isLoading}
+          loading={isRefreshing}
           maxHeight="50vh"
           selection={{ selectedRowKeys: selected, onChange: setSelected }}
           emptyText={
-            error ? labelled(t('settings.data.backup.load_failed'), error) : t('settings.data.webdav.noSync')
+            error
+              ? labelled(t('settings.data.backup.load_failed'), getLocalizedBackupErrorMessage(error))
+              : t('settings.data.webdav.noSync')
           }
         />
         <DialogFooter>
@@ -140,7 +143,7 @@ function BackupManagerDialog({
           >
             {t('settings.data.backup.delete_selected')}
           </Button>
-          <Button variant="outline" disabled={isLoading} onClick={() => void refetch()}>
+          <Button variant="outline" disabled={isRefreshing} onClick={() => void refetch()}>
             {t('settings.data.backup.refresh')}
           </Button>
         </DialogFooter>
@@ -151,27 +154,4 @@ function BackupManagerDialog({
 
 export const BackupManagerPopup = createPopup(BackupManagerDialog)
 
-function useBackupFiles(target: BackupTarget) {
-  const [state, setState] = useState<{ files: BackupFileRecord[]; error?: string; isLoading: boolean }>({
-    files: [],
-    isLoading: true,
-  })
-  const fetchFiles = useCallback(async () => {
-    try {
-      const files = await ipcApi.request('backup.list', { target })
-      setState({ files, isLoading: false })
-      return files
-    } catch (error) {
-      logger.error('Failed to list the backups', error)
-      setState({ files: [], isLoading: false, error: getLocalizedBackupErrorMessage(error) })
-      return undefined
-    }
-  }, [target])
-  // oxlint-disable-next-line react/set-state-in-effect -- it is set when the answer is there.
-  useEffect(() => void fetchFiles(), [fetchFiles])
-  const refetch = () => {
-    setState((before) => ({ ...before, isLoading: true }))
-    return fetchFiles()
-  }
-  return { ...state, refetch }
-}
+const NONE: BackupFileRecord[] = []

@@ -1,8 +1,9 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, Input, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow, SettingSwitch } from '@renderer/components/settings'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -45,19 +46,13 @@ export function BackupSettings() {
 
 function Passphrase() {
   const { t } = useTranslation()
-  const [isSet, setIsSet] = useState<boolean>()
+  const { data: isSet, error, mutate } = useIpcQuery('backup.has_passphrase')
   const [draft, setDraft] = useState('')
-
-  useEffect(() => {
-    ipcApi
-      .request('backup.has_passphrase')
-      .then(setIsSet, (error: unknown) => logger.error('Failed to ask for the passphrase', error))
-  }, [])
 
   const store = async (passphrase: string | null) => {
     try {
       await ipcApi.request('backup.set_passphrase', { passphrase })
-      setIsSet(passphrase !== null)
+      await mutate(passphrase !== null, { revalidate: false })
       setDraft('')
     } catch (error) {
       logger.error('Failed to store the passphrase', error)
@@ -68,6 +63,7 @@ function Passphrase() {
     <SettingRow
       label={t('settings.data.backup.passphrase.title')}
       help={isSet !== undefined && t(`settings.data.backup.passphrase.${isSet ? 'is_set' : 'is_unset'}`)}
+      error={error && formatErrorMessage(error)}
     >
       {(field) =>
         isSet ? (

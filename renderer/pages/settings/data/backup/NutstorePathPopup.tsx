@@ -1,5 +1,5 @@
 import { FolderIcon } from 'lucide-react'
-import { useEffect, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -15,6 +15,7 @@ import {
   type PopupComponentProps,
   toast,
 } from '@renderer/components/kit'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { compareNames } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -136,37 +137,28 @@ function NewFolder({ onCreate, onCancel }: NewFolderProps) {
   )
 }
 
-interface Folder {
-  path: string
-  name: string
-}
-
 /** Those before stay until the next ones are there, and also when these can't be read. */
-function useFolders(path: string): { folders: Folder[]; isLoading: boolean } {
+function useFolders(path: string) {
   const { t } = useTranslation()
-  const [read, setRead] = useState<{ path?: string; folders: Folder[] }>({ folders: [] })
+  const {
+    data: entries,
+    error,
+    isRefreshing: isLoading,
+  } = useIpcQuery('backup.list_nutstore_folder', { folder: path }, { keepsLast: true })
   useEffect(() => {
-    let isLeft = false
-    const fetchFolders = async () => {
-      try {
-        const entries = await ipcApi.request('backup.list_nutstore_folder', { folder: path })
-        const folders = entries
-          .filter(({ type }) => type === 'directory')
-          .map(({ filename, basename }) => ({ path: filename, name: basename }))
-          .toSorted((a, b) => compareNames(a.name, b.name))
-        if (!isLeft) setRead({ path, folders })
-      } catch (error) {
-        logger.error('Error fetching files:', error)
-        if (isLeft) return
-        setRead(({ folders }) => ({ path, folders }))
-        void popup.error({
-          title: t('settings.data.nutstore.pathSelector.fetchError'),
-          content: getLocalizedBackupErrorMessage(error),
-        })
-      }
-    }
-    void fetchFolders()
-    return () => void (isLeft = true)
-  }, [path, t])
-  return { folders: read.folders, isLoading: read.path !== path }
+    if (!error) return
+    void popup.error({
+      title: t('settings.data.nutstore.pathSelector.fetchError'),
+      content: getLocalizedBackupErrorMessage(error),
+    })
+  }, [error, t])
+  const folders = useMemo(
+    () =>
+      (entries ?? [])
+        .filter(({ type }) => type === 'directory')
+        .map(({ filename, basename }) => ({ path: filename, name: basename }))
+        .toSorted((a, b) => compareNames(a.name, b.name)),
+    [entries],
+  )
+  return { folders, isLoading }
 }

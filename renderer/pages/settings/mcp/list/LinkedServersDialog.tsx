@@ -1,5 +1,5 @@
 import type { McpInstallRequest } from '@shared/ipc/mcp'
-import { type ReactNode, useEffect, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { tellFailure } from '@renderer/components/error/tellFailure'
@@ -12,16 +12,14 @@ import {
   DialogHeader,
   DialogTitle,
 } from '@renderer/components/kit'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
 import type { RouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
 import { McpServerConfigPreview } from '../ConfigPreview'
 import { typeOf } from '../servers'
 import { typeLabelKeys } from '../typeLabels'
-
-const logger = loggerService.withContext('McpProtocolInstall')
 
 const readRequestId = ({ protocolInstallRequestId }: RouteSearch) =>
   protocolInstallRequestId as string | undefined
@@ -30,21 +28,12 @@ const readRequestId = ({ protocolInstallRequestId }: RouteSearch) =>
 export function useLinkedServers(): ReactNode {
   const requestId = useRouteSearch(readRequestId)
   const navigate = useTabNavigate()
-  const [request, setRequest] = useState<McpInstallRequest>()
-
-  useEffect(() => {
-    if (!requestId) return
-    ipcApi
-      .request('mcp.protocol_install.list_pending')
-      .then((requests) => setRequest(requests.find((pending) => pending.requestId === requestId)))
-      .catch((error: unknown) => logger.error('Failed to read what a link wants to install', error))
-  }, [requestId])
-
-  if (!requestId || request?.requestId !== requestId) return null
-  const leave = () => {
-    setRequest(undefined)
-    navigate('/settings/mcp/servers', { replace: true })
-  }
+  const { data: pending } = useIpcQuery('mcp.protocol_install.list_pending', undefined, {
+    enabled: requestId !== undefined,
+  })
+  const request = pending?.find((each) => each.requestId === requestId)
+  if (!requestId || !request) return null
+  const leave = () => navigate('/settings/mcp/servers', { replace: true })
   return (
     <McpProtocolInstallDialog
       servers={request.servers}

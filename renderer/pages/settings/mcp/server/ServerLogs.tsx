@@ -1,43 +1,27 @@
 import type { McpServerLogEntry } from '@shared/ipc/mcp'
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { cn } from '@renderer/components/kit'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatClock } from '@renderer/i18n/formats'
-import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
 
 import { mapLogLevelClass, mergeServerLogs } from './logEntries'
 
-const logger = loggerService.withContext('McpSettings')
-
 /** People who look at this wait for something to happen. */
 const REFRESH_MS = 2000
+const NONE: readonly McpServerLogEntry[] = []
 
 /** What happened to the server lately, the newest at the end. */
 export function ServerLogs({ serverId }: { serverId: string }) {
   const { t } = useTranslation()
-  const [logs, setLogs] = useState<readonly McpServerLogEntry[]>([])
-  useEffect(() => {
-    let timer: number
-    let isCurrent = true
-    // The next question waits for the answer, so that none comes late.
-    const fetchServerLogs = async () => {
-      try {
-        const history = await ipcApi.request('mcp.server.get_logs', { serverId })
-        if (isCurrent) setLogs((shown) => mergeServerLogs(history, shown))
-      } catch (error) {
-        logger.warn('Failed to load server logs', error)
-      }
-      if (isCurrent) timer = window.setTimeout(() => void fetchServerLogs(), REFRESH_MS)
-    }
-    void fetchServerLogs()
-    return () => {
-      isCurrent = false
-      window.clearTimeout(timer)
-    }
-  }, [serverId])
+  const query = { every: REFRESH_MS }
+  const { data: history = NONE, error, refetch } = useIpcQuery('mcp.server.get_logs', { serverId }, query)
+  const [{ logs, merged }, setShown] = useState({ logs: NONE, merged: NONE })
+  if (merged !== history) setShown({ logs: mergeServerLogs(history, logs), merged: history })
 
+  if (error && logs.length === 0) return <ReadFailure error={error} onRetry={refetch} className="" />
   if (logs.length === 0)
     return <p className="px-4 text-sm text-muted-foreground">{t('settings.mcp.noLogs')}</p>
   return (

@@ -1,15 +1,13 @@
-import { useEffect, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { Button, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
 
-const logger = loggerService.withContext('OvmsSettings')
-
-type Status = 'not-installed' | 'not-running' | 'running'
 type Action = 'install' | 'run' | 'stop'
 
 const STATUS_KEYS = {
@@ -29,17 +27,9 @@ const ACTIONS: Readonly<Record<Action, () => Promise<{ success: boolean; message
 /** The model server that runs on this computer. */
 export function OvmsSettings() {
   const { t } = useTranslation()
-  const [isSupported, setIsSupported] = useState<boolean>()
-  const [status, setStatus] = useState<Status>()
+  const { data: isSupported } = useIpcQuery('ovms.is_supported', undefined, { freshFor: Infinity })
+  const { data: status, error, refetch } = useIpcQuery('ovms.get_status')
   const [busy, setBusy] = useState<Action>()
-
-  useEffect(() => {
-    const ask = async () => {
-      setIsSupported(await ipcApi.request('ovms.is_supported'))
-      setStatus(await ipcApi.request('ovms.get_status'))
-    }
-    ask().catch((error: unknown) => logger.error('Failed to learn the state of the model server', error))
-  }, [])
 
   const explain = (error: unknown): string => {
     const message = formatErrorMessage(error)
@@ -51,7 +41,7 @@ export function OvmsSettings() {
     try {
       const result = await ACTIONS[action]()
       if (result && !result.success) throw new Error(result.message)
-      setStatus(await ipcApi.request('ovms.get_status'))
+      await refetch()
     } catch (error) {
       toast.error(
         formatErrorMessageWithPrefix(
@@ -74,7 +64,8 @@ export function OvmsSettings() {
       {t(`settings.provider.ovms.${label}`)}
     </Button>
   )
-  if (!status) return null
+  if (error) return <ReadFailure error={error} onRetry={refetch} />
+  if (!status || isSupported === undefined) return null
   return (
     <SettingGroup data-ui="settings.ovms-settings">
       <SettingRow

@@ -7,11 +7,10 @@ import { Button, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
 import { useProviderAuthConfig } from '@renderer/hooks/providers'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { labelled } from '@renderer/i18n/formats'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
-
-import { useRouteAnswer } from './useRouteAnswer'
 
 interface LoginOauthProps {
   provider: Provider
@@ -32,7 +31,7 @@ export const LoginOauthPanel = (props: LoginOauthProps) => (
 export function LoginOauthRow({ provider, i18nNs, showAccountId, onSignedIn }: LoginOauthProps) {
   const { t } = useTranslation()
   const providerId = provider.id
-  const registration = useRouteAnswer('oauth.get_registration', { providerId })
+  const { data: registration } = useIpcQuery('oauth.get_registration', { providerId }, { freshFor: Infinity })
   const { data: auth } = useProviderAuthConfig(providerId)
   const [isWaiting, setIsWaiting] = useState(false)
   const [userCode, setUserCode] = useState<string>()

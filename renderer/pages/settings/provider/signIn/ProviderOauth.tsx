@@ -6,10 +6,10 @@ import { useTranslation } from 'react-i18next'
 import { Button, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
 import { useMutation } from '@renderer/hooks/dataApi'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { API_KEY_OAUTH_LAUNCHERS, openAccountPage } from './apiKeySignIns'
-import { useRouteAnswer } from './useRouteAnswer'
 
 const logger = loggerService.withContext('ProviderOauth')
 
@@ -23,7 +23,8 @@ interface ProviderOauthProps {
 export function ProviderOauth({ provider, onKeyAdded }: ProviderOauthProps) {
   const { t, i18n } = useTranslation()
   const providerId = provider.id
-  const pages = useRouteAnswer('oauth.get_account_pages', { providerId, language: i18n.language })
+  const query = { providerId, language: i18n.language }
+  const { data: pages } = useIpcQuery('oauth.get_account_pages', query, { freshFor: Infinity })
   const { trigger: addKey } = useMutation('POST', '/providers/:providerId/api-keys', {
     refresh: ['/providers', `/providers/${providerId}`, `/providers/${providerId}/*`],
   })

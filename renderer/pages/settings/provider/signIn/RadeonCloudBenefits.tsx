@@ -2,16 +2,13 @@ import { ExternalLinkIcon, GiftIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { SettingHelpLink, SettingHelpText } from '@renderer/components/settings'
-
-import { useRouteAnswer } from './useRouteAnswer'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 
 /** The service has offers for new accounts, on a page of its own. */
 export function RadeonCloudBenefits() {
   const { t, i18n } = useTranslation()
-  const pages = useRouteAnswer('oauth.get_account_pages', {
-    providerId: 'radeon-cloud',
-    language: i18n.language,
-  })
+  const query = { providerId: 'radeon-cloud', language: i18n.language }
+  const { data: pages } = useIpcQuery('oauth.get_account_pages', query, { freshFor: Infinity })
   if (!pages?.offers) return null
   return (
     <div

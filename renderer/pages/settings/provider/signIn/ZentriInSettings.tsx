@@ -16,12 +16,12 @@ import {
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import { replaceEndpointConfigDomain } from '../connection/endpoints'
 import { useSaveProvider } from '../panels/useSaveProvider'
-import { useRouteAnswer } from './useRouteAnswer'
 
 interface ZentriInSettingsProps {
   provider: Provider
@@ -33,7 +33,7 @@ export function ZentriInSettings({ provider, onKeyAdded }: ZentriInSettingsProps
   const { t } = useTranslation()
   const providerId = provider.id
   const { save } = useSaveProvider(providerId)
-  const registration = useRouteAnswer('oauth.get_registration', { providerId })
+  const { data: registration } = useIpcQuery('oauth.get_registration', { providerId }, { freshFor: Infinity })
   const pendingState = useRef<string>(undefined)
 
   const tell = (reason: string) =>
