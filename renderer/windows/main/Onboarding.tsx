@@ -1,3 +1,4 @@
+import type { TabRecord } from '@shared/data/cache'
 import { useEffect } from 'react'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
@@ -11,6 +12,8 @@ import { isSettingsPath } from '@renderer/shell/navigation/settingsPath'
 import { findPage } from '@renderer/shell/tabs/pages'
 import { useTabs } from '@renderer/shell/tabs/TabsProvider'
 
+const lastSeen = ({ lastAccessTime = 0 }: TabRecord) => lastAccessTime
+
 /** The set-up itself comes before. */
 const PRELOAD_MS = 1000
 
@@ -18,7 +21,7 @@ const PRELOAD_MS = 1000
 export function Onboarding({ onDone }: { onDone: () => void }) {
   const { models, isLoading, error, refetch } = useChatModels()
   const { providers } = useProviders()
-  const { tabs, closeTab } = useTabs()
+  const { tabs, closeTabs } = useTabs()
   // A link may have named the service before there is anything else to see.
   const settings = tabs.find(({ url }) => isSettingsPath(url))
   const search = settings && new URL(settings.url, 'http://page').searchParams
@@ -31,7 +34,9 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
 
   const hasModels = models.length > 0
   const finish = () => {
-    if (settings) closeTab(settings.id)
+    // Whoever came here in the middle of a message goes on with it.
+    const before = tabs.filter((tab) => tab !== settings).toSorted((a, b) => lastSeen(b) - lastSeen(a))
+    if (settings) closeTabs([settings.id], before[0]?.id)
     onDone()
   }
   useEffect(() => {

@@ -13,6 +13,8 @@ it('leads from the first start to a conversation that is there tomorrow', async 
 
   // Who first looks around is led back as soon as a model is needed.
   await page.getByRole('button', { name: 'Set up later' }).click()
+  await page.getByRole('button', { name: 'Notes', exact: true }).click()
+  await page.getByRole('button', { name: 'Chats', exact: true }).click()
   await say(page, 'hi')
   await page.getByRole('button', { name: 'Connect a service' }).click()
   await connectService(page, server, 'wrong')
