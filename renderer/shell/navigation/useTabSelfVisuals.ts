@@ -9,6 +9,8 @@ interface TabSelfVisuals {
   /** A name; without one `titleKey` counts. */
   title?: string
   titleKey?: string
+  /** Stands behind the title while the page is in front: later nobody would take it away. */
+  mark?: string
   emoji?: string
   /** The id of a mini app's logo, or the address of a picture. */
   icon?: string
@@ -22,6 +24,7 @@ interface TabSelfVisuals {
 export function useTabSelfVisuals({
   title: name,
   titleKey: key = '',
+  mark = '',
   emoji,
   icon: picture,
   appId,
@@ -34,9 +37,15 @@ export function useTabSelfVisuals({
     const app = appId === undefined ? undefined : getSidebarApp(appId)
     if (!tab || preserveVisuals || (app && !tabBelongsToApp(app, tab.url))) return
     const icon = emoji ? `emoji:${emoji}` : picture
-    const title = name || i18n.t(key)
+    const unmarked = name || i18n.t(key)
+    const title = unmarked + mark
     const titleKey = name ? undefined : key
-    if (tab.title === title && tab.titleKey === titleKey && tab.icon === icon) return
-    tabs!.updateTab(tab.id, { title, titleKey, icon })
-  }, [tabs, tabId, name, key, emoji, picture, appId, preserveVisuals])
+    if (tab.title !== title || tab.titleKey !== titleKey || tab.icon !== icon) {
+      tabs!.updateTab(tab.id, { title, titleKey, icon })
+    }
+    if (!mark) return
+    return () => {
+      if (tabs!.findTab(tab.id)?.title === title) tabs!.updateTab(tab.id, { title: unmarked })
+    }
+  }, [tabs, tabId, name, key, mark, emoji, picture, appId, preserveVisuals])
 }

@@ -32,7 +32,8 @@ export function NoteHeader({ session, mode, onModeChange }: NoteHeaderProps) {
   const name = segments.pop()!.replace(/\.md$/i, '')
   const place = (index: number) => [folder, ...segments.slice(0, index + 1)].join('/')
   useTabSelfVisuals({
-    title: settings.showTabStatus && hasUnsavedText ? `${name} •` : name,
+    title: name,
+    mark: settings.showTabStatus && hasUnsavedText ? ' •' : '',
     appId: 'notes',
   })
   useKeepTabAwake(hasUnsavedText)
