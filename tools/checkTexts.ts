@@ -1,6 +1,8 @@
 import { existsSync, globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 
+import { appLanguageOptions } from '../shared/data/preference/languages.ts'
+
 /**
  * Every text that the code uses must stand in the English pack, and every other pack must hold the same texts: with
  * the same variables and tags, all plural forms of its language, and nothing left in English.
@@ -106,10 +108,9 @@ for (const { files, packs } of rooms) {
   for (const file of find(`${packs}/*.json`)) if (!file.endsWith('/en-US.json')) comparePack(file, english)
 }
 
-/** A language is offered once it has texts everywhere. */
-const translated = find('renderer/i18n/locales/*.json').map((file) => path.basename(file))
 for (const { packs } of rooms) {
-  for (const name of translated) if (!existsSync(`${packs}/${name}`)) faults.push(`${packs}/${name}: missing`)
+  for (const { value: language } of appLanguageOptions)
+    if (!existsSync(`${packs}/${language}.json`)) faults.push(`${packs}/${language}.json: missing`)
 }
 
 if (faults.length > 0) {

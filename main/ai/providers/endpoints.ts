@@ -1,4 +1,4 @@
-import { CHAT_ENDPOINT_TYPES, ENDPOINTS, type EndpointType, type Model } from '@shared/data/model'
+import { CHAT_ENDPOINT_TYPES, traitsOf, type EndpointType, type Model } from '@shared/data/model'
 import { matchesPreset, type Provider } from '@shared/data/provider'
 
 import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
@@ -80,7 +80,7 @@ const appProviderIds: Readonly<Record<string, string>> = buildAppProviderIds(all
 
 /** The mode of an extension that serves the endpoint type, if it has one for it. */
 function resolveProviderVariant(baseId: string, endpointType?: EndpointType): string {
-  const suffix = endpointType && ENDPOINTS[endpointType].variant
+  const suffix = traitsOf(endpointType).variant
   return (suffix && appProviderIds[`${baseId}-${suffix}`]) || baseId
 }
 
@@ -116,7 +116,6 @@ export function resolveProviderOptionsKey(
   const { actualProviderId, endpointType, gatewayProviderOptionsKey } = context
   if (gatewayProviderOptionsKey) return gatewayProviderOptionsKey
   if (sdkProviderId.endsWith('openai-compatible')) return actualProviderId ?? sdkProviderId
-  if (GATEWAYS.includes(sdkProviderId))
-    return (endpointType && ENDPOINTS[endpointType].gatewayOptionsKey) ?? sdkProviderId
+  if (GATEWAYS.includes(sdkProviderId)) return traitsOf(endpointType).gatewayOptionsKey ?? sdkProviderId
   return OPTIONS_KEYS[sdkProviderId] ?? sdkProviderId
 }

@@ -5,7 +5,7 @@ import type { ToolSet } from 'ai'
 import {
   choosesToolsWhileThinking,
   ENDPOINT_TYPE,
-  ENDPOINTS,
+  traitsOf,
   type EndpointType,
   isAnthropicModel,
   isReasoningModel,
@@ -286,9 +286,9 @@ function reasoningEndpointOf(
 ): EndpointType | undefined {
   const { endpointType, providerOptionsKey } = endpoint
   if (providerId === 'google-vertex-maas') return ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
-  if (providerId !== 'gateway') return endpointType
+  if (providerId !== 'gateway' || !providerOptionsKey) return endpointType
   // The AI gateway hands the options of each maker on.
-  const isMakers = (type: EndpointType) => ENDPOINTS[type].gatewayOptionsKey === providerOptionsKey
+  const isMakers = (type: EndpointType) => traitsOf(type).gatewayOptionsKey === providerOptionsKey
   return USED_ENDPOINT_TYPES.find(isMakers) ?? endpointType
 }
 

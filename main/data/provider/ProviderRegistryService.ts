@@ -3,7 +3,7 @@ import {
   createUniqueModelId,
   deriveLegacyReasoningFields,
   deriveResolvedModelName,
-  ENDPOINTS,
+  traitsOf,
   type EndpointType,
   type ImageGenerationSupport,
   inferReasoningControls,
@@ -133,7 +133,7 @@ export class ProviderRegistryService {
         merged[type] = {
           ...(baseUrl && { baseUrl }),
           ...(ofPreset?.modelsApiUrls && { modelsApiUrls: ofPreset.modelsApiUrls }),
-          adapterFamily: ofPreset?.adapterFamily ?? ofRow?.adapterFamily ?? ENDPOINTS[type].adapterFamily,
+          adapterFamily: ofPreset?.adapterFamily ?? ofRow?.adapterFamily ?? traitsOf(type).adapterFamily,
         }
       }
       return Object.keys(merged).length ? merged : null

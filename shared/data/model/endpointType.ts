@@ -45,7 +45,7 @@ interface EndpointTraits {
 }
 
 /** Everything that the program knows of a wire API, in the order in which lists offer them. */
-export const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
+const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
   'openai-chat-completions': {
     labelKey: 'endpoint_type.openai_chat_completions',
     use: 'chat',
@@ -140,6 +140,12 @@ export const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
   },
 }
 
+/** Nothing of a type that is missing, or that only a later version of the program knows. */
+export const traitsOf = (type: EndpointType | undefined): Partial<EndpointTraits> =>
+  (type && (ENDPOINTS as Partial<typeof ENDPOINTS>)[type]) ?? {}
+
+export const endpointLabelKey = (type: EndpointType): string => traitsOf(type).labelKey ?? type
+
 const allTypes = Object.keys(ENDPOINTS) as EndpointType[]
 
 /** Those that somebody can choose for a model. */
@@ -158,4 +164,4 @@ export const REASONING_ENDPOINT_TYPES: readonly EndpointType[] = allTypes.filter
 )
 
 export const endpointImpliedCapability = (type: EndpointType | undefined): ModelCapability | undefined =>
-  type && ENDPOINTS[type].impliedCapability
+  traitsOf(type).impliedCapability

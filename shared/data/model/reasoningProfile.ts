@@ -1,4 +1,4 @@
-import { ENDPOINT_TYPE, ENDPOINTS, type EndpointType, REASONING_ENDPOINT_TYPES } from './endpointType'
+import { ENDPOINT_TYPE, traitsOf, type EndpointType, REASONING_ENDPOINT_TYPES } from './endpointType'
 import type {
   ReasoningContract,
   ReasoningControl,
@@ -132,9 +132,7 @@ export function resolveReasoningProfileFromRegistry(source: {
   modelId?: string
 }): ReasoningProfile {
   const format =
-    source.reasoningFormat?.type ??
-    (source.endpointType && ENDPOINTS[source.endpointType].reasoningFormat) ??
-    'openai-chat'
+    source.reasoningFormat?.type ?? traitsOf(source.endpointType).reasoningFormat ?? 'openai-chat'
   const { wire: usual, budgetWire, gptOssWire } = REASONING_FORMAT_PROFILES[format]
   const wire = (/gpt-oss/i.test(source.modelId ?? '') && gptOssWire) || usual
   return {

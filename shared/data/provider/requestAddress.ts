@@ -1,4 +1,4 @@
-import { ENDPOINTS, type EndpointType } from '../model/endpointType'
+import { traitsOf, type EndpointType } from '../model/endpointType'
 import { formatApiHost, formatOllamaApiHost } from './apiHost'
 import { isGeminiProvider, isNewApiProvider, isOllamaProvider } from './predicates'
 import type { Provider } from './provider'
@@ -44,7 +44,7 @@ export function formatBaseURL(
   if (!baseUrl) return ''
   if (isVerbatim(baseUrl)) return formatApiHost(baseUrl)
   if (isNewApiProvider(provider)) return formatNewApiHost(baseUrl, endpointType)
-  const { adapterFamily, apiVersion } = (endpointType && ENDPOINTS[endpointType]) ?? {}
+  const { adapterFamily, apiVersion } = traitsOf(endpointType)
   if (adapterFamily === 'ollama') return formatOllamaApiHost(baseUrl)
   if (apiVersion) return formatApiHost(baseUrl, true, apiVersion)
   if (isOllamaProvider(provider)) return formatOllamaApiHost(baseUrl)
@@ -56,7 +56,7 @@ export function formatBaseURL(
 /** The user types one host, with or without a version; APIs have versions of their own. */
 export function formatNewApiHost(baseUrl: string, endpointType?: EndpointType): string {
   const host = baseUrl.trim().replace(/(?:\/v1(?:beta)?)?\/*$/, '')
-  return formatApiHost(host, true, endpointType && ENDPOINTS[endpointType].apiVersion)
+  return formatApiHost(host, true, traitsOf(endpointType).apiVersion)
 }
 
 /** People copy the address of their resource, or any of the longer ones that the portal shows. */

@@ -1,4 +1,4 @@
-import { CHAT_ENDPOINT_TYPES, ENDPOINT_TYPE, ENDPOINTS, type EndpointType } from '@shared/data/model'
+import { CHAT_ENDPOINT_TYPES, ENDPOINT_TYPE, endpointLabelKey, type EndpointType } from '@shared/data/model'
 import { type EndpointConfigs, getPrimaryEndpoint, type Provider } from '@shared/data/provider'
 import { PlusIcon, XIcon } from 'lucide-react'
 import { useState } from 'react'
@@ -144,7 +144,7 @@ export function RequestConfigDrawer({ provider, onClose }: { provider: Provider;
             return (
               <Field key={type}>
                 <div className="flex h-6 items-center justify-between gap-2">
-                  <FieldLabel htmlFor={id}>{t(ENDPOINTS[type].labelKey)}</FieldLabel>
+                  <FieldLabel htmlFor={id}>{t(endpointLabelKey(type))}</FieldLabel>
                   {isDefault ? (
                     <Badge variant="secondary">
                       {t('settings.provider.create_custom.endpoint_fields.default_chat')}
@@ -179,7 +179,7 @@ export function RequestConfigDrawer({ provider, onClose }: { provider: Provider;
           })}
           {IMAGE_ENDPOINTS.map(([field, type]) => (
             <Field key={field}>
-              <FieldLabel htmlFor={field}>{t(ENDPOINTS[type].labelKey)}</FieldLabel>
+              <FieldLabel htmlFor={field}>{t(endpointLabelKey(type))}</FieldLabel>
               <Input
                 id={field}
                 value={imageEndpointDraft[field]}

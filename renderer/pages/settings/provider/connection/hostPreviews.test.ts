@@ -50,6 +50,11 @@ it.each<[string | undefined, EndpointType, string]>([
   expect(request!.headers['x-team']).toBe('blue')
 })
 
+it('bears an endpoint that only a later version of the program knows', () => {
+  const provider = { id: 'mine', settings: {} } as Provider
+  expect(previewOf(provider, 'later-chat' as EndpointType, 'https://h')).toBe('https://h/v1')
+})
+
 it('follows the clouds', () => {
   const cloud = (presetProviderId: string, settings = {}) =>
     ({ id: 'mine', presetProviderId, settings }) as Provider

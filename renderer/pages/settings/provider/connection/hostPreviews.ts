@@ -1,4 +1,4 @@
-import { ENDPOINT_TYPE, ENDPOINTS, type EndpointType } from '@shared/data/model'
+import { ENDPOINT_TYPE, traitsOf, type EndpointType } from '@shared/data/model'
 import {
   type AuthConfig,
   formatApiHost,
@@ -32,7 +32,7 @@ function getPath({ id, presetProviderId, settings }: Provider, endpoint: Endpoin
     const isNewest = ['preview', 'v1'].includes(settings.apiVersion ?? '')
     return `/v1/${isNewest ? 'responses' : 'chat/completions'}?apiVersion=v1`
   }
-  return ENDPOINTS[endpoint].path ?? ''
+  return traitsOf(endpoint).path ?? ''
 }
 
 interface HostEndpoints {
@@ -70,7 +70,7 @@ function preview(
   host: string,
   authConfig?: AuthConfig | null,
 ): string {
-  if (isVertexProvider(provider) && (!ENDPOINTS[endpoint].path || !host)) {
+  if (isVertexProvider(provider) && (!traitsOf(endpoint).path || !host)) {
     const { project = '', location = '' } = authConfig?.type === 'iam-gcp' ? authConfig : {}
     return `${formatVertexApiHost({ apiHost: host, project, location })}/publishers/google`
   }

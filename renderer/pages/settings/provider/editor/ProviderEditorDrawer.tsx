@@ -1,4 +1,4 @@
-import { ENDPOINT_TYPE, ENDPOINTS, type EndpointType } from '@shared/data/model'
+import { ENDPOINT_TYPE, endpointLabelKey, type EndpointType } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 import type { TFunction } from 'i18next'
 import { useId, useRef, useState } from 'react'
@@ -219,7 +219,7 @@ export function ProviderEditorDrawer({
                 1 && (
                 <p className="text-xs text-muted-foreground">
                   {t('settings.provider.add.chat_endpoint', {
-                    name: t(ENDPOINTS[getCustomProviderDefaultChatEndpoint(draft)].labelKey),
+                    name: t(endpointLabelKey(getCustomProviderDefaultChatEndpoint(draft))),
                   })}
                 </p>
               )}

@@ -1,7 +1,8 @@
 import {
   CHAT_ENDPOINT_TYPES,
   ENDPOINT_TYPE,
-  ENDPOINTS,
+  endpointLabelKey,
+  traitsOf,
   type EndpointType,
   isModelChatEndpointType,
   USED_ENDPOINT_TYPES,
@@ -43,13 +44,13 @@ export const CUSTOM_PROVIDER_TEXT_ENDPOINTS: readonly EndpointType[] = CHAT_ENDP
 export const isCustomProviderTextEndpoint = isModelChatEndpointType
 /** … and make pictures, too. */
 const CUSTOM_PROVIDER_ENDPOINTS = USED_ENDPOINT_TYPES.filter((type) =>
-  ['chat', 'image'].includes(ENDPOINTS[type].use!),
+  ['chat', 'image'].includes(traitsOf(type).use!),
 )
 
 export const SECONDARY_ENDPOINT_LABELS: readonly { type: EndpointType; labelKey: string }[] =
   CUSTOM_PROVIDER_ENDPOINTS.filter((type) => type !== USUAL_ENDPOINT).map((type) => ({
     type,
-    labelKey: ENDPOINTS[type].labelKey,
+    labelKey: endpointLabelKey(type),
   }))
 
 const isFilled = (urls: EndpointUrls) => (type: EndpointType) => Boolean(urls[type]?.trim())

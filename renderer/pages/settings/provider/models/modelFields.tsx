@@ -1,4 +1,4 @@
-import { ENDPOINTS, type EndpointType, MODALITY, USED_ENDPOINT_TYPES } from '@shared/data/model'
+import { endpointLabelKey, type EndpointType, MODALITY, USED_ENDPOINT_TYPES } from '@shared/data/model'
 import { EarIcon, EyeIcon, LightbulbIcon, type LucideIcon, VideoIcon, WrenchIcon } from 'lucide-react'
 import { type ReactNode, useId } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -37,7 +37,7 @@ import {
 /** The fields that the drawers for new and for stored models share. */
 
 export const MODEL_ENDPOINT_OPTIONS: readonly { id: EndpointType; label: string }[] = USED_ENDPOINT_TYPES.map(
-  (id) => ({ id, label: ENDPOINTS[id].labelKey }),
+  (id) => ({ id, label: endpointLabelKey(id) }),
 )
 
 const inOptionOrder = (chosen: readonly string[]): EndpointType[] =>
@@ -61,7 +61,7 @@ export function ModelEndpointTypeSelect({ value, onChange }: EndpointTypesProps)
       onChange={(chosen) => onChange(inOptionOrder(chosen))}
       renderValue={(chosen) => (
         <span className={cn('min-w-0 flex-1 truncate text-left', !chosen.length && 'text-muted-foreground')}>
-          {formatList(inOptionOrder(chosen).map((id) => t(ENDPOINTS[id].labelKey))) ||
+          {formatList(inOptionOrder(chosen).map((id) => t(endpointLabelKey(id)))) ||
             t('settings.models.add.endpoint_types_usual')}
         </span>
       )}
@@ -275,7 +275,7 @@ export function ModelPurposeFields({
           <SelectContent>
             {chatEndpointTypes.map((type) => (
               <SelectItem key={type} value={type}>
-                {t(ENDPOINTS[type].labelKey)}
+                {t(endpointLabelKey(type))}
               </SelectItem>
             ))}
           </SelectContent>
