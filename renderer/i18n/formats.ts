@@ -96,6 +96,16 @@ export const withNote = (text: string, note: string): string => i18n.t('common.w
 /** “Ada” */
 export const quoted = (text: string): string => i18n.t('common.quoted', { text })
 
+const languageNames = perLanguage(
+  (language) => new Intl.DisplayNames(language, { type: 'language', fallback: 'none' }),
+)
+
+/** "American English", with a capital as at the beginning of a line; nothing for a language that nobody knows. */
+export function formatLanguage(code: string): string | undefined {
+  const name = languageNames().of(code)
+  return name && name[0]!.toLocaleUpperCase(getDateLocale()) + name.slice(1)
+}
+
 const nameOrder = perLanguage(createNameOrder)
 
 /** As people order names: "file2" before "file10". */

@@ -4,6 +4,7 @@ import { useCallback } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useQuery } from '@renderer/hooks/dataApi'
+import { formatLanguage } from '@renderer/i18n/formats'
 
 /** What is shown where no language is known; it isn't in the list. */
 export const UNKNOWN_LANGUAGE = { langCode: 'unknown', value: 'Unknown', emoji: '🏳️' } as const
@@ -37,11 +38,16 @@ export function useLanguages({ enabled = true }: { enabled?: boolean } = {}) {
 function nameOf({ langCode, value }: Pick<TranslateLanguage, 'langCode' | 'value'>, locale: string): string {
   if (locale.startsWith('en')) return value
   try {
-    const name = new Intl.DisplayNames(locale, { type: 'language', fallback: 'none' }).of(langCode)
-    return name ?? value
+    return formatLanguage(withoutNeedlessCountry(langCode)) ?? value
   } catch {
     return value // Codes may be made up.
   }
+}
+
+/** "de" for "de-de", but "pt-PT"; the two kinds of Chinese are told apart by their letters. */
+function withoutNeedlessCountry(langCode: string): string {
+  const { language, script } = new Intl.Locale(langCode).maximize()
+  return language === 'zh' ? `zh-${script}` : new Intl.Locale(langCode).minimize().toString()
 }
 
 export function useLanguageLabels() {

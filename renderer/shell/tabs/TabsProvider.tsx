@@ -11,7 +11,7 @@ import {
 
 import i18n from '@renderer/i18n'
 
-import { getDefaultRouteTitle } from './routes'
+import { getDefaultTitle } from './routes'
 import { allTabs, HOME_TAB_ID, type TabList } from './tabList'
 import { TabStore } from './TabStore'
 
@@ -49,7 +49,7 @@ const homeTab = (): TabRecord => ({
   id: HOME_TAB_ID,
   type: 'route',
   url: HOME_ROUTE_PATH,
-  title: getDefaultRouteTitle(HOME_ROUTE_PATH),
+  ...getDefaultTitle(HOME_ROUTE_PATH),
 })
 
 /**

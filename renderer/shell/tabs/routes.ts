@@ -1,3 +1,5 @@
+import type { TabRecord } from '@shared/data/cache'
+
 import i18n from '@renderer/i18n'
 
 import { findPage, listPages, pathOf } from './pages'
@@ -11,6 +13,12 @@ export function getDefaultRouteTitle(url: string): string {
   const path = pathOf(url)
   return page ? i18n.t(page.titleKey) : (path.split('/').findLast(Boolean) ?? path)
 }
+
+/** The title of a new tab, until its page says more. */
+export const getDefaultTitle = (url: string): Pick<TabRecord, 'title' | 'titleKey'> => ({
+  title: getDefaultRouteTitle(url),
+  titleKey: findPage(url)?.titleKey,
+})
 
 /** The bare address of a page. */
 export function isTopLevelRoute(url: string): boolean {

@@ -4,7 +4,7 @@ import { uuid } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
 
 import { findPage, pathOf } from './pages'
-import { getDefaultRouteTitle, isPageTitledRoute, isTopLevelRoute } from './routes'
+import { getDefaultTitle, isPageTitledRoute, isTopLevelRoute } from './routes'
 
 /** The tabs of one window. Pinned ones stand first, in a list of their own. */
 export interface TabList {
@@ -55,7 +55,8 @@ export function openTab(list: TabList, url: string, options: OpenTabOptions = {}
     }
     return [activateTab(updateTab(list, existing.id, patch), existing.id), existing.id]
   }
-  const tab: TabRecord = { id: id ?? uuid(), type, url, title: title ?? getDefaultRouteTitle(url), icon }
+  const name = title === undefined ? getDefaultTitle(url) : { title }
+  const tab: TabRecord = { id: id ?? uuid(), type, url, ...name, icon }
   const key = isPinned ? 'pinnedTabs' : 'normalTabs'
   const longer = { ...list, [key]: [...list[key], isPinned ? { ...tab, isPinned } : tab] }
   return [activateTab(longer, tab.id), tab.id]
@@ -63,9 +64,7 @@ export function openTab(list: TabList, url: string, options: OpenTabOptions = {}
 
 /** What changes in a tab that goes to another address. */
 export const movedTo = (url: string): Partial<TabRecord> =>
-  isPageTitledRoute(url)
-    ? { url }
-    : { url, title: getDefaultRouteTitle(url), titleKey: undefined, icon: undefined, metadata: undefined }
+  isPageTitledRoute(url) ? { url } : { url, ...getDefaultTitle(url), icon: undefined, metadata: undefined }
 
 /** One with the same address, or the only one that its page may have. */
 function findTabFor(tabs: TabRecord[], url: string, type: TabRecord['type']): TabRecord | undefined {
@@ -173,7 +172,7 @@ export function migratePinnedTabs(pinned: readonly TabRecord[]): { tabs: TabReco
     if (path !== LEGACY_OPENCLAW_ROUTE_PATH) return [tab]
     if (hasCodePin) return []
     hasCodePin = true
-    return [{ ...tab, url: CODE_ROUTE_PATH, title: getDefaultRouteTitle(CODE_ROUTE_PATH) }]
+    return [{ ...tab, url: CODE_ROUTE_PATH, ...getDefaultTitle(CODE_ROUTE_PATH) }]
   })
   return { tabs, changed: tabs.length !== pinned.length || tabs.some((tab, index) => tab !== pinned[index]) }
 }
@@ -190,5 +189,5 @@ export function withLocalizedRouteTitle(tab: TabRecord): TabRecord {
   const isOwn = isPageTitledRoute(tab.url)
     ? !tab.title
     : isTopLevelRoute(tab.url) || pathOf(tab.url).startsWith('/settings/')
-  return isOwn ? { ...tab, title: getDefaultRouteTitle(tab.url) } : tab
+  return isOwn ? { ...tab, ...getDefaultTitle(tab.url) } : tab
 }

@@ -61,7 +61,7 @@ export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }:
           />
           <span className="min-w-0 flex-1">
             <span className="block truncate text-sm">{name}</span>
-            <span className="block truncate text-xs text-muted-foreground">
+            <span className="block text-xs text-pretty text-muted-foreground">
               {[
                 t(`agent.channels.${isConnected ? 'connected' : 'not_connected'}`),
                 getChannelSummary(channel),

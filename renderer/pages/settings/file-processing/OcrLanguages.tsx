@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Badge, Combobox, isWin } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
-import { compareNames } from '@renderer/i18n/formats'
+import { compareNames, formatLanguage } from '@renderer/i18n/formats'
 
 /** By the names that Tesseract has for them. */
 const TESSERACT_LANGUAGES = {
@@ -48,7 +48,7 @@ interface OcrLanguagesProps {
 
 /** The languages in which pictures are read, where the processor wants to know them. */
 export function OcrLanguages({ processorId, value, onChange }: OcrLanguagesProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const languages =
     processorId === 'tesseract'
       ? TESSERACT_LANGUAGES
@@ -56,9 +56,8 @@ export function OcrLanguages({ processorId, value, onChange }: OcrLanguagesProps
         ? SYSTEM_LANGUAGES
         : undefined
   if (!languages) return null
-  const names = new Intl.DisplayNames(i18n.language, { type: 'language' })
   const options = Object.entries(languages)
-    .map(([code, tag]) => ({ value: code, label: names.of(tag) ?? code }))
+    .map(([code, tag]) => ({ value: code, label: formatLanguage(tag) ?? code }))
     .sort((one, other) => compareNames(one.label, other.label))
   return (
     <SettingRow

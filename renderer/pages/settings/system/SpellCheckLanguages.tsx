@@ -2,7 +2,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Combobox } from '@renderer/components/kit'
 import { SettingRow, useSetting } from '@renderer/components/settings'
-import { compareNames } from '@renderer/i18n/formats'
+import { compareNames, formatLanguage } from '@renderer/i18n/formats'
 
 /** The dictionaries that browsers offer. */
 const DICTIONARIES = (
@@ -11,14 +11,13 @@ const DICTIONARIES = (
 ).split(' ')
 
 export function SpellCheckLanguages() {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const [isOn] = useSetting('app.spell_check.enabled')
   const [languages, store] = useSetting('app.spell_check.languages')
   if (!isOn) return null
 
-  const names = new Intl.DisplayNames(i18n.language, { type: 'language' })
   const options = [...new Set([...DICTIONARIES, ...languages])]
-    .map((code) => ({ value: code, label: names.of(code) ?? code }))
+    .map((code) => ({ value: code, label: formatLanguage(code) ?? code }))
     .toSorted((a, b) => compareNames(a.label, b.label))
   return (
     <SettingRow label={t('settings.system.spell_check_languages')}>

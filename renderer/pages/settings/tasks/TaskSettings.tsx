@@ -154,7 +154,7 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
               className={cn('size-3.5 shrink-0 text-muted-foreground', areRunsShown && 'rotate-90')}
             />
           </span>
-          <span className="block truncate text-xs text-muted-foreground">
+          <span className="block text-xs text-pretty text-muted-foreground">
             {details.filter(Boolean).join(' · ')}
             {lastRuns?.items[0]?.status === 'failed' && (
               <span className="text-destructive"> · {t('agent.tasks.last_run_failed')}</span>
