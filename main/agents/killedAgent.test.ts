@@ -1,39 +1,28 @@
-import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, readdirSync, readFileSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 
-import { build } from 'vite'
 import { expect, it, onTestFinished, vi } from 'vitest'
 
 import type { AgentSessionMessage } from '@shared/data/agent'
 
 import { startModelServer } from '@tests/modelServer'
+import { bundleProgram, startProgram } from '@tests/support/ownProcess'
 
 const ROOT = path.resolve(import.meta.dirname, '../..')
 
 it('goes on with a session in whose first turn everything was killed', async () => {
-  const outDir = path.join(ROOT, 'dist/agentsTest')
-  await build({
-    configFile: path.join(ROOT, 'vite.main.config.ts'),
-    logLevel: 'error',
-    build: {
-      outDir,
-      rolldownOptions: { input: { program: path.join(ROOT, 'tests/support/agentProgram.ts') } },
-    },
-  })
+  const source = path.join(ROOT, 'tests/support/agentProgram.ts')
+  const script = await bundleProgram(source, path.join(ROOT, 'dist/agentsTest'))
   const server = await startModelServer()
   const folder = mkdtempSync(path.join(tmpdir(), 'vorelith-agents-'))
   onTestFinished(async () => {
     await server.stop()
     rmSync(folder, { recursive: true, force: true })
   })
-  const start = (task: string) =>
-    spawn(process.execPath, [path.join(outDir, 'program.js'), folder, server.url, task], {
-      stdio: ['ignore', 'pipe', 'inherit'],
-    })
+  const start = (task: string) => startProgram(script, folder, server.url, task)
 
   const input = { file_path: path.join(folder, 'poem.txt'), content: 'The sun is out' }
   server.next({ text: 'Gladly.', toolCalls: [{ name: 'Write', input }] }, 'Here it is.')

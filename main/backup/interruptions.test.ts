@@ -13,12 +13,12 @@ import os from 'node:os'
 import path from 'node:path'
 
 import Database from 'better-sqlite3'
-import { build } from 'vite'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 
 import { application } from '@main/core/application'
 import { DbService } from '@main/data/db/DbService'
 import { PreferenceService } from '@main/data/PreferenceService'
+import { bundleProgram } from '@tests/support/ownProcess'
 import { testApp } from '@tests/support/testApp'
 
 import { backUpIntoFolder, backupManager } from './BackupManager'
@@ -36,12 +36,7 @@ const FOLDERS = ['Notes', 'Skills']
 beforeAll(async () => {
   folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-restores-'))
   staged = path.join(folder, 'staged')
-  const input = { start: path.join(import.meta.dirname, 'fixtures/start.ts') }
-  await build({
-    configFile: 'vite.main.config.ts',
-    logLevel: 'error',
-    build: { outDir: OUT_DIR, sourcemap: false, rolldownOptions: { input } },
-  })
+  await bundleProgram(path.join(import.meta.dirname, 'fixtures/start.ts'), OUT_DIR)
   await using app = await testApp({ services: { DbService, PreferenceService } })
   const become = async ({ name, files }: typeof OLD | typeof NEW) => {
     await app.get('PreferenceService').set('app.user.name', name)

@@ -1,4 +1,3 @@
-import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -6,29 +5,20 @@ import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 
-import { build } from 'vite'
 import { expect, it, onTestFinished } from 'vitest'
+
+import { bundleProgram, startProgram } from '@tests/support/ownProcess'
 
 const ROOT = path.resolve(import.meta.dirname, '../..')
 /** More of them try more moments to die in. */
 const KILLS = Number(process.env.KILLS ?? 3)
 
 it('has every file whole, and no bytes over, however often it was killed in the middle of a write', async () => {
-  const outDir = path.join(ROOT, 'dist/filesTest')
-  await build({
-    configFile: path.join(ROOT, 'vite.main.config.ts'),
-    logLevel: 'error',
-    build: {
-      outDir,
-      rolldownOptions: { input: { program: path.join(import.meta.dirname, 'fixtures/program.ts') } },
-    },
-  })
+  const source = path.join(import.meta.dirname, 'fixtures/program.ts')
+  const script = await bundleProgram(source, path.join(ROOT, 'dist/filesTest'))
   const folder = mkdtempSync(path.join(tmpdir(), 'vorelith-files-'))
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
-  const start = (task: string) =>
-    spawn(process.execPath, [path.join(outDir, 'program.js'), folder, task], {
-      stdio: ['ignore', 'pipe', 'inherit'],
-    })
+  const start = (task: string) => startProgram(script, folder, task)
 
   let known = 0
   for (let kill = 0; kill < KILLS; kill += 1) {

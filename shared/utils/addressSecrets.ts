@@ -1,3 +1,5 @@
+import { decodeIfPossible } from './decodeIfPossible'
+
 /**
  * Some services are reached at an address that holds the key: "https://me:pass@host", "https://host/token-abc123/v1",
  * "https://host/v1?key=…". Ordinary paths stay readable, since an error without them helps nobody.
@@ -33,7 +35,7 @@ export const secretsInAddresses = (text: string): string[] =>
         SECRET_NAME.test(name) || isSecretPart(value) ? value : isSecretPart(name) ? name : [],
       ),
     ]
-    return [...new Set(secrets.flatMap((secret) => [secret, decodePart(secret)]))].filter(Boolean)
+    return [...new Set(secrets.flatMap((secret) => [secret, decodeIfPossible(secret)]))].filter(Boolean)
   })
 
 /** Under such a name a text is a secret. "PWD" alone is a shell's folder. */
@@ -56,12 +58,3 @@ const isRandom = (part: string): boolean =>
     const pieces = run.match(/\d+|[A-Z]?[a-z]+|[A-Z]+/g) ?? []
     return run.length >= MIN_RUN && run.length < pieces.length * LETTERS_A_PIECE
   })
-
-/** As it was meant before it became a part of an address. */
-export function decodePart(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text // A lone "%" stands for itself.
-  }
-}

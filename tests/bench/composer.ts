@@ -1,6 +1,7 @@
 import { startModelServer } from '../modelServer'
 import { prepareChats } from '../support/longChats'
 import { measureWork } from '../support/measureWork'
+import { median } from '../support/median'
 import { startApp } from '../support/startApp'
 import type { Benchmark } from './types'
 
@@ -18,7 +19,6 @@ const topics = [await chats.write('One', 20), await chats.write('Other', 20)]
 // The one that is open can't be opened.
 await chats.write('Open', 0)
 await page.reload()
-const middle = (times: number[]) => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!
 
 const workOf = await measureWork(page)
 
@@ -42,7 +42,7 @@ async function measureOpening(): Promise<number> {
     times.push(await workOf(() => open(topics[round % 2]!.id)))
     await page.waitForTimeout(300)
   }
-  return middle(times)
+  return median(times)
 }
 
 async function measureTyping(): Promise<number> {

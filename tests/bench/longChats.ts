@@ -6,6 +6,7 @@ import type { Page } from 'playwright-core'
 import { startModelServer } from '../modelServer'
 import { askDataApi } from '../support/askDataApi'
 import { addLongTopic } from '../support/longTopic'
+import { median } from '../support/median'
 import { startApp } from '../support/startApp'
 import { typeLetters } from '../support/typeLetters'
 import type { Benchmark } from './types'
@@ -87,15 +88,13 @@ async function openAtEnd(): Promise<void> {
   await page.locator(`[data-message-id="${long.lastMessageId}"]`).waitFor()
 }
 
-const middle = (times: number[]): number => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!
-
 async function measureOpening(): Promise<number> {
   const times: number[] = []
   for (let round = 0; round < OPENINGS; round++) {
     await open(other)
     times.push(await open(long))
   }
-  return middle(times)
+  return median(times)
 }
 
 /** Turns the wheel up and answers how many of a hundred frames were missed, or by how much the text jumped at most. */
@@ -169,7 +168,7 @@ async function measureTyping(): Promise<number> {
   await page.getByRole('textbox', { name: 'Type a message' }).focus()
   const times = await typeLetters(page, 'x'.repeat(LETTERS))
   await page.keyboard.press('Escape')
-  return middle(times)
+  return median(times)
 }
 
 let jump = 0

@@ -6,6 +6,7 @@ import type { Locator } from 'playwright-core'
 import { askDataApi } from '../support/askDataApi'
 import { openRoute } from '../support/longChats'
 import { measureWork } from '../support/measureWork'
+import { median } from '../support/median'
 import { startApp } from '../support/startApp'
 import { getLateShare, typeLetters } from '../support/typeLetters'
 import type { Benchmark } from './types'
@@ -23,7 +24,6 @@ const { page } = app
 const workOf = await measureWork(page)
 const ask = <Answer>(method: string, path: string, body?: unknown): Promise<Answer> =>
   askDataApi(page, method, path, body)
-const middle = (times: number[]): number => times.toSorted((a, b) => a - b)[Math.floor(times.length / 2)]!
 
 /** All services that the program knows, and more of one's own; their models are called as real ones. */
 async function connectServices(): Promise<void> {
@@ -73,7 +73,7 @@ async function measureOpening(): Promise<number> {
     await page.mouse.move(0, 0)
     await page.waitForTimeout(300)
   }
-  return middle(times)
+  return median(times)
 }
 
 /** What a letter costs, with all that the list draws after it, and how many come later than with the next frame. */

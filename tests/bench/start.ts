@@ -8,6 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { findBrowser } from '@runtime/browser/findBrowser'
 
 import type { Benchmark } from './types'
+import { median } from '../support/median'
 
 const ROUNDS = 7
 /** Looking for the page earlier would slow down what is measured. */
@@ -207,5 +208,3 @@ async function withFolders(work: (...folders: [string, string, string]) => Promi
     for (const folder of folders) rmSync(folder, { recursive: true, force: true, maxRetries: 5 })
   }
 }
-
-const median = (values: number[]): number => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!

@@ -7,6 +7,7 @@ import { startModelServer } from '../modelServer'
 import { openRoute, prepareChats } from '../support/longChats'
 import { hasBrowser, startApp } from '../support/startApp'
 import { measureWork } from '../support/measureWork'
+import { median } from '../support/median'
 import type { Benchmark } from './types'
 
 const MESSAGES = 50
@@ -43,8 +44,6 @@ function untilSeen(page: Page, messageId: string | null): Promise<unknown> {
   const selector = messageId ? `[data-message-id="${messageId}"]` : '[role=tab]'
   return page.locator(selector).first().waitFor()
 }
-
-const median = (values: number[]) => values.toSorted((a, b) => a - b)[Math.floor(values.length / 2)]!
 
 interface Switch {
   frames: number

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 import type { AddressInfo } from 'node:net'
+import { closeServer } from '../support/closeServer.ts'
 
 export interface PlatformRequest<Body = Record<string, unknown>> {
   method: string
@@ -45,11 +46,7 @@ export async function startPlatformServer<Body extends object = Record<string, u
     http,
     requests,
     losses,
-    stop: () =>
-      new Promise<void>((resolve) => {
-        http.close(() => resolve())
-        http.closeAllConnections()
-      }),
+    stop: () => closeServer(http),
   }
 }
 

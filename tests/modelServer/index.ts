@@ -10,6 +10,7 @@ import { openaiChat } from './dialects/openaiChat.ts'
 import { openaiResponses } from './dialects/openaiResponses.ts'
 import { friendly } from './friendly.ts'
 import { findTable, MODELS } from './tables.ts'
+import { closeServer } from '../support/closeServer.ts'
 
 export type { Answer, BreakOff, Refusal } from './answer.ts'
 
@@ -114,8 +115,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
 
   const stop = async () => {
     ending.abort()
-    http.closeAllConnections()
-    await new Promise((resolve) => http.close(resolve))
+    await closeServer(http)
   }
   const server: ModelServer = {
     url: `http://127.0.0.1:${address.port}`,

@@ -1,5 +1,6 @@
 import { createServer, type IncomingMessage } from 'node:http'
 import { deflateRawSync, crc32 } from 'node:zlib'
+import { closeServer } from './closeServer'
 
 /**
  * A server that stands in for the services that read documents, each under its own addresses: Doc2x, MinerU (hosted
@@ -78,10 +79,7 @@ export async function startDocumentServices(text: string) {
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const url = `http://127.0.0.1:${(server.address() as { port: number }).port}`
-  const stop = async () => {
-    server.closeAllConnections()
-    await new Promise((resolve) => server.close(resolve))
-  }
+  const stop = () => closeServer(server)
   return { url, requests, state, stop, [Symbol.asyncDispose]: stop }
 }
 

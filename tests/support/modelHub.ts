@@ -10,6 +10,7 @@ import {
   onnxRuntimeBinaryService,
 } from '@main/local-models/onnxRuntimeBinaryService'
 
+import { closeServer } from './closeServer'
 import { makeEmbeddingModel } from './tinyOnnx'
 
 const LETTERS = 'abcdefghijklmnopqrstuvwxyz'.split('')
@@ -67,11 +68,7 @@ export async function startModelHub() {
     /** What goes wrong with the model's largest file. */
     fault: undefined as Fault | undefined,
     downloads: 0,
-    stop: () =>
-      new Promise<void>((resolve) => {
-        http.close(() => resolve())
-        http.closeAllConnections()
-      }),
+    stop: () => closeServer(http),
   }
   const http = createServer((request, response) => {
     const url = request.url!

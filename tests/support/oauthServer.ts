@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { createServer, type IncomingMessage } from 'node:http'
+import { closeServer } from './closeServer'
 
 /**
  * Stands in for a service that signs people in: it agrees to every request at once, as a browser sees it, and checks
@@ -21,11 +22,7 @@ export async function startOAuthServer() {
     apiKeys: ['gateway-key-1', '', 'gateway-key-2'],
     /** The browser gets this state back in place of its own. */
     wrongState: undefined as string | undefined,
-    stop: () =>
-      new Promise<void>((resolve) => {
-        http.close(() => resolve())
-        http.closeAllConnections()
-      }),
+    stop: () => closeServer(http),
     [Symbol.asyncDispose]: () => server.stop(),
   }
   let refreshToken = ''

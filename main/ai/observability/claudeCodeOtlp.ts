@@ -1,5 +1,5 @@
 import type { SpanEntity, SpanEvent } from '@shared/ai/spanEntity'
-import { isRecord } from '@shared/utils/isRecord'
+import { isRecord, recordsOf } from '@shared/utils/isRecord'
 import { withoutAbsent } from '@shared/utils/withoutAbsent'
 
 import type { AgentRuntimeTraceContext } from './turnSpans'
@@ -29,16 +29,14 @@ function walk<Result>(
   [resources, scopes, records]: [string, string, string],
   convert: (record: Json, inherited: Attributes) => Result | undefined,
 ): Result[] {
-  return listOf(payload[resources]).flatMap((resource) => {
+  return recordsOf(payload[resources]).flatMap((resource) => {
     const ofResource = prefixed('resource.', resource['resource'])
-    return listOf(resource[scopes]).flatMap((scope) => {
+    return recordsOf(resource[scopes]).flatMap((scope) => {
       const inherited = { ...ofResource, ...prefixed('scope.', scope['scope']) }
-      return listOf(scope[records]).flatMap((record) => convert(record, inherited) ?? [])
+      return recordsOf(scope[records]).flatMap((record) => convert(record, inherited) ?? [])
     })
   })
 }
-
-const listOf = (value: unknown): Json[] => (Array.isArray(value) ? value.filter(isRecord) : [])
 
 const prefixed = (prefix: string, holder: unknown): Attributes =>
   Object.fromEntries(
@@ -78,7 +76,7 @@ export function convertSpan(
   const own = { ...inherited, ...readAttributes(span['attributes']) }
   const modelName =
     firstText(own, 'model', 'gen_ai.request.model', 'gen_ai.response.model') ?? context?.modelName
-  const events = listOf(span['events']).map(convertEvent)
+  const events = recordsOf(span['events']).map(convertEvent)
   const rootSpanId = context?.rootSpanId === id ? undefined : context?.rootSpanId
   const { code } = isRecord(span['status']) ? span['status'] : {}
   const endTime = span['endTimeUnixNano'] ? toMilliseconds(span['endTimeUnixNano']) : null
@@ -107,7 +105,7 @@ export function convertSpan(
     },
     isEnd: endTime !== null,
     events,
-    links: listOf(span['links']).flatMap((link) => convertLink(link) ?? []),
+    links: recordsOf(span['links']).flatMap((link) => convertLink(link) ?? []),
     ...withoutAbsent({ topicId: context?.topicId, modelName, usage }),
   }
 }
@@ -229,7 +227,7 @@ function convertLogRecord(record: Json, inherited: Attributes): SpanLogEvent | u
 
 const readAttributes = (list: unknown): Attributes =>
   Object.fromEntries(
-    listOf(list)
+    recordsOf(list)
       .map(({ key, value }) => [key, anyValueToAttributeValue(value)] as const)
       .filter(([key, value]) => typeof key === 'string' && key !== '' && value !== undefined),
   ) as Attributes
@@ -243,7 +241,7 @@ function anyValueToAttributeValue(value: unknown): unknown {
   if (doubleValue !== undefined) return Number(doubleValue)
   if (bytesValue !== undefined) return bytesValue
   if (isRecord(arrayValue)) {
-    return listOf(arrayValue['values'])
+    return recordsOf(arrayValue['values'])
       .map(anyValueToAttributeValue)
       .filter((member) => member !== undefined)
   }

@@ -15,7 +15,7 @@ import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 
-import { build } from 'vite'
+import { bundleProgram } from '@tests/support/ownProcess'
 import { afterAll, beforeEach, describe, expect, it } from 'vitest'
 
 import {
@@ -178,24 +178,15 @@ describe('on bad days', () => {
   })
 
   it('a kill before the rename leaves the old file, and its remains are found', async () => {
-    const outDir = path.join(root, 'built')
-    const entry = path.join(import.meta.dirname, 'atomicWrite.ts')
-    await build({
-      configFile: 'vite.main.config.ts',
-      logLevel: 'error',
-      build: { outDir, rolldownOptions: { input: entry } },
-    })
+    const built = await bundleProgram(
+      path.join(import.meta.dirname, 'atomicWrite.ts'),
+      path.join(root, 'built'),
+    )
     const script = `
       const { prepareAtomicWrite } = await import(process.argv[1])
       await prepareAtomicWrite(process.argv[2], 'new')
       process.kill(process.pid, 'SIGKILL')`
-    const run = spawnSync(process.execPath, [
-      '--input-type=module',
-      '-e',
-      script,
-      path.join(outDir, 'atomicWrite.js'),
-      target,
-    ])
+    const run = spawnSync(process.execPath, ['--input-type=module', '-e', script, built, target])
     expect([run.stderr.toString(), run.signal]).toEqual(['', 'SIGKILL'])
 
     const mine = await prepareAtomicWrite(path.join(folder, 'other'), 'kept')

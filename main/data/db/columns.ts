@@ -1,4 +1,5 @@
 import type { EntityType } from '@shared/data/entity'
+import { toSnakeCase } from '@shared/utils/toSnakeCase'
 import { customType, index, integer, text, type SQLiteColumn } from 'drizzle-orm/sqlite-core'
 import { v4, v7 } from 'uuid'
 
@@ -53,8 +54,6 @@ export const scopedOrderKeyIndex =
   <Scope extends string>(table: string, scope: Scope) =>
   (columns: Columns<Scope | 'orderKey'>) =>
     index(`${table}_${toSnakeCase(scope)}_order_key_idx`).on(columns[scope], columns.orderKey)
-
-export const toSnakeCase = (field: string) => field.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
 
 /** By "table.column"; the members when only these are sealed. */
 export const sealedColumns = new Map<string, readonly string[] | undefined>([['preference.value', undefined]])

@@ -1,3 +1,4 @@
+import { toSnakeCase } from '@shared/utils/toSnakeCase'
 import Database from 'better-sqlite3'
 import { is, SQL, sql } from 'drizzle-orm'
 import { getTableConfig, SQLiteTable, type SQLiteColumn } from 'drizzle-orm/sqlite-core'
@@ -5,7 +6,6 @@ import { cpSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 
-import { toSnakeCase } from './columns'
 import { openDatabase, type Db } from './connection'
 import { applyMigrations } from './migrations'
 import * as schema from './schema'

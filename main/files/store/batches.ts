@@ -1,4 +1,5 @@
 import type { CreatingBatchResult, MutatingBatchResult } from '@shared/ipc/file'
+import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { loggerService } from '../../core/logger'
 import { fileEntryService } from '../../data/file/FileEntryService'
@@ -20,7 +21,7 @@ export async function createEach<Item>(
       result.succeeded.push({ id, sourceRef })
     } catch (error) {
       logger.warn('batch create item failed', { sourceRef }, error as Error)
-      result.failed.push({ sourceRef, error: messageOf(error) })
+      result.failed.push({ sourceRef, error: getErrorMessage(error) })
     }
   }
   return result
@@ -39,11 +40,9 @@ export function changeEach(
         result.succeeded.push(id)
       } catch (error) {
         logger.warn('batch op item failed', { id }, error as Error)
-        result.failed.push({ id, error: messageOf(error) })
+        result.failed.push({ id, error: getErrorMessage(error) })
       }
     }
     return result
   })
 }
-
-const messageOf = (error: unknown) => (error instanceof Error ? error.message : String(error))

@@ -10,6 +10,7 @@ import {
   type FileEntry,
   splitFileName,
 } from '@shared/data/file'
+import { decodeIfPossible } from '@shared/utils/decodeIfPossible'
 import { v7 } from 'uuid'
 
 import { prepareAtomicCopy, prepareAtomicDownload } from '../../core/atomicFiles/atomicStreams'
@@ -103,14 +104,6 @@ function nameOfUrl({ pathname, hostname }: URL) {
 
 /** Elsewhere than on Windows a backslash may stand in a name; an entry's name is shared by all systems. */
 const toEntryName = (fileName: string) => splitFileName(fileName.replace(/[\\/\0]/g, '_'))
-
-function decodeIfPossible(text: string): string {
-  try {
-    return decodeURIComponent(text)
-  } catch {
-    return text // A lone "%" stands for itself.
-  }
-}
 
 // ---- files that stay where they are -------------------------------------------------------------------------------
 

@@ -1,13 +1,12 @@
 import { JOB_ERROR_CODES, type JobSnapshot } from '@shared/data/job'
+import { bundleProgram, startProgram } from '@tests/support/ownProcess'
 import { testJobs } from '@tests/support/testJobs'
-import { spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
 import path from 'node:path'
 import { text } from 'node:stream/consumers'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
-import { build } from 'vite'
 
 import { application } from '../../core/application'
 import { type LifecycleEventPayload, LifecycleEvents, LifecycleManager } from '../../core/lifecycle'
@@ -18,18 +17,10 @@ import { settleLeftover } from './startupRecovery'
 const ROOT = path.resolve(import.meta.dirname, '../../..')
 
 it('settles by their mode what a killed process has left', async () => {
-  const outDir = path.join(ROOT, 'dist/jobsTest')
-  const input = path.join(import.meta.dirname, 'fixtures/program.ts')
-  await build({
-    configFile: path.join(ROOT, 'vite.main.config.ts'),
-    logLevel: 'error',
-    build: { outDir, rolldownOptions: { input: { program: input } } },
-  })
+  const source = path.join(import.meta.dirname, 'fixtures/program.ts')
+  const script = await bundleProgram(source, path.join(ROOT, 'dist/jobsTest'))
   const folder = mkdtempSync(path.join(tmpdir(), 'vorelith-jobs-'))
-  const start = (which: string) =>
-    spawn(process.execPath, [path.join(outDir, 'program.js'), folder, which], {
-      stdio: ['ignore', 'pipe', 'inherit'],
-    })
+  const start = (which: string) => startProgram(script, folder, which)
   onTestFinished(() => rmSync(folder, { recursive: true, force: true }))
 
   const first = start('first')

@@ -1,4 +1,4 @@
-import { decodePart } from '@shared/utils/addressSecrets'
+import { decodeIfPossible } from '@shared/utils/decodeIfPossible'
 
 const REDIRECTS = new Set([301, 302, 303, 307, 308])
 const MAX_HOPS = 5
@@ -29,7 +29,7 @@ export async function fetchFromService(address: string | URL, init: RequestInit 
 export function takeLogin(url: URL, headers: Headers): URL {
   const { username, password } = url
   if (!username && !password) return url
-  const login = Buffer.from([username, password].map(decodePart).join(':')).toString('base64')
+  const login = Buffer.from([username, password].map(decodeIfPossible).join(':')).toString('base64')
   if (!headers.has('authorization')) headers.set('authorization', `Basic ${login}`)
   url.username = url.password = ''
   return url

@@ -13,8 +13,9 @@ import {
 import os from 'node:os'
 import path from 'node:path'
 
-import { build } from 'vite'
 import { afterAll, beforeAll, describe, expect, it } from 'vitest'
+
+import { bundleProgram } from '@tests/support/ownProcess'
 
 /** What a program killed or failing at any of its steps leaves, and what its next start makes of it. */
 
@@ -24,15 +25,7 @@ const LONG = 300_000
 let folder: string
 beforeAll(async () => {
   folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-interrupted-'))
-  await build({
-    configFile: 'vite.main.config.ts',
-    logLevel: 'error',
-    build: {
-      outDir: path.join(folder, 'program/dist'),
-      sourcemap: false,
-      rolldownOptions: { input: path.join(import.meta.dirname, 'fixtures/start.ts') },
-    },
-  })
+  await bundleProgram(path.join(import.meta.dirname, 'fixtures/start.ts'), path.join(folder, 'program/dist'))
   writeFileSync(
     path.join(folder, 'program/package.json'),
     '{"productName": "Test", "version": "1.0.0", "type": "module"}',

@@ -6,6 +6,7 @@ import { afterAll, beforeAll, expect, it } from 'vitest'
 import { type ModelServer, startModelServer } from '@tests/modelServer'
 import { askDataApi } from '@tests/support/askDataApi'
 import { startApp, type StartedApp } from '@tests/support/startApp'
+import { takePicture } from '@tests/support/takePicture'
 
 let app: StartedApp
 let server: ModelServer
@@ -13,8 +14,7 @@ let server: ModelServer
 const ask = <Answer>(method: string, address: string, body?: unknown): Promise<Answer> =>
   askDataApi(app.page, method, address, body)
 const button = (name: string | RegExp) => app.page.getByRole('button', { name })
-const picture = (name: string) =>
-  process.env.PICTURES && app.page.screenshot({ path: path.join(process.env.PICTURES, `${name}.png`) })
+const picture = (name: string) => takePicture(app.page, name)
 
 beforeAll(async () => {
   ;[app, server] = await Promise.all([startApp(), startModelServer()])

@@ -5,6 +5,7 @@ import type { Page } from 'playwright-core'
 import { expect, it, vi } from 'vitest'
 
 import { startModelServer } from '@tests/modelServer'
+import { closeServer } from '@tests/support/closeServer'
 import { startApp } from '@tests/support/startApp'
 
 import { connectService, takeModels } from '../conversation/page'
@@ -28,10 +29,7 @@ async function startSite() {
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/`,
     visits: () => visits,
-    [Symbol.asyncDispose]: async () => {
-      server.closeAllConnections()
-      server.close()
-    },
+    [Symbol.asyncDispose]: () => closeServer(server),
   }
 }
 

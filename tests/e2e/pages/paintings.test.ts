@@ -3,6 +3,7 @@ import type { AddressInfo } from 'node:net'
 
 import type { Painting } from '@shared/data/painting'
 import { askDataApi } from '@tests/support/askDataApi'
+import { closeServer } from '@tests/support/closeServer'
 import { startApp } from '@tests/support/startApp'
 import type { Page } from 'playwright-core'
 import { expect, it } from 'vitest'
@@ -26,10 +27,7 @@ async function startPainter() {
   return {
     url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`,
     requests,
-    [Symbol.dispose]: () => {
-      server.closeAllConnections()
-      server.close()
-    },
+    [Symbol.asyncDispose]: () => closeServer(server),
   }
 }
 
@@ -52,7 +50,7 @@ async function connectPainter(page: Page, baseUrl: string): Promise<void> {
 }
 
 it('gives every picture to the painting that it was started for, and loses none', async () => {
-  using painter = await startPainter()
+  await using painter = await startPainter()
   await using app = await startApp()
   const { page } = app
   await connectPainter(page, painter.url)

@@ -1,11 +1,10 @@
-import path from 'node:path'
-
 import { expect, it, vi } from 'vitest'
 
 import { startFeishu } from '@tests/chatPlatforms/feishu'
 import { startWeChat } from '@tests/chatPlatforms/wechat'
 import { startModelServer } from '@tests/modelServer'
 import { startApp } from '@tests/support/startApp'
+import { takePicture } from '@tests/support/takePicture'
 
 import { connectService, takeModels } from '../conversation/page'
 
@@ -21,8 +20,7 @@ it('shows codes to scan, and connects by itself once somebody has confirmed', as
   }
   await using app = await startApp({ env })
   const { page } = app
-  const picture = (name: string) =>
-    process.env.PICTURES && page.screenshot({ path: path.join(process.env.PICTURES, `${name}.png`) })
+  const picture = (name: string) => takePicture(page, name)
   await connectService(page, models)
   await takeModels(page)
   await page.getByRole('button', { name: 'Settings' }).click()

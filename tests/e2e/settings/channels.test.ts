@@ -1,10 +1,9 @@
-import path from 'node:path'
-
 import { expect, it, vi } from 'vitest'
 
 import { startTelegram } from '@tests/chatPlatforms/telegram'
 import { startModelServer } from '@tests/modelServer'
 import { startApp } from '@tests/support/startApp'
+import { takePicture } from '@tests/support/takePicture'
 
 import { connectService, takeModels } from '../conversation/page'
 
@@ -13,8 +12,7 @@ it('connects an agent to a chat program, and answers the one chat that is allowe
   await using models = await startModelServer({ reply: 'At your service' })
   await using app = await startApp({ env: { TELEGRAM_API_URL: telegram.url } })
   const { page } = app
-  const picture = (name: string) =>
-    process.env.PICTURES && page.screenshot({ path: path.join(process.env.PICTURES, `${name}.png`) })
+  const picture = (name: string) => takePicture(page, name)
   await connectService(page, models)
   await takeModels(page)
   await page.getByRole('button', { name: 'Settings' }).click()

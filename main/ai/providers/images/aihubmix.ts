@@ -1,9 +1,9 @@
 import type { ImageModelV4File } from '@ai-sdk/provider'
-import { isRecord } from '@shared/utils/isRecord'
+import { isRecord, recordsOf } from '@shared/utils/isRecord'
 import { withoutAbsent } from '@shared/utils/withoutAbsent'
 
 import { findReason } from '../fetch/refusals'
-import { fileToDataUrl, parseOpenAIImageResults, recordsOf, textsOf, toBlob } from './imageTexts'
+import { fileToDataUrl, parseOpenAIImageResults, textsOf, toBlob } from './imageTexts'
 import type {
   ImagePollOptions,
   ImageSubmitInput,

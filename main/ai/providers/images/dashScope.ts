@@ -1,9 +1,9 @@
 import { withoutTrailingSlashes } from '@shared/data/provider'
-import { isRecord } from '@shared/utils/isRecord'
+import { isRecord, recordsOf } from '@shared/utils/isRecord'
 import { withoutAbsent } from '@shared/utils/withoutAbsent'
 
 import type { ProviderSettings } from '../providerSettings'
-import { fileToDataUrl, recordsOf, textsOf } from './imageTexts'
+import { fileToDataUrl, firstFile, textsOf } from './imageTexts'
 import {
   type ImageModelDescriptor,
   type ImagePollOptions,
@@ -50,7 +50,6 @@ const sizeCountAndSeed = (input: ImageSubmitInput) => ({
   size: resolveSizeParameter(input.size, input.providerParams),
   ...countAndSeed(input),
 })
-const firstFile = ({ files = [] }: ImageSubmitInput) => files[0] && fileToDataUrl(files[0])
 const words = ({ prompt, providerParams: bag }: ImageSubmitInput) => ({
   prompt: text(prompt),
   negative_prompt: text(bag['negativePrompt']),

@@ -1,5 +1,5 @@
 import type { ImageModelV4File } from '@ai-sdk/provider'
-import { isRecord } from '@shared/utils/isRecord'
+import { isRecord, recordsOf } from '@shared/utils/isRecord'
 
 /** Pictures as texts, on their way to services and back: addresses, data URLs, Base64. */
 
@@ -12,6 +12,10 @@ export function fileToDataUrl(file: ImageModelV4File): string {
     mediaType || undefined,
   )
 }
+
+/** The picture to work on, when there is one. */
+export const firstFile = ({ files = [] }: { files?: readonly ImageModelV4File[] }): string | undefined =>
+  files[0] && fileToDataUrl(files[0])
 
 export const toDataUrl = (base64: string, mediaType = 'image/png'): string =>
   `data:${mediaType};base64,${base64}`
@@ -41,9 +45,6 @@ export function parseResponsesApiOutput(body: unknown): string[] {
     })
   })
 }
-
-export const recordsOf = (value: unknown): Record<string, unknown>[] =>
-  Array.isArray(value) ? value.filter(isRecord) : []
 
 /** The texts among them that hold something. */
 export const textsOf = (values: readonly unknown[]): string[] =>

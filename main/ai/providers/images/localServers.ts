@@ -1,7 +1,7 @@
-import { isRecord } from '@shared/utils/isRecord'
+import { isRecord, recordsOf } from '@shared/utils/isRecord'
 
 import type { ProviderSettings } from '../providerSettings'
-import { recordsOf, textsOf, toDataUrl } from './imageTexts'
+import { textsOf, toDataUrl } from './imageTexts'
 import type { ImageSubmitInput, ImageSubmitResult, ImageTaskTransport } from './ImageTaskTransport'
 
 /**

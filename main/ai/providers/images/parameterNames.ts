@@ -1,6 +1,5 @@
 import { wireName } from '@shared/data/model'
-
-const toSnakeCase = (name: string) => name.replace(/[A-Z]/g, (letter) => `_${letter.toLowerCase()}`)
+import { toSnakeCase } from '@shared/utils/toSnakeCase'
 
 /** As most services write the catalogue's names: "negative_prompt", "watermark". */
 export const toServiceName = (key: string): string => toSnakeCase(wireName(key))

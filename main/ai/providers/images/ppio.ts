@@ -1,9 +1,9 @@
 import { withoutTrailingSlashes } from '@shared/data/provider'
-import { isRecord } from '@shared/utils/isRecord'
+import { isRecord, recordsOf } from '@shared/utils/isRecord'
 import { withoutAbsent } from '@shared/utils/withoutAbsent'
 
 import type { ProviderSettings } from '../providerSettings'
-import { fileToDataUrl, recordsOf, textsOf } from './imageTexts'
+import { firstFile, textsOf } from './imageTexts'
 import type {
   ImageModelDescriptor,
   ImagePollOptions,
@@ -36,7 +36,6 @@ type Painting = Record<string, unknown> & { size?: string; ppioSeed?: number }
 type BuildParams = (input: ImageSubmitInput, painting: Painting, mode: string) => Record<string, unknown>
 
 const starred = (size = '1024*1024') => size.replace('x', '*')
-const firstFile = ({ files = [] }: ImageSubmitInput) => files[0] && fileToDataUrl(files[0])
 
 const buildJimengParams: BuildParams = (_input, { usePreLlm = true, ppioSeed = -1, size, addWatermark }) => {
   const [width, height] = size?.split('x').map(Number) ?? []

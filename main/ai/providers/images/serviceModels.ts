@@ -1,10 +1,10 @@
 import type { ImageModelV4, ImageModelV4CallOptions } from '@ai-sdk/provider'
-import { isRecord } from '@shared/utils/isRecord'
+import { isRecord, recordsOf } from '@shared/utils/isRecord'
 import { withoutAbsent } from '@shared/utils/withoutAbsent'
 import { z } from 'zod'
 
 import type { ProviderSettings } from '../providerSettings'
-import { fileToDataUrl, parseOpenAIImageResults, recordsOf, textsOf, toDataUrl } from './imageTexts'
+import { fileToDataUrl, parseOpenAIImageResults, textsOf, toDataUrl } from './imageTexts'
 import { createJsonImageModel, type ImageDialect } from './JsonImageModel'
 
 /** Services whose image models answer at once, each in words of its own. */

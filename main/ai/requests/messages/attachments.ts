@@ -5,6 +5,7 @@ import { fileURLToPath } from 'node:url'
 import type { ChatMessage } from '@shared/ai/chat'
 import { textExts } from '@shared/data/file'
 import { type FilePart, type MessagePart, readZentriMeta } from '@shared/data/message'
+import { decodeIfPossible } from '@shared/utils/decodeIfPossible'
 
 import { application } from '../../../core/application'
 import { loggerService } from '../../../core/logger'
@@ -166,17 +167,8 @@ async function readText(
 function textOfDataUrl({ url, mediaType }: FilePart, extension: string, signal?: AbortSignal) {
   const { isBase64, data } = parseDataUrl(url) ?? {}
   if (data === undefined) return null
-  if (!isBase64) return decodeDataUrlText(data)
+  if (!isBase64) return decodeIfPossible(data)
   return textOfBytes(Buffer.from(data, 'base64'), extension || (extensionOf(mediaType) ?? ''), signal)
-}
-
-function decodeDataUrlText(data: string): string {
-  try {
-    return decodeURIComponent(data)
-  } catch {
-    // A lone "%": the text stands there as it is.
-    return data
-  }
 }
 
 /** With an address that works outside this machine. */

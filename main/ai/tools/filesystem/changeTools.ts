@@ -8,6 +8,7 @@ import { z } from 'zod'
 import { atomicWriteFile } from '../../../core/atomicFiles/atomicWrite'
 import { isNodeError } from '../../../core/fs'
 import { loggerService } from '../../../core/logger'
+import { exists } from '../../../files/fileOperations'
 import { assertOutsideManagedStorageMutation } from '../../../files/store/blobs'
 import { CONFINED, defineFileTool } from './fileTool'
 import { isBinaryFile } from './isBinaryFile'
@@ -108,12 +109,6 @@ export const writeTool = defineFileTool({
     })
   },
 })
-
-const exists = (file: string): Promise<boolean> =>
-  fs.lstat(file).then(
-    () => true,
-    () => false,
-  )
 
 async function writeText(file: string, text: string): Promise<void> {
   const mode = await fs.stat(file).then(

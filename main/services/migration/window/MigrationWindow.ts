@@ -1,13 +1,12 @@
 import path from 'node:path'
 
-import { app, type AppWindow, createWindow, type MessageEvent, messages } from '@runtime'
+import { app, type AppWindow } from '@runtime'
 
 import { MigrationIpcChannels, type MigrationProgress } from '@shared/ipc/migration'
 
 import { application } from '../../../core/application'
 import { loggerService } from '../../../core/logger'
-import { bridgePath } from '../../windows/pages'
-import { windowColors } from '../../windows/windowOptions'
+import { answerPageOf, createLoneWindow } from '../../windows/loneWindow'
 
 const logger = loggerService.withContext('Migration')
 
@@ -25,23 +24,13 @@ interface Callbacks {
   end(): void
 }
 
-/** The only window of its start: services and their windows wait for the next one. */
 export class MigrationWindow {
   private window: AppWindow | undefined
 
   constructor(private readonly callbacks: Callbacks) {}
 
   async open(): Promise<void> {
-    const window = createWindow({
-      title: 'Vorelith',
-      width: 680,
-      height: 520,
-      useContentSize: true,
-      resizable: false,
-      maximizable: false,
-      ...windowColors(),
-      webPreferences: { bridge: bridgePath() },
-    })
+    const window = createLoneWindow(680, 520)
     this.window = window
     this.serve(window)
     await window.page.loadFile(path.join(application.getPath('app.root'), PAGE))
@@ -58,10 +47,7 @@ export class MigrationWindow {
   private serve(window: AppWindow): void {
     const { getProgress, isRunning, start, skip, restart, openDownloadPage, end } = this.callbacks
     const handle = (channel: string, answer: (value?: unknown) => unknown) =>
-      messages.handle(channel, ({ sender }: MessageEvent, value?: unknown) => {
-        if (sender !== window.page) throw new Error(`Rejected request from untrusted sender: ${channel}`)
-        return answer(value)
-      })
+      answerPageOf(window, channel, answer)
     handle(MigrationIpcChannels.GetProgress, getProgress)
     handle(MigrationIpcChannels.StartMigration, (inAnyCase) => start(inAnyCase === true))
     handle(MigrationIpcChannels.SkipMigration, skip)

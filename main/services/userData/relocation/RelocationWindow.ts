@@ -1,13 +1,12 @@
 import path from 'node:path'
 
-import { app, type AppWindow, createWindow, type MessageEvent, messages } from '@runtime'
+import { app, type AppWindow } from '@runtime'
 
 import { type RelocationProgress, UserDataRelocationIpcChannels } from '@shared/ipc/userData'
 
 import { application } from '../../../core/application'
 import { loggerService } from '../../../core/logger'
-import { bridgePath } from '../../windows/pages'
-import { windowColors } from '../../windows/windowOptions'
+import { answerPageOf, createLoneWindow } from '../../windows/loneWindow'
 
 const logger = loggerService.withContext('UserDataRelocation')
 
@@ -20,7 +19,7 @@ interface RelocationWindowCallbacks {
   onClosed(): void
 }
 
-/** The only window while the data move: services and their windows wait for the next start. */
+/** Shows how far the data have moved. */
 export class RelocationWindow {
   private window: AppWindow | undefined
   private hasFailed = false
@@ -30,16 +29,7 @@ export class RelocationWindow {
   /** Resolves when the page is there, or will never be. */
   async open(): Promise<void> {
     try {
-      const window = createWindow({
-        title: 'Vorelith',
-        width: 560,
-        height: 400,
-        useContentSize: true,
-        resizable: false,
-        maximizable: false,
-        ...windowColors(),
-        webPreferences: { bridge: bridgePath() },
-      })
+      const window = createLoneWindow(560, 400)
       this.window = window
       this.serve(window)
       await window.page.loadFile(path.join(application.getPath('app.root'), PAGE))
@@ -60,13 +50,8 @@ export class RelocationWindow {
 
   private serve(window: AppWindow): void {
     const { getProgress, restart, onClosed } = this.callbacks
-    const handle = (channel: string, answer: () => unknown) =>
-      messages.handle(channel, ({ sender }: MessageEvent) => {
-        if (sender !== window.page) throw new Error(`Rejected request from untrusted sender: ${channel}`)
-        return answer()
-      })
-    handle(UserDataRelocationIpcChannels.GetProgress, getProgress)
-    handle(UserDataRelocationIpcChannels.Restart, restart)
+    answerPageOf(window, UserDataRelocationIpcChannels.GetProgress, getProgress)
+    answerPageOf(window, UserDataRelocationIpcChannels.Restart, restart)
     window.on('closed', onClosed)
     window.page.on('crashed', ({ reason }) => {
       this.hasFailed = true
