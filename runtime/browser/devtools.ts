@@ -97,7 +97,7 @@ export class DevTools {
     this.questions.delete(id)
     if (!error) return question?.resolve(result)
     const isGone =
-      /session with given id|no target with given id|target closed|target crashed|not attached to an active page/i.test(
+      /session with given id|no target with given id|browser window not found|target closed|target crashed|not attached to an active page/i.test(
         error.message,
       )
     const text = `${question?.method}: ${error.message}`

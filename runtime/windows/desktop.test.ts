@@ -157,6 +157,17 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
     await vi.waitFor(async () => expect(await parent.page.executeScript('clicks')).toBe(1))
   })
 
+  it('has the keyboard again once its dialog is closed by the frame', async () => {
+    const parent = await openWindow({ x: 50, y: 50, width: 900, height: 600 })
+    await soon(() => expect(parent.isFocused()).toBe(true))
+    const answer = dialogs.showMessageBox({ title: 'Question', message: 'Go on?' }, parent)
+    await soon(() => expect(user('getactivewindow', 'getwindowname')).toBe('Question'))
+    await soon(() => expect(parent.isFocused()).toBe(false))
+    user('key', 'alt+F4')
+    await answer
+    await soon(() => expect(parent.isFocused()).toBe(true))
+  })
+
   it('gives each window its own page, however slow the browser is to open them', async () => {
     const browser = Number(execFileSync('pgrep', ['-of', `user-data-dir=${profile}`]))
     process.kill(browser, 'SIGSTOP')

@@ -251,10 +251,11 @@ export class BrowserWindow implements AppWindow {
     return true
   }
 
-  setEnabled(on: boolean): void {
+  setEnabled(on: boolean): Promise<void> {
     this.order('letting a window wait', () =>
       this.page.command('Input.setIgnoreInputEvents', { ignore: !on }),
     )
+    return this.orders
   }
 
   setTitle(title: string): void {
