@@ -7,6 +7,7 @@ import { loggerService } from '../core/logger'
 import { WindowType } from '../services/windows/windowTypes'
 import { backupManager, BackupOperationBusyError } from './BackupManager'
 import { findLastBackup, findLastBackupAnew, followBackup, readBackupState } from './backupState'
+import { codeOf } from './failures'
 import { assertLocalFolderIsThere } from './targets/openTarget'
 
 const logger = loggerService.withContext('AutoBackupService')
@@ -200,16 +201,20 @@ export class AutoBackupService extends BaseService {
         return this.scheduleNext(type, generation, delayMs)
       } else {
         logger.error('Automatic backup failed after all attempts', error)
-        this.tell(type, 'failed', getErrorMessage(error))
+        this.tell(type, 'failed', { errorMessage: getErrorMessage(error), errorCode: codeOf(error) })
       }
     }
     schedule.retryCount = 0
     this.scheduleNext(type, generation, readInterval(type))
   }
 
-  private tell(type: BackupTarget, status: AutoBackupEvent['status'], errorMessage?: string): void {
+  private tell(
+    type: BackupTarget,
+    status: AutoBackupEvent['status'],
+    failure?: Pick<AutoBackupEvent, 'errorMessage' | 'errorCode'>,
+  ): void {
     if (!this.active) return
-    const event = { id: this.nextEventId++, type, status, errorMessage }
+    const event = { id: this.nextEventId++, type, status, ...failure }
     this.schedules.get(type)!.pendingNotification = status === 'succeeded' ? undefined : event
     application
       .getReady('IpcApiService')

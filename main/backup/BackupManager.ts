@@ -2,7 +2,13 @@ import { mkdir, readdir, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 
-import type { BackupFileRecord, BackupProgressEvent, BackupTarget } from '@shared/ipc/backup'
+import {
+  backupErrorCodes,
+  type BackupFileRecord,
+  type BackupProgressEvent,
+  type BackupTarget,
+} from '@shared/ipc/backup'
+import { IpcError } from '@shared/ipc/IpcError'
 
 import { application } from '../core/application'
 import { isPathInside } from '../core/fs'
@@ -23,6 +29,7 @@ import {
   isUnfinishedArchive,
   UNFINISHED_ENDING,
 } from './archiveNames'
+import { explainDiskFailure } from './failures'
 import { makeArchive } from './makeArchive'
 import { commitRestore, discardRestore, type StagedRestore, stageRestore } from './restore/stageRestore'
 import type { BackupStore } from './targets/BackupStore'
@@ -32,10 +39,9 @@ import { createWorkFolder } from './workFolders'
 
 const logger = loggerService.withContext('BackupManager')
 
-export class BackupOperationBusyError extends Error {
-  override readonly name = 'BackupOperationBusyError'
+export class BackupOperationBusyError extends IpcError {
   constructor() {
-    super('Another backup or restore is running')
+    super(backupErrorCodes.BUSY, 'Another backup or restore is running')
   }
 }
 
@@ -183,6 +189,8 @@ class BackupManager {
     this.isBusy = true
     try {
       return await operation()
+    } catch (error) {
+      throw explainDiskFailure(error)
     } finally {
       this.isBusy = false
     }
@@ -199,7 +207,10 @@ async function assertApartFromData(folder: string): Promise<void> {
   const own = [application.getPath('app.userdata'), application.getPath('app.install')]
   const [place, ...taken] = await Promise.all([folder, ...own].map(canonicalPath))
   if (taken.some((root) => isPathInside(place!, root))) {
-    throw new Error('A backup cannot be kept inside application data or installation directory')
+    throw new IpcError(
+      backupErrorCodes.OWN_FOLDER,
+      'A backup cannot be kept inside application data or installation directory',
+    )
   }
 }
 

@@ -336,7 +336,10 @@ describe('a restore', () => {
     },
   ])('refuses an archive with $name and leaves nothing', async ({ make, reason }) => {
     const archive = await make()
-    await expect(backupManager.restore({ path: archive })).rejects.toThrow(reason)
+    await expect(backupManager.restore({ path: archive })).rejects.toMatchObject({
+      message: expect.stringMatching(reason),
+      code: expect.stringMatching(/^BACKUP_(INCOMPLETE|UNSUPPORTED_VERSION)$/),
+    })
     expect(readdirSync(application.getPath('feature.backup.restore.staging'))).toEqual([])
     expect(existsSync(path.join(app.folder, 'evil.txt'))).toBe(false)
     expect(existsSync(application.getPath('feature.backup.restore.file'))).toBe(false)

@@ -5,6 +5,7 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { backupManager, BackupOperationBusyError } from './BackupManager'
+import { codeOf } from './failures'
 
 const logger = loggerService.withContext('BackupState')
 
@@ -27,12 +28,12 @@ export async function followBackup<Result extends { cleanupError: Error | null }
   try {
     const result = await backUp()
     const failure = result.cleanupError ? 'cleanup_failed' : undefined
-    change(target, { isRunning: false, lastTime: Date.now(), failure })
+    change(target, { isRunning: false, lastTime: Date.now(), failure, failureCode: undefined })
     return result
   } catch (error) {
     if (error instanceof BackupOperationBusyError) change(target, { isRunning })
     else if ((error as Error).name === 'AbortError') change(target, { isRunning: false })
-    else change(target, { isRunning: false, failure: getErrorMessage(error) })
+    else change(target, { isRunning: false, failure: getErrorMessage(error), failureCode: codeOf(error) })
     throw error
   }
 }
@@ -58,6 +59,6 @@ export async function findLastBackup(target: BackupTarget): Promise<void> {
 /** The target is another one now, or has lost an archive. */
 export async function findLastBackupAnew(target: BackupTarget): Promise<void> {
   versions.set(target, (versions.get(target) ?? 0) + 1)
-  change(target, { lastTime: undefined, failure: undefined })
+  change(target, { lastTime: undefined, failure: undefined, failureCode: undefined })
   await findLastBackup(target)
 }

@@ -3,6 +3,8 @@ import { copyFile, mkdir, open, readdir, rename, rm, writeFile } from 'node:fs/p
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 
+import { backupErrorCodes } from '@shared/ipc/backup'
+import { IpcError } from '@shared/ipc/IpcError'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../core/application'
@@ -14,6 +16,7 @@ import { carrySecretKeys, readBackupPassphrase, signCopy } from '../data/db/carr
 import { runInThread } from '../files/archive/archiveThread'
 import type { PackedEntry } from '../files/archive/archiveWorker'
 import { listDataFiles } from './dataFiles'
+import { readInThread } from './failures'
 import { createDirectBackupMetadata } from './metadata'
 import { createWorkFolder } from './workFolders'
 
@@ -81,13 +84,16 @@ async function checkArchive(
   await using work = await createWorkFolder()
   const database = `Data/${databaseName}`
   const input = { file, folder: work.folder, wanted: [database] }
-  await runInThread({ task: 'unpack', input }, options)
+  await readInThread({ task: 'unpack', input }, options)
   try {
     await runInThread({ task: 'checkDatabase', input: { file: path.join(work.folder, database) } }, options)
   } catch (cause) {
     options.signal?.throwIfAborted()
     // Its bytes are those of the live one. Such a backup would only take the place of a good one.
-    throw new Error(`The live database is damaged: ${getErrorMessage(cause)}`, { cause })
+    throw new IpcError(
+      backupErrorCodes.DAMAGED_DATA,
+      `The live database is damaged: ${getErrorMessage(cause)}`,
+    )
   }
 }
 

@@ -1,6 +1,9 @@
 import { readFile } from 'node:fs/promises'
 import path from 'node:path'
 
+import { backupErrorCodes } from '@shared/ipc/backup'
+import { IpcError } from '@shared/ipc/IpcError'
+
 import { PROGRAM_VERSION } from '../core/program'
 
 /**
@@ -54,21 +57,28 @@ export const isLegacyLayout = ({ resources }: BackupMetadata): boolean => resour
 export async function readDirectBackupMetadata(folder: string): Promise<BackupMetadata> {
   const text = await readFile(path.join(folder, METADATA_FILE), 'utf8').catch(() => undefined)
   if (text === undefined) {
-    throw new Error(
+    throw new IpcError(
+      backupErrorCodes.UNSUPPORTED_VERSION,
       `Unsupported v1 backup. Vorelith v2 can only restore backup version ${DIRECT_BACKUP_VERSION}.`,
     )
   }
   const metadata = JSON.parse(text) as BackupMetadata | null
   if (typeof metadata !== 'object' || !APP_NAMES.includes(String(metadata?.appName))) {
-    throw new Error('This backup file is not from Vorelith and cannot be restored')
+    throw new IpcError(
+      backupErrorCodes.NOT_THIS_APP,
+      'This backup file is not from Vorelith and cannot be restored',
+    )
   }
   const { version, resources } = metadata!
   if (version !== DIRECT_BACKUP_VERSION) {
-    throw new Error(
+    throw new IpcError(
+      backupErrorCodes.UNSUPPORTED_VERSION,
       `Unsupported backup version ${String(version)}. Vorelith v2 can only restore backup version ${DIRECT_BACKUP_VERSION}.`,
     )
   }
-  if (!isComplete(resources)) throw new Error(`Backup version ${version} metadata is incomplete`)
+  if (!isComplete(resources)) {
+    throw new IpcError(backupErrorCodes.INCOMPLETE, `Backup version ${version} metadata is incomplete`)
+  }
   return metadata!
 }
 

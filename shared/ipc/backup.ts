@@ -21,6 +21,24 @@ export interface BackupProgressEvent {
   total: 100
 }
 
+/** Why a backup or a restore has failed, where pages explain it in the person's language. */
+export const backupErrorCodes = {
+  BUSY: 'BACKUP_BUSY',
+  NOT_FOUND: 'BACKUP_NOT_FOUND',
+  NOT_THIS_APP: 'BACKUP_NOT_THIS_APP',
+  UNSUPPORTED_VERSION: 'BACKUP_UNSUPPORTED_VERSION',
+  /** The archive is cut off, or its bytes are others. */
+  INCOMPLETE: 'BACKUP_INCOMPLETE',
+  /** The data themselves are damaged, so that nothing was stored. */
+  DAMAGED_DATA: 'BACKUP_DAMAGED_DATA',
+  OWN_FOLDER: 'BACKUP_OWN_FOLDER',
+  NOT_WRITABLE: 'BACKUP_NOT_WRITABLE',
+  DISK_FULL: 'BACKUP_DISK_FULL',
+  SERVER_FULL: 'BACKUP_SERVER_FULL',
+  WRONG_PASSWORD: 'BACKUP_WRONG_PASSWORD',
+} as const
+export type BackupErrorCode = (typeof backupErrorCodes)[keyof typeof backupErrorCodes]
+
 /** What has come of an automatic backup. */
 const autoBackupEventSchema = z.object({
   id: z.number(),
@@ -28,6 +46,8 @@ const autoBackupEventSchema = z.object({
   /** "warning": the backup is stored, but older ones could not be removed. */
   status: z.enum(['succeeded', 'warning', 'failed']),
   errorMessage: z.string().optional(),
+  /** One of the `backupErrorCodes`, when the failure has one. */
+  errorCode: z.string().optional(),
 })
 export type AutoBackupEvent = z.infer<typeof autoBackupEventSchema>
 

@@ -58,7 +58,7 @@ export class FakeWindow implements AppWindow {
   }
 
   setTitle(): void {}
-  setEnabled(): void {}
+  async setEnabled(): Promise<void> {}
   alwaysOnTop: unknown[] = []
   setAlwaysOnTop = (...wish: unknown[]) => {
     this.alwaysOnTop = wish

@@ -4,14 +4,18 @@ import { existsSync, lstatSync } from 'node:fs'
 import { copyFile, cp, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 
+import { backupErrorCodes } from '@shared/ipc/backup'
+import { IpcError } from '@shared/ipc/IpcError'
+
 import { application } from '../../core/application'
 import { fsyncDirectoryOf } from '../../core/atomicFiles/atomicWrite'
 import { untilFree } from '../../core/atomicFiles/heldFiles'
 import { isNodeError, isThere } from '../../core/fs'
 import { loggerService } from '../../core/logger'
-import { runInThread, type ThreadOptions } from '../../files/archive/archiveThread'
+import type { ThreadOptions } from '../../files/archive/archiveThread'
 import { findIdsInNotes } from '../../files/store/notePictures'
 import { isOwnEntry, isRealFolder, readEarlierFiles } from '../../services/userData/ownEntries'
+import { readInThread } from '../failures'
 import { type BackupMetadata, isLegacyLayout, isSlim, readDirectBackupMetadata } from '../metadata'
 import { findServices, WRITERS } from '../writers'
 import {
@@ -49,14 +53,16 @@ export async function stageRestore(archive: string, options: ThreadOptions): Pro
   try {
     const content = path.join(folder, 'content')
     await mkdir(content)
-    await runInThread({ task: 'unpack', input: { file: archive, folder: content } }, options)
+    await readInThread({ task: 'unpack', input: { file: archive, folder: content } }, options)
     const metadata = await readDirectBackupMetadata(content)
     const workPath = path.join(folder, 'work.sqlite')
     const data = path.join(content, 'Data')
     await mkdir(data, { recursive: true })
     const databaseName = toDataRelative(application.getPath('app.database.file'))!
     const database = path.join(isLegacyLayout(metadata) ? content : data, databaseName)
-    if (!existsSync(database)) throw new Error('The backup holds no database')
+    if (!existsSync(database)) {
+      throw new IpcError(backupErrorCodes.INCOMPLETE, 'The backup holds no database')
+    }
     await untilFree(() => rename(database, workPath))
     const chain = await validateStagedDatabase(workPath, options)
     const switchedOff = calmStrangeBackup(workPath)
@@ -124,7 +130,7 @@ export async function commitRestore({
 // ---- the database ---------------------------------------------------------------------------------------------
 
 async function validateStagedDatabase(file: string, options: ThreadOptions): Promise<MigrationChain> {
-  await runInThread({ task: 'checkDatabase', input: { file } }, options)
+  await readInThread({ task: 'checkDatabase', input: { file } }, options)
   const database = new Database(file, { fileMustExist: true })
   let chain: MigrationChain
   try {
@@ -135,7 +141,10 @@ async function validateStagedDatabase(file: string, options: ThreadOptions): Pro
   if (chain.length === 0) throw new Error('Backup SQLite migration chain is empty')
   // The next start would refuse it, and the user would wonder.
   if (!chainIsBundledPrefix(chain))
-    throw new Error('The backup was made with a newer version of the application')
+    throw new IpcError(
+      backupErrorCodes.UNSUPPORTED_VERSION,
+      'The backup was made with a newer version of the application',
+    )
   if (existsSync(`${file}-wal`) || existsSync(`${file}-shm`)) {
     throw new Error('Backup SQLite database could not be sealed without WAL sidecars')
   }

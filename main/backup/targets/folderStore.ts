@@ -1,6 +1,9 @@
 import { copyFile, mkdir, readdir, rename, rm, stat } from 'node:fs/promises'
 import path from 'node:path'
 
+import { backupErrorCodes } from '@shared/ipc/backup'
+import { IpcError } from '@shared/ipc/IpcError'
+
 import { fsyncDirectoryOf } from '../../core/atomicFiles/atomicWrite'
 import { untilFree } from '../../core/atomicFiles/heldFiles'
 import { isNodeError } from '../../core/fs'
@@ -11,7 +14,9 @@ export function folderStore(folder: string): BackupStore {
   const placeOf = (fileName: string) => path.join(folder, assertPlainName(fileName))
   const existing = async (fileName: string) => {
     const place = placeOf(fileName)
-    if (!(await statIfThere(place))) throw new Error(`Backup file not found: ${place}`)
+    if (!(await statIfThere(place))) {
+      throw new IpcError(backupErrorCodes.NOT_FOUND, `Backup file not found: ${place}`)
+    }
     return place
   }
   return {

@@ -2,7 +2,8 @@ import { constants } from 'node:fs'
 import { access } from 'node:fs/promises'
 import path from 'node:path'
 
-import type { BackupTarget } from '@shared/ipc/backup'
+import { backupErrorCodes, type BackupTarget } from '@shared/ipc/backup'
+import { IpcError } from '@shared/ipc/IpcError'
 
 import { application } from '../../core/application'
 import { expandHome, isPathInside } from '../../core/fs'
@@ -68,7 +69,8 @@ function localBackupFolder(setting: string): string {
   const folder = path.resolve(expandHome(setting))
   const own = [application.getPath('app.userdata'), application.getPath('app.install')]
   if (own.some((place) => isPathInside(folder, place))) {
-    throw new Error(
+    throw new IpcError(
+      backupErrorCodes.OWN_FOLDER,
       'Local automatic backup directory cannot be inside application data or installation directory.',
     )
   }

@@ -1,6 +1,8 @@
 import { createReadStream, createWriteStream } from 'node:fs'
 import { pipeline } from 'node:stream/promises'
 
+import { type BackupErrorCode, backupErrorCodes } from '@shared/ipc/backup'
+import { IpcError } from '@shared/ipc/IpcError'
 import { hideInAddresses } from '@shared/utils/addressSecrets'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 import { hiderOf } from '@shared/utils/secretValues'
@@ -83,8 +85,15 @@ function reasonOf(text: string, password: string): string {
   return hideInAddresses(hideSecrets(hiderOf([password])(reason)))
 }
 
+const REFUSALS: Record<number, BackupErrorCode> = {
+  401: backupErrorCodes.WRONG_PASSWORD,
+  507: backupErrorCodes.SERVER_FULL,
+}
+
 export function refusal(what: string, { status, reason }: RemoteAnswer): Error {
-  return new Error(`${what}: the server answered ${status}${reason ? ` (${reason})` : ''}`)
+  const message = `${what}: the server answered ${status}${reason ? ` (${reason})` : ''}`
+  const code = REFUSALS[status]
+  return code ? new IpcError(code, message) : new Error(message)
 }
 
 interface XmlElement {

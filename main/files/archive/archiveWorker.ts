@@ -140,7 +140,8 @@ async function assertHarmless(folder: string, entries: Entry[], wanted: string[]
   }
   const { bavail, bsize } = await statfs(folder)
   if (needed * 1.1 > bavail * bsize) {
-    throw new Error(`Not enough free space: ${needed} bytes are needed, ${bavail * bsize} are free`)
+    const problem = `Not enough free space: ${needed} bytes are needed, ${bavail * bsize} are free`
+    throw Object.assign(new Error(problem), { code: 'ENOSPC' })
   }
 }
 

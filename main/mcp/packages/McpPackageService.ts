@@ -7,12 +7,13 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { application } from '../../core/application'
+import { replaceFolder } from '../../core/atomicFiles/replaceFolder'
 import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { mcpServerService } from '../../data/mcp/McpServerService'
 import { type PackageFormat, validatePackageUploadPayload } from './checkUpload'
 import { readManifest } from './manifest'
-import { ensurePathWithin, replacePackageDirectory, restorePackageFolders } from './packageFolders'
+import { ensurePathWithin, restorePackageFolders } from './packageFolders'
 
 const logger = loggerService.withContext('McpPackageService')
 
@@ -57,7 +58,7 @@ export class McpPackageService extends BaseService {
       // Windows moves no folder in which somebody works.
       for (const { id } of serversIn(extractDir))
         await application.get('McpRuntimeService').closeClientsForServer(id)
-      await replacePackageDirectory(extractDir, (folder) => archive.unpackTo(folder))
+      await replaceFolder(extractDir, (folder) => archive.unpackTo(folder))
     })
     return { manifest, extractDir }
   }

@@ -1,9 +1,9 @@
-import { untilFree } from '../../core/atomicFiles/heldFiles'
-import { randomUUID } from 'node:crypto'
 import { existsSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
+import { untilFree } from '../../core/atomicFiles/heldFiles'
+import { recoverFolders } from '../../core/atomicFiles/replaceFolder'
 import { loggerService } from '../../core/logger'
 
 const logger = loggerService.withContext('McpPackageService')
@@ -18,47 +18,18 @@ export function ensurePathWithin(basePath: string, targetPath: string): string {
   return resolved
 }
 
-/**
- * Puts a new folder in the place of `destination`. `fill` works beside it, so that a failure changes nothing; after a
- * crash `restorePackageFolders` finds the old one or the new one, whole.
- */
-export async function replacePackageDirectory(
-  destination: string,
-  fill: (folder: string) => Promise<void>,
-): Promise<void> {
-  const id = randomUUID()
-  const staged = `${destination}.staged-${id}`
-  const backup = `${destination}.backup-${id}`
-  try {
-    await fs.mkdir(staged)
-    await fill(staged)
-    const hadOne = existsSync(destination)
-    if (hadOne) await rename(destination, backup)
-    try {
-      await rename(staged, destination)
-    } catch (error) {
-      if (hadOne) await rename(backup, destination)
-      throw error
-    }
-  } catch (error) {
-    await remove(staged)
-    throw error
-  }
-  await remove(backup)
-}
-
-const rename = (from: string, to: string): Promise<void> => untilFree(() => fs.rename(from, to))
-
-const LEFTOVER = /^(server-.+)\.(staged|backup)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/
+/** What earlier versions of the program have left when they ended in the middle of an installation. */
+const EARLIER_LEFTOVER = /^(server-.+)\.(staged|backup)-[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/
 
 /** The program may have ended in the middle of an installation. */
 export async function restorePackageFolders(basePath: string): Promise<void> {
+  await recoverFolders(basePath)
   for (const name of await fs.readdir(basePath)) {
-    const [, original, kind] = LEFTOVER.exec(name) ?? []
+    const [, original, kind] = EARLIER_LEFTOVER.exec(name) ?? []
     if (!original) continue
     const leftover = path.join(basePath, name)
     const place = path.join(basePath, original)
-    if (kind === 'backup' && !existsSync(place)) await rename(leftover, place)
+    if (kind === 'backup' && !existsSync(place)) await untilFree(() => fs.rename(leftover, place))
     else await remove(leftover)
   }
 }

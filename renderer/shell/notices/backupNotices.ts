@@ -1,3 +1,4 @@
+import { type BackupErrorCode, backupErrorCodes } from '@shared/ipc/backup'
 import { getI18n } from 'react-i18next'
 
 import { formatErrorMessage } from '../../services/errors'
@@ -7,30 +8,25 @@ import { preferenceService } from '../../services/PreferenceService'
 
 const logger = loggerService.withContext('Backup')
 
-const KNOWN_FAILURES: [pattern: RegExp, textKey: string][] = [
-  [/another backup or restore is running/i, 'error.backup.busy'],
-  [/not from Vorelith|metadata\.json/i, 'error.backup.not_this_app'],
-  [/unsupported (v1 )?backup/i, 'error.backup.unsupported_version'],
-  [/backup file not found/i, 'error.backup.not_found'],
-  [/live database is damaged/i, 'error.backup.damaged_data'],
-  [/inside application data/i, 'error.backup.own_folder'],
-  [/no space left|disk quota exceeded|disk is full|not enough free space/i, 'error.backup.disk_full'],
-  [
-    /read-only file system|(?:EACCES|EPERM).*\.part/i,
-    'settings.data.local.directory.select_error_write_permission',
-  ],
-  [/server answered 507/i, 'error.backup.server_full'],
-  [/server answered 401/i, 'error.backup.wrong_password'],
-  // What was cut off has lost the list of its files, which stands at the end.
-  [/central directory/i, 'error.backup.incomplete'],
-  [/metadata is incomplete|integrity check failed|is damaged|holds no database/i, 'error.backup.incomplete'],
-]
+const REASONS: Record<BackupErrorCode, string> = {
+  [backupErrorCodes.BUSY]: 'error.backup.busy',
+  [backupErrorCodes.NOT_FOUND]: 'error.backup.not_found',
+  [backupErrorCodes.NOT_THIS_APP]: 'error.backup.not_this_app',
+  [backupErrorCodes.UNSUPPORTED_VERSION]: 'error.backup.unsupported_version',
+  [backupErrorCodes.INCOMPLETE]: 'error.backup.incomplete',
+  [backupErrorCodes.DAMAGED_DATA]: 'error.backup.damaged_data',
+  [backupErrorCodes.OWN_FOLDER]: 'error.backup.own_folder',
+  [backupErrorCodes.NOT_WRITABLE]: 'settings.data.local.directory.select_error_write_permission',
+  [backupErrorCodes.DISK_FULL]: 'error.backup.disk_full',
+  [backupErrorCodes.SERVER_FULL]: 'error.backup.server_full',
+  [backupErrorCodes.WRONG_PASSWORD]: 'error.backup.wrong_password',
+}
 
 /** Why a backup or a restore has failed, for the user. */
 export function getLocalizedBackupErrorMessage(error: unknown): string {
-  const message = typeof error === 'string' ? error : formatErrorMessage(error)
-  const known = KNOWN_FAILURES.find(([pattern]) => pattern.test(message))
-  return known ? getI18n().t(known[1]) : message
+  const { code } = error as { code?: BackupErrorCode }
+  const textKey = code && REASONS[code]
+  return textKey ? getI18n().t(textKey) : formatErrorMessage(error)
 }
 
 /** A notice of the desktop, unless the user has switched them off. */

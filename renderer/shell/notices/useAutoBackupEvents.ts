@@ -13,7 +13,7 @@ const logger = loggerService.withContext('AutoBackupEvents')
 export function useAutoBackupEvents(): void {
   useEffect(() => {
     const shown = new Set<number>()
-    const show = ({ id, type, status, errorMessage }: AutoBackupEvent) => {
+    const show = ({ id, type, status, errorMessage: message, errorCode: code }: AutoBackupEvent) => {
       if (shown.has(id)) return
       shown.add(id)
       const { t } = getI18n()
@@ -24,7 +24,7 @@ export function useAutoBackupEvents(): void {
       }
       if (status === 'warning') toast.warning(t('message.backup.cleanup_failed'))
       else {
-        const description = errorMessage && getLocalizedBackupErrorMessage(errorMessage)
+        const description = message && getLocalizedBackupErrorMessage({ message, code })
         // It stays until somebody is there to read it, and the next one takes its place.
         toast.error({ key: `backup:${type}`, timeout: 0, title: t('message.backup.failed'), description })
       }

@@ -74,6 +74,8 @@ export interface BackupState {
   lastTime?: number | null
   /** Why the latest attempt has failed; "cleanup_failed" when only older backups could not be removed. */
   failure?: string
+  /** One of the `backupErrorCodes`, when the failure has one. */
+  failureCode?: string
 }
 
 export interface GlobalShortcutState {

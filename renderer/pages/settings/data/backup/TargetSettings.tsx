@@ -256,15 +256,18 @@ function Schedule({ target, isReady }: { target: BackupTarget; isReady: boolean 
 
 function SyncStatus({ target }: { target: BackupTarget }) {
   const { t } = useTranslation()
-  const { isRunning = false, lastTime, failure } = useSharedCacheValue(`backup.state.${target}`) ?? {}
+  const state = useSharedCacheValue(`backup.state.${target}`)
+  const { isRunning = false, lastTime, failure: message, failureCode: code } = state ?? {}
   useEffect(() => {
     ipcApi
       .request('backup.find_last', { target })
       .catch((error: unknown) => logger.warn('Failed to look for the last backup', error))
   }, [target])
-  const reason = failure === 'cleanup_failed' ? t('message.backup.cleanup_failed') : failure
-  const problem =
-    reason && labelled(t('settings.data.webdav.syncError'), getLocalizedBackupErrorMessage(reason))
+  const reason =
+    message === 'cleanup_failed'
+      ? t('message.backup.cleanup_failed')
+      : message && getLocalizedBackupErrorMessage({ message, code })
+  const problem = reason && labelled(t('settings.data.webdav.syncError'), reason)
   return (
     <span
       data-ui="settings.render-sync-status"
