@@ -1,5 +1,5 @@
 import type { Stats } from 'node:fs'
-import { lstat, mkdir, open, rm } from 'node:fs/promises'
+import { lstat, mkdir, open, readdir, rm } from 'node:fs/promises'
 import path from 'node:path'
 
 import { isNodeError, isPathInside } from '../core/fs'
@@ -111,6 +111,17 @@ async function ensureEmptyFile(file: string): Promise<void> {
     if (!isNodeError(error, 'EEXIST')) throw error
     if (!(await lstatIfExists(file))?.isFile()) throw unsafeFile(file)
   }
+}
+
+/** The file of this name, whatever its letter case: people write these files, too. Links are refused. */
+export async function findAgentFile(folder: string, name: string): Promise<string | undefined> {
+  const entries = await readdir(folder, { withFileTypes: true })
+  const alike = entries.filter((entry) => entry.name.toLowerCase() === name.toLowerCase())
+  const found = alike.find((entry) => entry.name === name) ?? alike.find((entry) => entry.isFile())
+  if (!found) return undefined
+  const file = path.join(folder, found.name)
+  if (!found.isFile()) throw unsafeFile(file)
+  return file
 }
 
 // ---- what lies at a path ----------------------------------------------------------------------------------

@@ -1,6 +1,6 @@
 import { globSync, readFileSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { type ToolSet, tool } from 'ai'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -356,7 +356,7 @@ it.each([
     expect(heard).toEqual([hook])
     expect(server.requests[0]!.isCutOff).toBe(hook !== 'onFinish')
   })
-  await sleep(20)
+  await delay(20)
   expect(heard).toEqual([hook])
 })
 

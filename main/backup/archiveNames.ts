@@ -7,15 +7,16 @@ export const UNFINISHED_ENDING = '.part'
 
 const suffix = (): string => `.${getHostname() || 'unknown'}.${getDeviceType() || 'unknown'}${ARCHIVE_ENDING}`
 
-/** In local time, as people name the moment. */
-export function createBackupFileName(now = new Date()): string {
-  const digits = [
-    now.getFullYear(),
-    ...[now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes(), now.getSeconds()].map((part) =>
-      String(part).padStart(2, '0'),
-    ),
-  ]
-  return `${PREFIX}${digits.join('')}${suffix()}`
+export const createBackupFileName = (): string => `${PREFIX}${digitsOf(new Date())}${suffix()}`
+
+/** For a folder that the person has picked. It names no computer, so that the archive is never removed by itself. */
+export const createSingleFileName = (): string =>
+  `${PREFIX}${digitsOf(new Date()).slice(0, -2)}${ARCHIVE_ENDING}`
+
+/** The year to the second, in local time, as people name the moment. */
+function digitsOf(now: Date): string {
+  const parts = [now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes(), now.getSeconds()]
+  return [now.getFullYear(), ...parts.map((part) => String(part).padStart(2, '0'))].join('')
 }
 
 /**

@@ -4,7 +4,7 @@ import type { HandlersOf } from '@shared/ipc/define'
 import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { readBackupPassphrase, writeBackupPassphrase } from '../data/db/carriedKeys'
-import { createBackupFileName } from './archiveNames'
+import { createBackupFileName, createSingleFileName } from './archiveNames'
 import { backUpIntoFolder, backupManager, deleteBackup, listBackups } from './BackupManager'
 import { findLastBackup, findLastBackupAnew, followBackup } from './backupState'
 import { forgetRestoreOutcome, readRestoreOutcome } from './restore/outcome'
@@ -26,8 +26,8 @@ export const backupHandlers: HandlersOf<typeof backupRoutes> = {
     }
     return { result, cleanupFailed: cleanupError !== null }
   },
-  async 'backup.create_in_folder'({ folder, fileName, skipFiles }) {
-    return { path: (await backUpIntoFolder(folder, fileName, skipFiles)).result }
+  async 'backup.create_in_folder'({ folder, skipFiles }) {
+    return { path: (await backUpIntoFolder(folder, createSingleFileName(), skipFiles)).result }
   },
   'backup.list': ({ target }) => listBackups(target),
   'backup.list_nutstore_folder': ({ folder }) => listNutstoreFolder(folder),

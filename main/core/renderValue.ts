@@ -1,17 +1,16 @@
 import { inspect } from 'node:util'
 
+import { SECRET_NAME } from '@shared/utils/addressSecrets'
+
 const HIDDEN = '[hidden]'
 const MAX_DEPTH = 6
 const MAX_ITEMS = 50
 const MAX_TEXT = 4000
 
-/** Under such a name a text or a record can be a secret; a number, as in `inputTokens`, can't. */
-const SECRET_NAME =
-  /api[-_]?key|token|authorization|passw|passphrase|cookie|secret|(?<!^|^old)pwd|credential|private[-_]?key/i
-
+/** A text or a record can be a secret; a number, as in `inputTokens`, can't. A `key` is that of a record or a setting. */
 export function isSecretField(name: string, value: unknown): boolean {
   const canBeSecret = (typeof value === 'string' && value !== '') || typeof value === 'object'
-  return canBeSecret && value !== null && SECRET_NAME.test(name)
+  return canBeSecret && value !== null && name !== 'key' && SECRET_NAME.test(name)
 }
 
 /** How a value beside a log message is written; fields that hold secrets are left out. */

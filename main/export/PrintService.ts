@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { app, type AppWindow, dialogs } from '@runtime'
 
 import { sanitizeFilename } from '@shared/data/file'
+import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { application } from '../core/application'
 import { atomicWriteFile } from '../core/atomicFiles/atomicWrite'
@@ -17,7 +18,9 @@ import { buildRendererReadyScript, PRINT_RENDER_READY_TIMEOUT_MS } from './rende
 
 const logger = loggerService.withContext('PrintService')
 
-let last: Promise<unknown> = Promise.resolve()
+/** All texts are printed in one browser's profile. */
+const PROFILE = 'print'
+const profiles = new KeyedMutex()
 
 /** Asks where to put the PDF, and writes it there; false when the user wants none after all. */
 export async function exportToPdf(payload: PrintablePayload, window?: AppWindow): Promise<boolean> {
@@ -30,11 +33,9 @@ export async function exportToPdf(payload: PrintablePayload, window?: AppWindow)
     window,
   )
   if (!filePath) return false
-  // One after the other: they share a browser's profile.
-  const written = last.then(() => renderPdf(payload)).then((pdf) => atomicWriteFile(filePath, pdf))
-  last = written.catch(() => {}) // The caller hears of it.
   try {
-    await written
+    const pdf = await profiles.runExclusive(PROFILE, () => renderPdf(payload))
+    await atomicWriteFile(filePath, pdf)
     return true
   } catch (error) {
     logger.error('Failed to export printable document to PDF', error)
@@ -45,7 +46,7 @@ export async function exportToPdf(payload: PrintablePayload, window?: AppWindow)
 /** In a browser without a window: nothing shows, and a long text holds up no window of ours. */
 async function renderPdf(payload: PrintablePayload): Promise<Buffer> {
   return withPage(payload, async (address) => {
-    const browser = await app.openTabBrowser({ partition: 'print', isPrivate: true, isHeadless: true })
+    const browser = await app.openTabBrowser({ partition: PROFILE, isPrivate: true, isHeadless: true })
     try {
       const tab = await browser.openTab()
       await tab.load(address, PRINT_RENDER_READY_TIMEOUT_MS)

@@ -2,6 +2,7 @@ import { Worker } from 'node:worker_threads'
 
 import type { LocalModelKind } from '@shared/data/localModel'
 import { LOCAL_EMBEDDING_MAX_INPUT_TOKENS } from '@shared/data/localModel'
+import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { application } from '../core/application'
 import { BaseService, LifecycleState } from '../core/lifecycle'
@@ -41,7 +42,7 @@ export abstract class InferenceServiceBase extends BaseService {
   private readonly pending = new Map<string, Pending>()
   private idSeq = 0
   private waiting = 0
-  private lastTurn: Promise<unknown> = Promise.resolve()
+  private readonly turns = new KeyedMutex()
   /** What happens between two workers. */
   private between: Promise<unknown> = Promise.resolve()
   private idleTimer: NodeJS.Timeout | undefined
@@ -65,8 +66,7 @@ export abstract class InferenceServiceBase extends BaseService {
   async send(order: InferenceOrder, { signal, onProgress }: SendOptions = {}): Promise<InferenceResult> {
     signal?.throwIfAborted()
     this.waiting += 1
-    const turn = this.lastTurn.then(() => this.sendNow(order, { signal, onProgress }))
-    this.lastTurn = turn.catch(() => {}) // Its caller hears of it.
+    const turn = this.turns.runExclusive(this.kind, () => this.sendNow(order, { signal, onProgress }))
     try {
       return await (signal ? raceWithAbort(turn, signal) : turn)
     } finally {

@@ -11,6 +11,7 @@ import { t } from '../core/i18n'
 import { BaseService, DependsOn, Emitter, Injectable, Phase, ServicePhase } from '../core/lifecycle'
 import { mcpServerService } from '../data/mcp/McpServerService'
 import { ClientPool } from './ClientPool'
+import { LogNews } from './logs/LogNews'
 import { redactSensitive } from './logs/redactSensitive'
 import { safeSerialize } from './logs/safeSerialize'
 import { ServerLogBuffer } from './logs/ServerLogBuffer'
@@ -34,6 +35,9 @@ type Fn<Value> = (client: Client) => Promise<Value>
 export class McpRuntimeService extends BaseService {
   private readonly cache = application.get('CacheService')
   private readonly serverLogs = new ServerLogBuffer()
+  private readonly logNews = new LogNews((serverId, entries) =>
+    application.getReady('IpcApiService')?.broadcast('mcp.server.log', { serverId, entries }),
+  )
   private readonly toolListChanged = new Emitter<{ serverId: string }>()
   readonly onToolListChanged = this.toolListChanged.event
   private readonly pool = new ClientPool({
@@ -68,6 +72,7 @@ export class McpRuntimeService extends BaseService {
     await this.pool.closeAll()
     this.toolListChanged.dispose()
     this.serverLogs.clear()
+    this.logNews.stop()
   }
 
   // ---- connections ------------------------------------------------------------------------------------
@@ -231,8 +236,9 @@ export class McpRuntimeService extends BaseService {
 
   emitServerLog(server: McpServerRecord, entry: Omit<McpServerLogEntry, 'timestamp'>): void {
     // Servers repeat what they were given, above all when they refuse it.
-    const message = hideSecrets(entry.message)
-    this.serverLogs.append(getServerKey(server), { timestamp: Date.now(), ...entry, message })
+    const logged = { timestamp: Date.now(), ...entry, message: hideSecrets(entry.message) }
+    this.serverLogs.append(getServerKey(server), logged)
+    this.logNews.add(server.id, logged)
   }
 
   getServerLogs(serverId: string): McpServerLogEntry[] {

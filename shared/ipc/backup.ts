@@ -81,7 +81,7 @@ export const backupRoutes = {
   }),
   /** Into a folder that the user has just chosen. */
   'backup.create_in_folder': defineRoute({
-    input: z.object({ folder: z.string(), fileName: z.string().min(1), skipFiles: z.boolean() }),
+    input: z.object({ folder: z.string(), skipFiles: z.boolean() }),
     output: z.object({ path: z.string() }),
   }),
   'backup.list': defineRoute({

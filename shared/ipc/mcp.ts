@@ -116,4 +116,6 @@ export const mcpRoutes = {
 export interface McpEvents {
   /** How far a call of a tool has come, from 0 to 1 where the server says what the whole is. */
   'mcp.tool.call_progress': { callId: string; progress: number }
+  /** What has happened to a server since the last time; `mcp.server.get_logs` has what was before. */
+  'mcp.server.log': { serverId: string; entries: McpServerLogEntry[] }
 }

@@ -40,7 +40,7 @@ export const secretsInAddresses = (text: string): string[] =>
 
 /** Under such a name a text is a secret. "PWD" alone is a shell's folder. */
 export const SECRET_NAME =
-  /api[-_]?key|^key$|token|auth|pass|(?<!^|^old)pwd|cookie|secret|credential|private[-_]?key/i
+  /api[-_]?key|^key$|token|auth(?!ors?$)|pass|(?<!^|^old)pwd|cookie|secret|credential|private[-_]?key/i
 const NAMED = /^(?:api[-_]?)?(?:key|token|secret|auth|pass(?:word)?)[-_=:.~](?=[a-z]*\d)[a-z\d]{4,}$/i
 /** In any address it is somebody's id; in one that was entered as a service it may be the key. */
 const ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i

@@ -1,7 +1,7 @@
 import type { SpawnOptions } from '@anthropic-ai/claude-agent-sdk'
 import { type ChildProcess, spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { serializeError } from '@shared/ai/serializedError'
 
@@ -30,7 +30,7 @@ export class ClaudeCodeProcessManager extends BaseService {
   protected override async onStop(): Promise<void> {
     this.killAll('SIGTERM')
     const end = performance.now() + GRACE_MS
-    while (this.count > 0 && performance.now() < end) await sleep(20)
+    while (this.count > 0 && performance.now() < end) await delay(20)
     this.killAll('SIGKILL')
     await this.endLeftovers()
   }

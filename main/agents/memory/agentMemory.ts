@@ -7,6 +7,7 @@ import { z } from 'zod'
 import { atomicWriteFile } from '../../core/atomicFiles/atomicWrite'
 import { loggerService } from '../../core/logger'
 import { isMissing } from '../../files/pathGuards'
+import { findAgentFile } from '../dataDirectory'
 
 const logger = loggerService.withContext('AgentMemory')
 
@@ -22,14 +23,14 @@ type JournalEntry = z.infer<typeof EntrySchema>
 const folderOf = (dataPath: string) => path.join(dataPath, 'memory')
 
 export async function replaceFacts(dataPath: string, content: string): Promise<void> {
-  await atomicWriteFile(await resolveFileCI(folderOf(dataPath), FACTS), content, { mode: 0o600 })
+  await atomicWriteFile(await fileIn(folderOf(dataPath), FACTS), content, { mode: 0o600 })
 }
 
 export async function appendToJournal(
   dataPath: string,
   { text, tags }: Omit<JournalEntry, 'ts'>,
 ): Promise<JournalEntry> {
-  const file = await resolveFileCI(folderOf(dataPath), JOURNAL)
+  const file = await fileIn(folderOf(dataPath), JOURNAL)
   const entry = { ts: new Date().toISOString(), tags, text }
   const flags = constants.O_APPEND | constants.O_CREAT | constants.O_WRONLY | NO_FOLLOW
   await using journal = await fs.open(file, flags, 0o600)
@@ -49,7 +50,7 @@ export async function searchJournal(
   dataPath: string,
   { query, tag, limit }: JournalSearch,
 ): Promise<JournalEntry[] | undefined> {
-  const file = await resolveFileCI(folderOf(dataPath), JOURNAL)
+  const file = await fileIn(folderOf(dataPath), JOURNAL)
   const content = await readWithoutLinks(file)
   const isSame = (one: string) => one.toLowerCase() === tag.toLowerCase()
   return content
@@ -72,15 +73,8 @@ function readLine(journal: string, line: string): JournalEntry[] {
   }
 }
 
-/** People write these files, too, and may spell them "fact.md". */
-async function resolveFileCI(folder: string, name: string): Promise<string> {
-  const entries = await fs.readdir(folder, { withFileTypes: true })
-  const exact = entries.find((entry) => entry.name === name)
-  const file = path.join(folder, name)
-  if (exact && !exact.isFile()) throw new Error(`Agent memory file must be a real file: ${file}`)
-  const alike = entries.find((entry) => entry.isFile() && entry.name.toLowerCase() === name.toLowerCase())
-  return exact || !alike ? file : path.join(folder, alike.name)
-}
+const fileIn = async (folder: string, name: string): Promise<string> =>
+  (await findAgentFile(folder, name)) ?? path.join(folder, name)
 
 async function readWithoutLinks(file: string): Promise<string | undefined> {
   try {

@@ -1,7 +1,8 @@
 import fs from 'node:fs/promises'
-import path from 'node:path'
 
 import { loggerService } from '../../core/logger'
+import { isMissing } from '../../files/pathGuards'
+import { findAgentFile } from '../dataDirectory'
 
 const logger = loggerService.withContext('PromptBuilder')
 
@@ -10,20 +11,17 @@ const MOST_CHARACTERS = 20_000
 
 /** What an agent keeps about itself and its user. Empty when there is no such file; links are not followed. */
 export async function readPromptFile(folder: string, name: string): Promise<string> {
-  const file = await resolveFile(folder, name)
+  const file = await findOrSkip(folder, name)
   if (!file) return ''
   const text = (await fs.readFile(file, 'utf8')).trim()
   return text.length > MOST_CHARACTERS ? `${text.slice(0, MOST_CHARACTERS)}\n[…]` : text
 }
 
-/** Whatever the case of its letters. */
-async function resolveFile(folder: string, name: string): Promise<string | undefined> {
-  const entries = await fs.readdir(folder, { withFileTypes: true }).catch(() => [])
-  const entry =
-    entries.find((candidate) => candidate.name === name) ??
-    entries.find((candidate) => candidate.name.toLowerCase() === name.toLowerCase())
-  if (!entry) return undefined
-  const file = path.join(folder, entry.name)
-  if (entry.isSymbolicLink()) logger.warn('Ignoring symbolic link in agent prompt data', { file })
-  return entry.isFile() ? file : undefined
+async function findOrSkip(folder: string, name: string): Promise<string | undefined> {
+  try {
+    return await findAgentFile(folder, name)
+  } catch (error) {
+    if (!isMissing(error)) logger.warn('Ignoring a file of the agent', { folder, name }, error)
+    return undefined
+  }
 }

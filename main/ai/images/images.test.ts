@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
 
@@ -50,7 +50,7 @@ async function passTimeUntil(isDone: () => boolean): Promise<void> {
   for (let seconds = 0; !isDone(); seconds += 1) {
     if (seconds === 1_000) throw new Error('It never happened')
     await vi.advanceTimersByTimeAsync(1_000)
-    await sleep(10)
+    await delay(10)
   }
 }
 

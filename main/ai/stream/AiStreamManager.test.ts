@@ -1,6 +1,6 @@
 import { appendFileSync, globSync, readFileSync, statSync } from 'node:fs'
 import { join } from 'node:path'
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { tool } from 'ai'
 import { describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -690,7 +690,7 @@ it('holds back what would write while a backup is restored', async () => {
   expect(await manager.drainInFlight({ timeoutMs: 30_000 })).toEqual({ stragglerIds: [] })
   expect(readPath(topicId)[1]!.status).toBe('success')
   holds[0]!.dispose()
-  await sleep(50)
+  await delay(50)
   expect(server.requests).toHaveLength(1)
   holds[1]!.dispose()
   await until(() => expect(server.requests).toHaveLength(2))

@@ -19,6 +19,7 @@ import { application } from '../../core/application'
 import { isPathInside } from '../../core/fs'
 import { BaseService, Injectable } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
+import { createSingleFileName } from '../archiveNames'
 import { backUpIntoFolder } from '../BackupManager'
 import { LanConnection } from './LanConnection'
 import { type ControlMessage, DISCOVERY_SERVICE_PROTOCOL, DISCOVERY_SERVICE_TYPE } from './protocol'
@@ -296,11 +297,7 @@ export const lanTransferHandlers: HandlersOf<typeof lanTransferRoutes> = {
 async function createLanTransferBackup(): Promise<{ path: string }> {
   const folder = application.getPath('feature.lan_transfer.temp')
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  const time = new Date()
-    .toISOString()
-    .replace(/[-:T.Z]/g, '')
-    .slice(0, 14)
-  return { path: (await backUpIntoFolder(folder, `zentri-studio.${time}.zip`, true)).result }
+  return { path: (await backUpIntoFolder(folder, createSingleFileName(), true)).result }
 }
 
 export async function deleteLanTransferBackup(place: string): Promise<boolean> {

@@ -4,6 +4,8 @@ import fs from 'node:fs/promises'
 import type { OAuthClientInformationMixed, OAuthTokens } from '@modelcontextprotocol/sdk/shared/auth.js'
 import { z } from 'zod'
 
+import { KeyedMutex } from '@shared/utils/keyedMutex'
+
 import { application } from '../../core/application'
 import { atomicWriteFile } from '../../core/atomicFiles/atomicWrite'
 import { isNodeError } from '../../core/fs'
@@ -30,7 +32,7 @@ interface Fields {
 /** What a sign-in to a remote server has brought, sealed in a file that its owner alone can read. */
 export class JsonFileStorage {
   private data: Fields | undefined
-  private writing: Promise<unknown> = Promise.resolve()
+  private readonly writes = new KeyedMutex()
 
   constructor(private readonly file: string) {}
 
@@ -40,16 +42,13 @@ export class JsonFileStorage {
 
   async write(changes: Fields): Promise<void> {
     this.data = { ...(await this.read()), ...changes }
-    // One after the other, so that the last one stays.
-    this.writing = this.writing.catch(() => {}).then(() => this.save())
-    await this.writing
+    await this.writes.runExclusive(this.file, () => this.save())
   }
 
   /** Nobody is signed in any more. */
   async clear(): Promise<void> {
     this.data = {}
-    await this.writing.catch(() => {}) // Whoever wrote has heard of it.
-    await fs.rm(this.file, { force: true })
+    await this.writes.runExclusive(this.file, () => fs.rm(this.file, { force: true }))
   }
 
   private async save(): Promise<void> {

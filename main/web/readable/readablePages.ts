@@ -1,5 +1,7 @@
 import { Worker } from 'node:worker_threads'
 
+import { KeyedMutex } from '@shared/utils/keyedMutex'
+
 import { scriptFile } from '../../core/scripts'
 import { raceWithAbort } from '../../core/raceWithAbort'
 import type { PageForm, ReadablePage, ReadingOrder, ReadingReply } from './readableWorker'
@@ -19,8 +21,7 @@ export async function extractReadableMarkdown(
   { signal, ...order }: { signal?: AbortSignal; url?: string; form?: PageForm } = {},
 ): Promise<ReadablePage> {
   const limit = AbortSignal.any(signal ? [signal] : [])
-  const reading = lastReading.then(() => read({ html, ...order }, limit))
-  lastReading = reading.catch(() => {})
+  const reading = readings.runExclusive(WORKER, () => read({ html, ...order }, limit))
   return raceWithAbort(reading, limit)
 }
 
@@ -34,7 +35,7 @@ export async function extractPreviewText(
 
 // ---- the thread -----------------------------------------------------------------------------------------
 
-let lastReading: Promise<unknown> = Promise.resolve()
+const readings = new KeyedMutex()
 let reader: Worker | undefined
 let idle: NodeJS.Timeout | undefined
 

@@ -82,11 +82,7 @@ it('brings all that was there to another computer, though it was made in the mid
   await askRoute(page, 'backup.set_passphrase', { passphrase: 'open sesame' })
   const folder = path.join(app.folder, 'backups')
   mkdirSync(folder)
-  const { path: archive } = await askRoute(page, 'backup.create_in_folder', {
-    folder,
-    fileName: 'all',
-    skipFiles: false,
-  })
+  const { path: archive } = await askRoute(page, 'backup.create_in_folder', { folder, skipFiles: false })
   expect((await listItems(page)).some(({ status }) => status !== 'completed')).toBe(true)
   goOn()
   await untilAnswered(page)

@@ -1,4 +1,4 @@
-import { setTimeout as sleep } from 'node:timers/promises'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { z } from 'zod'
 
@@ -47,7 +47,7 @@ export class DeviceCodeTransport {
       await showCode(user_code, verification_uri)
       const grant_type = 'urn:ietf:params:oauth:grant-type:device_code'
       for (let pause = interval; ;) {
-        await sleep(pause * 1000, undefined, { signal })
+        await delay(pause * 1000, undefined, { signal })
         const result = await ask(tokenUrl, { client_id: clientId, device_code, grant_type }, signal)
         const { error } = ErrorSchema.parse(result)
         if (!error) return OAuthTokenResponseSchema.parse(result)

@@ -3,6 +3,7 @@ import { createRequire } from 'node:module'
 import path from 'node:path'
 
 import { FILE_TYPE } from '@shared/data/file'
+import { KeyedMutex } from '@shared/utils/keyedMutex'
 import type { Worker } from 'tesseract.js'
 import { z } from 'zod'
 
@@ -56,10 +57,10 @@ const BLANK_BETWEEN_SIGNS =
 
 let engine: { langs: string; worker: Promise<Worker> } | undefined
 let idle: NodeJS.Timeout | undefined
-let lastPicture: Promise<unknown> = Promise.resolve()
+const pictures = new KeyedMutex()
 
 async function recognize(image: Buffer, langs: readonly string[], signal: AbortSignal): Promise<string> {
-  const reading = lastPicture.then(async () => {
+  return pictures.runExclusive('engine', async () => {
     signal.throwIfAborted()
     clearTimeout(idle)
     try {
@@ -74,8 +75,6 @@ async function recognize(image: Buffer, langs: readonly string[], signal: AbortS
       idle = setTimeout(() => void stopEngine(), IDLE_MS).unref()
     }
   })
-  lastPicture = reading.catch(() => {})
-  return reading
 }
 
 async function getEngine(langs: readonly string[]): Promise<Worker> {

@@ -5,6 +5,7 @@ import { ErrorCode } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
+import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { RequestError } from '../../../ai/tools/toolServer'
 import { atomicWriteFile } from '../../../core/atomicFiles/atomicWrite'
@@ -33,8 +34,7 @@ interface Graph {
 export class KnowledgeGraphManager {
   private readonly entities = new Map<string, Entity>()
   private readonly relations = new Map<string, Relation>()
-  /** One write after the other. */
-  private lastWrite: Promise<unknown> = Promise.resolve()
+  private readonly writes = new KeyedMutex()
 
   private constructor(private readonly file: string) {}
 
@@ -197,7 +197,7 @@ export class KnowledgeGraphManager {
 
   /** Writes what stands when its turn has come. */
   private persistGraph(): Promise<void> {
-    const write = this.lastWrite.then(async () => {
+    return this.writes.runExclusive(this.file, async () => {
       try {
         await atomicWriteFile(this.file, JSON.stringify(this.getGraph(), null, 2))
       } catch (error) {
@@ -205,12 +205,10 @@ export class KnowledgeGraphManager {
         throw internal(`Failed to save graph: ${getErrorMessage(error)}`)
       }
     })
-    this.lastWrite = write.catch(() => {}) // Who asked for it hears of it.
-    return write
   }
 
   /** Resolves when nothing waits to be written. */
-  untilWritten = (): Promise<unknown> => this.lastWrite
+  untilWritten = (): Promise<void> => this.writes.runExclusive(this.file, () => {})
 }
 
 const keyOf = ({ from, to, relationType }: Relation): string => JSON.stringify([from, to, relationType])

@@ -1,6 +1,7 @@
 import { imageExts, splitFileName } from '@shared/data/file'
 import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
 import type { Painting } from '@shared/data/painting'
+import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { uuid } from '@renderer/components/kit'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
@@ -114,19 +115,14 @@ export async function keepPicture(picture: File): Promise<PaintingFile> {
   return { id, name: picture.name, path: await window.api.file.getPhysicalPath({ id }) }
 }
 
-let lastWrite: Promise<unknown> = Promise.resolve()
+const records = new KeyedMutex()
 
 /**
  * Writes of records go one after another, each from the record as it is then: a picture that has just come must not be
  * lost to a page that doesn't know of it yet.
  */
-export function inTurn<Result>(write: () => Promise<Result>): Promise<Result> {
-  const result = lastWrite.then(write)
-  lastWrite = result.catch(() => {
-    // Whoever asked for it hears of the failure.
-  })
-  return result
-}
+export const inTurn = <Result>(write: () => Promise<Result>): Promise<Result> =>
+  records.runExclusive('paintings', write)
 
 /** Writes what the user has changed of a stored painting. The pictures that were made are none of it. */
 export function savePainting({ id, providerId, model, prompt, inputFiles, persistedAt }: PaintingData) {

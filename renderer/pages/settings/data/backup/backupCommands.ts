@@ -12,15 +12,9 @@ const logger = loggerService.withContext('BackupService')
 export async function backUpToChosenFolder(skipFiles: boolean): Promise<boolean> {
   const folder = await window.api.file.selectFolder()
   if (!folder) return false
-  await ipcApi.request('backup.create_in_folder', { folder, fileName: fileNameOf(new Date()), skipFiles })
+  await ipcApi.request('backup.create_in_folder', { folder, skipFiles })
   toast.success(getI18n().t('message.backup.success'))
   return true
-}
-
-function fileNameOf(now: Date): string {
-  const parts = [now.getMonth() + 1, now.getDate(), now.getHours(), now.getMinutes()]
-  const digits = parts.map((part) => String(part).padStart(2, '0')).join('')
-  return `zentri-studio.${now.getFullYear()}${digits}.zip`
 }
 
 /** With the settings of the target. It tells by itself how it went, and answers whether it went well. */

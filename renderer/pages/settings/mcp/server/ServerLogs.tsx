@@ -1,5 +1,3 @@
-import type { McpServerLogEntry } from '@shared/ipc/mcp'
-import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
@@ -9,17 +7,21 @@ import { formatClock } from '@renderer/i18n/formats'
 
 import { mapLogLevelClass, mergeServerLogs } from './logEntries'
 
-/** People who look at this wait for something to happen. */
-const REFRESH_MS = 2000
-const NONE: readonly McpServerLogEntry[] = []
-
 /** What happened to the server lately, the newest at the end. */
 export function ServerLogs({ serverId }: { serverId: string }) {
   const { t } = useTranslation()
-  const query = { every: REFRESH_MS }
-  const { data: history = NONE, error, refetch } = useIpcQuery('mcp.server.get_logs', { serverId }, query)
-  const [{ logs, merged }, setShown] = useState({ logs: NONE, merged: NONE })
-  if (merged !== history) setShown({ logs: mergeServerLogs(history, logs), merged: history })
+  const {
+    data: logs = [],
+    error,
+    refetch,
+  } = useIpcQuery(
+    'mcp.server.get_logs',
+    { serverId },
+    {
+      follow: 'mcp.server.log',
+      take: (shown, news) => (news.serverId === serverId ? [...mergeServerLogs(news.entries, shown)] : shown),
+    },
+  )
 
   if (error && logs.length === 0) return <ReadFailure error={error} onRetry={refetch} className="" />
   if (logs.length === 0)
