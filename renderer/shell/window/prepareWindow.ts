@@ -26,7 +26,10 @@ export async function prepareWindow({ preference }: PrepareOptions): Promise<voi
 }
 
 function reportUncaughtErrors(): void {
-  window.addEventListener('error', ({ error, message }) => logger.error('Uncaught error', error ?? message))
+  window.addEventListener('error', ({ error, message }) => {
+    // No error: what a measurement has changed is measured with the next frame.
+    if (!message.startsWith('ResizeObserver loop')) logger.error('Uncaught error', error ?? message)
+  })
   window.addEventListener('unhandledrejection', ({ reason }) => logger.error('Unhandled rejection', reason))
 }
 
