@@ -38,13 +38,15 @@ export const formatDay = dates({ dateStyle: 'medium' })
 export const formatClock = dates({ timeStyle: 'medium' })
 
 const timeOfDay = dates({ timeStyle: 'short' })
-const timeOfYear = dates({ month: 'short', day: 'numeric', hour: 'numeric', minute: '2-digit' })
+const dayOfYear = dates({ month: 'short', day: 'numeric' })
 
-/** For narrow places: "9:05 AM" today, "Mar 6, 9:05 AM" this year, else "Mar 6, 2026". */
+/** For narrow places: "9:05 AM" today, "Mar 6 9:05 AM" this year, else "Mar 6, 2026". */
 export function formatMomentShort(moment: Moment, now: Moment = Date.now()): string {
   const [date, today] = [new Date(moment), new Date(now)]
   if (date.toDateString() === today.toDateString()) return timeOfDay(date)
-  return date.getFullYear() === today.getFullYear() ? timeOfYear(date) : formatDay(date)
+  return date.getFullYear() === today.getFullYear()
+    ? `${dayOfYear(date)} ${timeOfDay(date)}`
+    : formatDay(date)
 }
 
 export const formatNumber = (value: number, options?: Intl.NumberFormatOptions): string =>

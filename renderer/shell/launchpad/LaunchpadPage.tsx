@@ -83,7 +83,7 @@ function AppTile({ id, guardClick, onMove }: AppTileProps) {
         <span className="flex size-14 items-center justify-center rounded-2xl border bg-raised text-icon shadow-xs transition-colors group-hover:bg-raised-hover group-hover:text-foreground">
           <Icon aria-hidden size={22} strokeWidth={1.6} />
         </span>
-        <span className="max-w-full text-balance">{t(titleKey)}</span>
+        <span className="max-w-full text-balance [word-break:auto-phrase]">{t(titleKey)}</span>
       </button>
     </CommandContextMenu>
   )

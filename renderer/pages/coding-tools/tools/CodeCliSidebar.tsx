@@ -57,7 +57,7 @@ export function CodeCliSidebar({
               <CliIcon id={id} />
               <span className="min-w-0 flex-1">
                 <span className="flex flex-wrap items-center gap-x-2">
-                  <span title={CLI_TOOL_NAMES[id]} className="min-w-16 flex-1 truncate text-sm">
+                  <span title={CLI_TOOL_NAMES[id]} className="max-w-full grow truncate text-sm">
                     {CLI_TOOL_NAMES[id]}
                   </span>
                   <SidebarStatusTag
