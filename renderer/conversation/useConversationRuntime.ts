@@ -3,11 +3,11 @@ import type { UniqueModelId } from '@shared/data/model'
 import type { StreamAcknowledgement } from '@shared/ipc/aiStream'
 import { useCallback, useEffect } from 'react'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { useTopicStreamStatus } from '@renderer/hooks/topics'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { classifyTurn } from '@renderer/services/turnState'
 
 import { toRequestOptions } from './actions/turnOptions'

@@ -7,7 +7,7 @@ import type { ComposerEditor } from '@renderer/components/composer/editor/Compos
 import { dropSentFiles, keepUntilSent } from '@renderer/components/composer/drafts'
 import { QueuedFollowupsDock } from '@renderer/components/composer/followups/QueuedFollowupsDock'
 import { useFollowupQueue } from '@renderer/components/composer/followups/useFollowupQueue'
-import { tellFailure } from '@renderer/components/error/tellFailure'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { sendFollowup } from './actions/sendFollowup'
 import type { SendInput } from './useConversationRuntime'

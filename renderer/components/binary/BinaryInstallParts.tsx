@@ -1,16 +1,16 @@
 import { CheckIcon, CopyIcon, TriangleAlertIcon } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
   Button,
+  copyText,
   Dialog,
   DialogContent,
   DialogDescription,
   DialogFooter,
   DialogHeader,
   DialogTitle,
-  toast,
   Tooltip,
   useTemporaryValue,
 } from '@renderer/components/kit'
@@ -99,25 +99,8 @@ export function BinaryInstallErrorDialog({ error, onOpenChange }: ErrorDialogPro
 function CopyMessage({ message }: { message: string }) {
   const { t } = useTranslation()
   const [isCopied, setIsCopied] = useTemporaryValue(false)
-  const latest = useRef(0)
-  useEffect(
-    () => () => {
-      latest.current = -1
-    },
-    [],
-  )
-
   const copy = async () => {
-    const request = ++latest.current
-    const isCurrent = () => latest.current === request
-    setIsCopied(false)
-    try {
-      await navigator.clipboard.writeText(message)
-      if (isCurrent()) setIsCopied(true)
-    } catch {
-      // Browsers refuse without saying more than that.
-      if (isCurrent()) toast.error(t('common.copy_failed'))
-    }
+    if (await copyText(message, { successMessage: null })) setIsCopied(true)
   }
   const Glyph = isCopied ? CheckIcon : CopyIcon
   return (

@@ -2,14 +2,10 @@ import { clamp } from '@shared/utils/clamp'
 import { type RefObject, useEffect, useMemo } from 'react'
 
 import { copyImage, ImagePreviewService } from '@renderer/components/image-preview'
-import { toast } from '@renderer/components/kit'
-import i18n from '@renderer/i18n'
 import { svgToPngBlob, svgToSvgBlob, toStandaloneSvg } from '@renderer/services/images'
-import { loggerService } from '@renderer/services/LoggerService'
+import { telling } from '@renderer/services/tellFailure'
 
 import { download } from './download'
-
-const logger = loggerService.withContext('usePreviewToolHandlers')
 
 export interface ImageTools {
   /** By so many pixels; with `absolute` to that place. */
@@ -18,9 +14,9 @@ export interface ImageTools {
   zoom: (delta: number, absolute?: boolean) => void
   /** Answers whether the picture is on the clipboard. */
   copy: () => Promise<boolean>
-  download: (format: 'svg' | 'png') => Promise<void>
+  download: (format: 'svg' | 'png') => Promise<boolean>
   /** Shows the picture over the whole window. */
-  dialog: () => Promise<void>
+  dialog: () => Promise<boolean>
 }
 
 interface ImageToolsOptions {
@@ -74,16 +70,6 @@ export function useImageTools(
       places.set(picture, place)
       picture.style.transform = `translate(${place.x}px, ${place.y}px) scale(${place.scale})`
     }
-    /** Whoever asked for it hears of a failure here. */
-    const telling = async <Result>(what: string, text: string, act: () => Promise<Result>) => {
-      try {
-        return await act()
-      } catch (error) {
-        logger.error(`Failed to ${what}`, error as Error)
-        toast.error(i18n.t(text))
-        return undefined
-      }
-    }
     const tools: ImageTools = {
       pan: (dx, dy, absolute) => {
         const place = placeOf()
@@ -93,29 +79,24 @@ export function useImageTools(
         const place = placeOf()
         move({ ...place, scale: absolute ? delta : place.scale + delta })
       },
-      copy: async () =>
-        (await telling('copy', 'message.copy.failed', async () =>
-          copyImage(await svgToPngBlob(toStandaloneSvg(need(), backgroundOf(need())))),
-        )) ?? false,
-      download: (format) =>
-        telling('save', 'message.download.failed', async () => {
-          const picture = need()
-          const blob =
-            format === 'svg'
-              ? svgToSvgBlob(toStandaloneSvg(picture))
-              : await svgToPngBlob(toStandaloneSvg(picture, backgroundOf(picture)))
-          const url = URL.createObjectURL(blob)
-          try {
-            await download(url, `${prefix}_${Date.now()}.${format}`)
-          } finally {
-            URL.revokeObjectURL(url)
-          }
-        }),
-      dialog: () =>
-        telling('show', 'files.preview.error', async () => {
-          const picture = need()
-          await ImagePreviewService.show(toStandaloneSvg(picture, backgroundOf(picture)), { format: 'svg' })
-        }),
+      copy: () => copyImage(() => svgToPngBlob(toStandaloneSvg(need(), backgroundOf(need())))),
+      download: telling(async (format) => {
+        const picture = need()
+        const blob =
+          format === 'svg'
+            ? svgToSvgBlob(toStandaloneSvg(picture))
+            : await svgToPngBlob(toStandaloneSvg(picture, backgroundOf(picture)))
+        const url = URL.createObjectURL(blob)
+        try {
+          await download(url, `${prefix}_${Date.now()}.${format}`)
+        } finally {
+          URL.revokeObjectURL(url)
+        }
+      }, 'message.download.failed'),
+      dialog: telling(async () => {
+        const picture = need()
+        await ImagePreviewService.show(toStandaloneSvg(picture, backgroundOf(picture)), { format: 'svg' })
+      }, 'files.preview.error'),
     }
     return { tools, move, placeOf }
   }, [container, imgSelector, prefix])

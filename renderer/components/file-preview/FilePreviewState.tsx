@@ -8,8 +8,9 @@ import {
 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { EmptyState, toast } from '@renderer/components/kit'
+import { EmptyState } from '@renderer/components/kit'
 import { safeOpen } from '@renderer/services/safeOpen'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { FilePreviewLayout } from './layout'
 
@@ -86,10 +87,9 @@ export function OpenElsewhere({ name, filePath, title }: OpenElsewhereProps) {
 }
 
 function useOpenFile(filePath: string): () => void {
-  const { t } = useTranslation()
   return () => {
-    safeOpen(createFilePathHandle(filePath)).catch(() => {
-      toast.error(t('file_preview.unsupported.open_error')) // The log has the reason.
-    })
+    safeOpen(createFilePathHandle(filePath)).catch((error: unknown) =>
+      tellFailure(error, 'file_preview.unsupported.open_error'),
+    )
   }
 }

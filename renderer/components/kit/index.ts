@@ -8,6 +8,7 @@
 // Foundations
 export { classNames, cn } from './classes'
 export { generateColorFromChar, getForegroundColor } from './color'
+export { copyBy, copyText } from './copyText'
 export { joinPath } from './joinPath'
 export { leaveBackwards, walkByArrows } from './listKeys'
 export {

@@ -15,7 +15,7 @@ type SaidMessage = Pick<MessageListItem, 'role'> & { parts: readonly MessagePart
 export async function copyMessages(
   messages: readonly SaidMessage[],
   { copyText, copyRichContent }: MessageListActions,
-): Promise<void> {
+): Promise<unknown> {
   const groups = messages.map(({ parts }) => parts)
   const rich = copyRichContent && createComposerRichClipboardContentFromPartGroups(groups, '\n\n')
   const texts = groups.map((parts) => textOf(parts).trim()).filter(Boolean)

@@ -122,7 +122,7 @@ export interface MessageUiState {
 }
 export type MessageUiStateUpdate = MessageUiState | ((state: MessageUiState) => MessageUiState)
 
-type Outcome = void | Promise<void>
+type Outcome = void | Promise<unknown>
 
 export type DeleteMessages = (
   messageIds: readonly string[],

@@ -4,16 +4,10 @@ import { CircleOffIcon, ListChecksIcon, Settings2Icon } from 'lucide-react'
 import { memo, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  DynamicVirtualList,
-  namePlaces,
-  toast,
-  type VirtualListHandle,
-} from '@renderer/components/kit'
+import { Button, DynamicVirtualList, namePlaces, type VirtualListHandle } from '@renderer/components/kit'
 import type { usePins } from '@renderer/hooks/pins'
 import { useLatest } from '@renderer/hooks/useLatest'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import {
   buildModelList,
@@ -117,9 +111,7 @@ export function ModelPanel({
   const chooseStable = useCallback((item: ModelItem) => latest.current.choose(item), [latest])
   const pin = useCallback(
     (modelId: UniqueModelId) =>
-      void latest.current
-        .togglePin(modelId)
-        .catch((error: unknown) => toast.error(formatErrorMessage(error))),
+      void latest.current.togglePin(modelId).catch((error: unknown) => tellFailure(error)),
     [latest],
   )
   const scrolledAt = useRef(0)

@@ -14,13 +14,12 @@ import {
   PopoverContent,
   type PopupComponentProps,
   PopoverTrigger,
-  toast,
 } from '@renderer/components/kit'
 import { SettingGroup, SettingRow, SettingText } from '@renderer/components/settings'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { prepareEntityImageBytes } from '@renderer/services/images'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { UserAvatar } from './UserAvatar'
 
@@ -56,7 +55,7 @@ function PictureRow() {
     try {
       await ipcApi.request('profile.set_avatar', await prepare())
     } catch (error) {
-      toast.error({ title: t('profile.picture_failed'), description: formatErrorMessage(error) })
+      tellFailure(error, 'profile.picture_failed')
     }
   }
   const takeFile = ({ target }: ChangeEvent<HTMLInputElement>) => {

@@ -2,9 +2,8 @@ import type { PreferenceKey, Preferences } from '@shared/data/preference'
 import { useCallback } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 /**
  * A setting for a control, which stores each change at once. When it can't be stored, the person is told and the
@@ -21,7 +20,7 @@ export function useSetting<Key extends PreferenceKey>(
         await setValue(next) // It logs a failure under the setting's name.
         return true
       } catch (error) {
-        toast.error({ title: t('settings.save_failed'), description: formatErrorMessage(error) })
+        tellFailure(error, 'settings.save_failed')
         return false
       }
     },

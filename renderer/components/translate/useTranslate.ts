@@ -3,8 +3,8 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { isAbortError } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { tellFailure } from '../error/tellFailure'
 import {
   localizeTranslateError,
   type OnTranslateResponse,

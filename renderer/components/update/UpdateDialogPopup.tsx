@@ -12,11 +12,11 @@ import {
   DialogHeader,
   DialogTitle,
   type PopupComponentProps,
-  toast,
 } from '@renderer/components/kit'
 import { useAppUpdateState } from '@renderer/hooks/useAppUpdateState'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { ReleaseNotes } from './ReleaseNotes'
 
@@ -44,9 +44,8 @@ function UpdateDialog({ releaseInfo, open, resolve }: Props) {
       await ipcApi.request('app.updater.quit_and_install')
       resolve({})
     } catch (error) {
-      logger.error('Failed to save data before update', error)
       setIsInstalling(false)
-      toast.error(t('update.saveDataError'))
+      tellFailure(error, 'update.saveDataError', 'Failed to save data before update')
     }
   }
 

@@ -1,11 +1,10 @@
 import type { MessagePart } from '@shared/data/message'
 
-import { toast } from '@renderer/components/kit'
 import type { TranslationOverlayEntry } from '@renderer/components/message-list'
 import { localizeTranslateError, translateText } from '@renderer/components/translate'
-import i18n from '@renderer/i18n'
-import { formatErrorMessageWithPrefix, isAbortError } from '@renderer/services/errors'
+import { isAbortError } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { editMessage, type MessageStore } from './editMessage'
 
@@ -70,10 +69,7 @@ class MessageTranslations {
     } catch (error) {
       if (!isCurrent()) return
       if (!own.signal.aborted && !isAbortError(error)) {
-        logger.error('Message translation failed', error as Error)
-        toast.error(
-          formatErrorMessageWithPrefix(localizeTranslateError(error), i18n.t('translate.error.failed')),
-        )
+        tellFailure(localizeTranslateError(error), 'translate.error.failed', 'Message translation failed')
       }
       await this.remove(messageId, messages).catch((failure: unknown) =>
         logger.error('Failed to clean up translation loading part:', failure as Error),

@@ -1,12 +1,12 @@
 import { extractAgentSessionId } from '@shared/data/agent'
 
-import { telling } from '@renderer/components/error/tellFailure'
 import { ContentPopup } from '@renderer/components/kit'
 import type { MessageListActions, MessageListItem } from '@renderer/components/message-list'
 import { CitationsPanel } from '@renderer/components/message/citations/CitationCards'
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import i18n from '@renderer/i18n'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { telling } from '@renderer/services/tellFailure'
 
 import {
   type Destination,

@@ -1,14 +1,11 @@
 import type { MessagePart } from '@shared/data/message'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { updateCodeBlock } from '@renderer/components/message/markdown/source/codeBlocks'
 import i18n from '@renderer/i18n'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { editMessage, type MessageStore } from './editMessage'
-
-const logger = loggerService.withContext('saveCodeBlock')
 
 interface EditedCodeBlock {
   /** Names the part of the message. */
@@ -40,8 +37,7 @@ export async function saveCodeBlock(
     toast.success(i18n.t('code_block.edit.save.success'))
     return true
   } catch (error) {
-    logger.error('Failed to save code block:', error as Error)
-    tellFailure(error, 'code_block.edit.save.failed.label')
+    tellFailure(error, 'code_block.edit.save.failed.label', 'Failed to save code block:')
     return false
   }
 }

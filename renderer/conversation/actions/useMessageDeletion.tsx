@@ -1,12 +1,12 @@
 import type { Message } from '@shared/data/message'
 import { useMemo, useState } from 'react'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Checkbox, type ConfirmProps, popup } from '@renderer/components/kit'
 import type { DeleteMessages } from '@renderer/components/message-list'
 import { useInvalidateCache } from '@renderer/hooks/dataApi'
 import i18n from '@renderer/i18n'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { getTopicBranch } from '../tree/TopicBranch'
 import { refreshTopic } from './refreshTopic'

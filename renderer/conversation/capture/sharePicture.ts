@@ -1,6 +1,6 @@
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 export type CaptureAction = 'copy' | 'export'
 

@@ -4,13 +4,11 @@ import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { conversationToPlainText } from './copyConversation'
 import { type ExportedMessage, messagesToMarkdown } from './messageMarkdown'
 import { exportMarkdownContentAsFile } from './saveMarkdown'
-
-const logger = loggerService.withContext('Export')
 
 interface ExportedSession {
   id: string
@@ -118,8 +116,9 @@ async function copy(session: ExportedSession, toText: () => Promise<string>, for
     await navigator.clipboard.writeText(await toText())
     toast.success(i18n.t('message.copy.success'))
   } catch (error) {
-    logger.error(`Failed to copy agent session as ${form}`, { sessionId: session.id, error })
-    toast.error(i18n.t('common.copy_failed'))
+    tellFailure(error, 'common.copy_failed', `Failed to copy agent session as ${form}`, {
+      sessionId: session.id,
+    })
   }
 }
 
@@ -139,8 +138,9 @@ export async function exportAgentSessionAsMarkdown(
   try {
     markdown = await agentSessionToMarkdown(session, includesReasoning, excludeCitations, options)
   } catch (error) {
-    logger.error('Failed to export agent session as markdown', { sessionId: session.id, error })
-    toast.error(i18n.t('chat.topics.export.failed'))
+    tellFailure(error, 'chat.topics.export.failed', 'Failed to export agent session as markdown', {
+      sessionId: session.id,
+    })
     return
   }
   await exportMarkdownContentAsFile(getAgentSessionExportTitle(session), markdown)

@@ -2,12 +2,10 @@ import { toast } from '@renderer/components/kit'
 import { markdownToPlainDocument } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
 import i18n from '@renderer/i18n'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { type ExportedMessage, getMainTextContent } from './messageMarkdown'
 import { getTopicMessagesForExport, topicToMarkdown } from './saveMarkdown'
-
-const logger = loggerService.withContext('Export')
 
 /** What was said, without any formatting of the answers. */
 export function conversationToPlainText(title: string, messages: readonly ExportedMessage[]): string {
@@ -28,8 +26,7 @@ async function copyTopic({ id: topicId }: CopiedTopic, toText: () => Promise<str
     await navigator.clipboard.writeText(await toText())
     toast.success(i18n.t('message.copy.success'))
   } catch (error) {
-    logger.error('Failed to copy a topic', { topicId, error })
-    toast.error(i18n.t('common.copy_failed'))
+    tellFailure(error, 'common.copy_failed', 'Failed to copy a topic', { topicId })
   }
 }
 

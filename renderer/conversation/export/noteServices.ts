@@ -2,11 +2,11 @@ import type { NoteServiceDocument, NoteServiceId } from '@shared/ipc/noteService
 
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
-import { getErrorMessage } from '@shared/utils/errorMessage'
+import { labelled } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { openRoute } from '@renderer/services/openRoute'
-import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import {
   type ExportedMessage,
@@ -16,8 +16,6 @@ import {
   stripCitationMarkers,
 } from './messageMarkdown'
 import { getExportState, setExportingState } from './saveMarkdown'
-
-const logger = loggerService.withContext('Export')
 
 /** What goes to a service that keeps notes. */
 interface ExportedDocument {
@@ -89,14 +87,13 @@ export async function exportToNoteService(
         onClick: () => openRoute('/settings/notes'),
       })
     } else if (answer.outcome === 'refused') {
-      tellRefusal(service, answer.reason)
+      toast.error(labelled(i18n.t(`message.error.${service}.export`), answer.reason))
     } else {
       toast.success(i18n.t(`message.success.${service}.export`))
     }
     return answer.outcome === 'done'
   } catch (error) {
-    logger.error(`Failed to export to ${service}:`, error as Error)
-    tellRefusal(service, getErrorMessage(error))
+    tellFailure(error, `message.error.${service}.export`, `Failed to export to ${service}:`)
     return false
   } finally {
     if (progress) toast.closeToast(progress)
@@ -104,9 +101,3 @@ export async function exportToNoteService(
     setExportingState(false)
   }
 }
-
-const tellRefusal = (service: NoteServiceId, reason: string) =>
-  toast.error({
-    title: i18n.t(`message.error.${service}.export`),
-    description: reason || i18n.t('message.error.unknown'),
-  })

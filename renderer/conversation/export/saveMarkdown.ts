@@ -3,8 +3,8 @@ import { sanitizeFilename } from '@shared/data/file'
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { projectBranchMessagesToUI } from '../tree/messageTree'
 import {
@@ -14,8 +14,6 @@ import {
   messageToMarkdownWithReasoning,
 } from './messageMarkdown'
 import { formatTime, getMessageTitle } from './titles'
-
-const logger = loggerService.withContext('Export')
 
 /** One export at a time: each may wait for a dialog or a service. */
 let isExporting = false
@@ -47,8 +45,7 @@ async function save({ title, markdown }: Document, failureText: string): Promise
     } else if (!(await window.api.file.save(`${name}.md`, await resolve(markdown)))) return
     toast.success(i18n.t(`message.success.markdown.export.${way}`))
   } catch (error) {
-    logger.error(failureText, error as Error)
-    toast.error(i18n.t(`message.error.markdown.export.${way}`))
+    tellFailure(error, `message.error.markdown.export.${way}`, failureText)
   } finally {
     isExporting = false
   }

@@ -1,7 +1,7 @@
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { saveAsNote } from '@renderer/hooks/notes/notesFolder'
 import i18n from '@renderer/i18n'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 /** As a new note in the notes folder; tells the user what came of it. */
 export async function exportToNotes(

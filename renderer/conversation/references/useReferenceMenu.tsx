@@ -9,13 +9,11 @@ import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
 import { getTopicMessages } from '@renderer/hooks/topics'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { getAgentSessionMessagesForExport } from '../export/agentSessions'
 import { getMainTextContent } from '../export/messageMarkdown'
 import { buildEntityReferencePromptText } from './transcript'
-
-const logger = loggerService.withContext('EntityReferences')
 
 type EntityType = 'topic' | 'session'
 
@@ -103,8 +101,7 @@ function addReference(
       }),
     }))
     .catch((error: unknown) => {
-      logger.error('A conversation could not be read', error as Error)
-      void toast.error(i18n.t('chat.input.reference_panel.load_failed'))
+      tellFailure(error, 'chat.input.reference_panel.load_failed', 'A conversation could not be read')
       return undefined
     })
   editor.settleToken(token.id, settled)

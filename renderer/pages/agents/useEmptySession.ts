@@ -5,10 +5,10 @@ import { useRef } from 'react'
 import type { ComposerDraft } from '@renderer/components/composer/document/draft'
 import { hasDraft, keepDraft } from '@renderer/components/composer/drafts'
 import { compareResourceRecency } from '@renderer/components/conversation-list'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { useSessionMutations } from '@renderer/hooks/agents'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 
 import { useOpenSessions } from './openSessions'
@@ -56,8 +56,9 @@ export function useEmptySession(
       }
       return session
     } catch (error) {
-      logger.error('Failed to create empty agent session', { agentId, error })
-      tellFailure(error, 'agent.session.create.error.failed')
+      tellFailure(error, 'agent.session.create.error.failed', 'Failed to create empty agent session', {
+        agentId,
+      })
       return undefined
     } finally {
       isCreating.current = false

@@ -7,11 +7,11 @@ import { useCommandHandler } from '@renderer/command'
 import { RenamePopup } from '@renderer/components/action-menus'
 import { hasDraft } from '@renderer/components/composer/drafts'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { useAssistantsApi } from '@renderer/hooks/assistants'
 import { mapApiTopicToRendererTopic, useTopicById, useTopicMutations } from '@renderer/hooks/topics'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { openRoute } from '@renderer/services/openRoute'
+import { tellFailure } from '@renderer/services/tellFailure'
 import {
   ConversationPage,
   SingleConversation,

@@ -3,12 +3,12 @@ import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { AssistantSelector } from '@renderer/components/assistants/selector'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { EmojiIcon } from '@renderer/components/kit'
 import { useAssistant } from '@renderer/hooks/assistants'
 import { useDefaultModel } from '@renderer/hooks/models'
 import { type RendererTopic, useTopicMutations } from '@renderer/hooks/topics'
 import { labelled } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 import {
   ContextButton,
   ContextModelPicker,

@@ -10,10 +10,10 @@ import { DEFAULT_API_FEATURES, DEFAULT_PROVIDER_SETTINGS, type Provider } from '
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { ConfirmDialog } from '@renderer/components/kit'
 import { useProviders } from '@renderer/hooks/providers'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
 import { useRoutePath, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 

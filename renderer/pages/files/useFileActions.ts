@@ -2,13 +2,13 @@ import { AbsoluteFilePathSchema } from '@shared/data/file'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { normalizeFilePreviewPath, toSafeFileUrl } from '@renderer/components/file-preview'
 import { ImagePreviewService } from '@renderer/components/image-preview'
 import { popup, toast } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { listNames } from '@renderer/services/files/listNames'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import type { FileItem } from './fileItems'
 import {
@@ -49,8 +49,7 @@ export function useFileActions(refresh: () => Promise<unknown>) {
     const results = await Promise.allSettled(steps)
     const broken = results.find((result) => result.status === 'rejected')
     if (broken) {
-      logger.error(message, broken.reason as Error)
-      toast.error(t('files.error.delete_failed'))
+      tellFailure(broken.reason, 'files.error.delete_failed', message)
     } else if (results.some((result) => result.status === 'fulfilled' && result.value > 0)) {
       toast.error(t('files.error.delete_partial_failed'))
     }
@@ -91,8 +90,11 @@ export function useFileActions(refresh: () => Promise<unknown>) {
         }))
       } catch (error) {
         if (opening !== openings.current) return
-        logger.error(`Failed to open ${type === 'image' ? 'image' : 'file'} preview`, error as Error)
-        toast.error(t('files.preview.error'))
+        tellFailure(
+          error,
+          'files.preview.error',
+          `Failed to open ${type === 'image' ? 'image' : 'file'} preview`,
+        )
       }
     },
 
@@ -155,8 +157,7 @@ export function useFileActions(refresh: () => Promise<unknown>) {
 
     showInFolder: ({ id }: FileItem) =>
       ipcApi.request('file.show_in_folder', { kind: 'entry', entryId: id }).catch((error: unknown) => {
-        logger.error('Failed to show file in folder', error as Error)
-        toast.error(t('files.preview.error'))
+        tellFailure(error, 'files.preview.error', 'Failed to show file in folder')
       }),
 
     /** Keeps copies of the person's own files. */

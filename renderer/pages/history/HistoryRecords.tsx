@@ -9,7 +9,6 @@ import {
   runResolvedAction,
 } from '@renderer/components/action-menus'
 import type { EntitySelectorProps } from '@renderer/components/assistants/selector'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   Button,
   Checkbox,
@@ -26,6 +25,7 @@ import {
   SelectValue,
 } from '@renderer/components/kit'
 import { formatMomentShort, labelled } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { filterHistoryRecords, findRecordAfterDeletion, type HistoryRecord } from './historyRecord'
 

@@ -12,8 +12,8 @@ import { usePins } from '@renderer/hooks/pins'
 import { useTopicMutations } from '@renderer/hooks/topics'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 
 import { useTopicMenu } from '../chat/topics/useTopicMenu'
@@ -56,7 +56,7 @@ export function TopicHistory({ topics, ...view }: TopicHistoryProps) {
       ? toast.warning(
           t('history.records.bulkMoveTopics.partialSuccess', { failed, total, moved: total - failed }),
         )
-      : toast.error(formatErrorMessage(failures[0]!.reason) || t('history.records.bulkMoveTopics.error'))
+      : tellFailure(failures[0]!.reason, 'history.records.bulkMoveTopics.error')
   }
 
   return (

@@ -4,9 +4,10 @@ import { LOCAL_EMBEDDING_PROVIDER_ID } from '@shared/data/provider'
 import type { ComponentProps } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { popup, toast } from '@renderer/components/kit'
+import { popup } from '@renderer/components/kit'
 import { useLocalModel } from '@renderer/hooks/localModels'
 import { formatFileSize, withNote } from '@renderer/i18n/formats'
+import { telling } from '@renderer/services/tellFailure'
 
 import { KnowledgeModelSelect } from './KnowledgeModelSelect'
 
@@ -38,7 +39,7 @@ export function KnowledgeEmbeddingModelSelect({
     })
     if (!isWanted) return
     onChange(modelId)
-    await download().catch(() => toast.error(t('knowledge.rag.download_local_embedding_failed')))
+    await telling(download, 'knowledge.rag.download_local_embedding_failed')()
   }
   return (
     <KnowledgeModelSelect

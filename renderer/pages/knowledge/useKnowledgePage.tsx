@@ -3,11 +3,11 @@ import type { KnowledgeBase, ListedKnowledgeBase } from '@shared/data/knowledge'
 import { createContext, type ReactNode, use, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { popup } from '@renderer/components/kit'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useGroupMutations, useGroups } from '@renderer/hooks/groups'
 import { useDeleteKnowledgeBase, useUpdateKnowledgeBase } from '@renderer/hooks/knowledge'
+import { telling } from '@renderer/services/tellFailure'
 import type { RouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
@@ -43,8 +43,6 @@ function useController() {
   const navigate = useTabNavigate()
   const bases = list.data?.items ?? NO_BASES
 
-  const telling = (work: Promise<unknown>, failure: string) =>
-    work.catch((error: unknown) => tellFailure(error, failure))
   const confirmDeletion = (name: string, content: string) =>
     popup.confirm({
       title: t('common.delete_question', { name }),
@@ -73,15 +71,15 @@ function useController() {
 
     groupMutations,
     moveBase: ({ id }: KnowledgeBase, groupId: string | null) =>
-      telling(updateBase(id, { groupId }), 'knowledge.error.failed_to_edit'),
+      telling(() => updateBase(id, { groupId }), 'knowledge.error.failed_to_edit')(),
     async deleteBase({ id, name }: KnowledgeBase) {
       const isSure = await confirmDeletion(name, t('knowledge.delete.content'))
-      if (isSure) await telling(deleteBase(id), 'common.delete_failed')
+      if (isSure) await telling(deleteBase, 'common.delete_failed')(id)
     },
     async deleteGroup({ id, name }: Group) {
       const content = t('knowledge.groups.delete_content')
       const isSure = await confirmDeletion(name, content)
-      if (isSure) await telling(groupMutations.deleteGroup(id), 'common.delete_failed')
+      if (isSure) await telling(groupMutations.deleteGroup, 'common.delete_failed')(id)
     },
   }
 }

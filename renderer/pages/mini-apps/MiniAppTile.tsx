@@ -7,15 +7,12 @@ import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command
 import { cn, IndicatorLight, MarqueeText, popup, toast } from '@renderer/components/kit'
 import { MiniAppIcon } from '@renderer/components/mini-app'
 import { useMiniApps } from '@renderer/hooks/miniApps'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { useMiniAppPopup } from '@renderer/shell/miniApps/useMiniAppPopup'
 import { useSidebarFavorites } from '@renderer/shell/sidebar/useSidebarFavorites'
 import { useTabs } from '@renderer/shell/tabs/TabsProvider'
 
 import { nameOf } from './miniAppName'
-import { reportFailure } from './reportFailure'
-
-const logger = loggerService.withContext('App')
 
 /** Stands for a mini app; a green light shows that it is at work. */
 export function MiniAppTile({ app, onEdit }: { app: MiniApp; onEdit: () => void }) {
@@ -46,16 +43,15 @@ export function MiniAppTile({ app, onEdit }: { app: MiniApp; onEdit: () => void 
       closeTab(appId)
       toast.success(t('settings.miniApps.custom.remove_success'))
     } catch (error) {
-      logger.error('Failed to remove custom mini app:', error)
       const isGone = isDataApiError(error) && toDataApiError(error).code === 'NOT_FOUND'
       if (isGone) toast.warning(t('miniApp.error.not_found'))
-      else toast.error(t('settings.miniApps.custom.remove_error'))
+      else tellFailure(error, 'settings.miniApps.custom.remove_error', 'Failed to remove custom mini app:')
     } finally {
       setIsRemoving(false)
     }
   }
   const change = (next: MiniApp['status'], failureKey: string) =>
-    void updateAppStatus(appId, next).catch(reportFailure(t, failureKey))
+    void updateAppStatus(appId, next).catch((error: unknown) => tellFailure(error, failureKey))
 
   const item = (id: string, label: string, onSelect: () => void) =>
     ({ type: 'item', id: `mini-app.${id}`, label, onSelect }) as const

@@ -7,11 +7,9 @@ import { MiniAppIcon } from '@renderer/components/mini-app'
 import { useMiniApps } from '@renderer/hooks/miniApps'
 import { checkEntityImageSize, prepareEntityImageBytes } from '@renderer/services/images'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { toWebAddress } from '../setup/webAddress'
-
-const logger = loggerService.withContext('MiniApps')
 
 interface NewMiniAppPanelProps {
   /** The app that is edited; absent: a new one. */
@@ -58,8 +56,7 @@ export function NewMiniAppPanel({ app, onClose }: NewMiniAppPanelProps) {
       if (app) await updateCustomMiniApp(appId, fields)
       else await createCustomMiniApp({ appId, ...fields, logo: { kind: 'key', key: 'application' } })
     } catch (error) {
-      logger.error('Failed to save custom mini app:', error)
-      toast.error(t('settings.miniApps.custom.save_error'))
+      tellFailure(error, 'settings.miniApps.custom.save_error', 'Failed to save custom mini app:')
       setIsSubmitting(false)
       return
     }
@@ -67,8 +64,7 @@ export function NewMiniAppPanel({ app, onClose }: NewMiniAppPanelProps) {
       if (logo) await saveLogo(appId, logo.file)
       toast.success(t('settings.miniApps.custom.save_success'))
     } catch (error) {
-      logger.error('Failed to set custom mini app logo:', error)
-      toast.error(t('settings.miniApps.custom.logo_upload_error'))
+      tellFailure(error, 'settings.miniApps.custom.logo_upload_error', 'Failed to set custom mini app logo:')
     }
     onClose()
   }

@@ -1,10 +1,8 @@
 import type { MiniApp, MiniAppStatus } from '@shared/data/miniApp'
 import { useState } from 'react'
-import { useTranslation } from 'react-i18next'
 
 import { useMiniApps } from '@renderer/hooks/miniApps'
-
-import { reportFailure } from './reportFailure'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 const sameRowsByIdAndStatus = (a: readonly MiniApp[], b: readonly MiniApp[]): boolean =>
   a.length === b.length &&
@@ -23,7 +21,6 @@ const withStatus = (apps: readonly MiniApp[], status: MiniAppStatus) =>
 
 /** Which mini apps are shown and in which order, with the ways to change it. */
 export function useMiniAppVisibility() {
-  const { t } = useTranslation()
   const { miniApps, disabled, updateAppStatus, setAppStatusBulk, reorderMiniAppsByStatus } = useMiniApps()
   const [visible, setVisible] = useOwnList(miniApps)
   const [hidden, setHidden] = useOwnList(disabled)
@@ -31,14 +28,18 @@ export function useMiniAppVisibility() {
   const changeAll = (apps: readonly MiniApp[]) => {
     if (apps.length === 0) return
     const changes = apps.map(({ appId, status }) => ({ appId, status }))
-    setAppStatusBulk(changes).catch(reportFailure(t, 'miniApps.update_partial_failure_generic'))
+    setAppStatusBulk(changes).catch((error: unknown) =>
+      tellFailure(error, 'miniApps.update_partial_failure_generic'),
+    )
   }
   const reorder = (list: 'visible' | 'disabled', from: number, to: number) => {
     if (from === to) return
     const [before, set] = list === 'visible' ? [visible, setVisible] : [hidden, setHidden]
     const ordered = before.toSpliced(from, 1).toSpliced(to, 0, before[from]!)
     set(ordered)
-    reorderMiniAppsByStatus(list, ordered).catch(reportFailure(t, 'miniApp.reorder_failed'))
+    reorderMiniAppsByStatus(list, ordered).catch((error: unknown) =>
+      tellFailure(error, 'miniApp.reorder_failed'),
+    )
   }
 
   return {
@@ -47,12 +48,16 @@ export function useMiniAppVisibility() {
     hide(app: MiniApp) {
       setVisible(without(visible, app))
       setHidden([...without(hidden, app), ...withStatus([app], 'disabled')])
-      updateAppStatus(app.appId, 'disabled').catch(reportFailure(t, 'miniApp.hide_failed'))
+      updateAppStatus(app.appId, 'disabled').catch((error: unknown) =>
+        tellFailure(error, 'miniApp.hide_failed'),
+      )
     },
     show(app: MiniApp) {
       setHidden(without(hidden, app))
       setVisible([...without(visible, app), ...withStatus([app], 'enabled')])
-      updateAppStatus(app.appId, 'enabled').catch(reportFailure(t, 'miniApp.show_failed'))
+      updateAppStatus(app.appId, 'enabled').catch((error: unknown) =>
+        tellFailure(error, 'miniApp.show_failed'),
+      )
     },
     /** Pinned apps stay where they are. */
     swap() {

@@ -1,14 +1,11 @@
 import { sanitizeFilename } from '@shared/data/file'
 import { NOTE_SERVICES, type NoteServiceId } from '@shared/ipc/noteServices'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { exportMarkdownContentAsFile, exportToNoteService, saveDocument } from '@renderer/conversation/export'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { readNote, toReadableText } from './noteFiles'
 import type { NotesTreeNode } from './noteNodes'
-
-const logger = loggerService.withContext('ExportNote')
 
 /** Every way out of a note, in the order of the menu. */
 export const NOTE_PLATFORMS = [
@@ -54,7 +51,6 @@ export async function exportNote({ node: { name, externalPath }, platform }: Not
     const text = await readNote(externalPath)
     await EXPORTS[platform]({ name, text, path: externalPath })
   } catch (error) {
-    logger.error(`Failed to export note to ${platform}:`, error as Error)
-    tellFailure(error, 'chat.topics.export.failed')
+    tellFailure(error, 'chat.topics.export.failed', `Failed to export note to ${platform}:`)
   }
 }

@@ -1,11 +1,8 @@
 import { toast } from '@renderer/components/kit'
 import { type FileEditSession, getFileEditSessions } from '@renderer/hooks/fileEdit'
 import i18n from '@renderer/i18n'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('NotesPage')
+import { tellFailure } from '@renderer/services/tellFailure'
 
 /**
  * Stores what is not stored yet in one message, so that it works at the end of a window as well. A text that has no
@@ -20,8 +17,7 @@ export async function storeLast(session: FileEditSession): Promise<void> {
   try {
     place = await ipcApi.request('notes.store_last', { path: handle.path, ...draft })
   } catch (error) {
-    logger.error('The last text of a note could not be stored', error as Error)
-    toast.error({ title: i18n.t('common.save_failed'), description: formatErrorMessage(error) })
+    tellFailure(error, 'common.save_failed', 'The last text of a note could not be stored')
     return session.release()
   }
   if (place === handle.path.replaceAll('\\', '/')) return onStored()

@@ -1,10 +1,6 @@
 import { type ComponentProps, useLayoutEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('useInPlaceEdit')
+import { tellFailure } from '@renderer/services/tellFailure'
 
 interface InPlaceEditOptions {
   /** With it the edit begins at once. */
@@ -26,7 +22,6 @@ export function useInPlaceEdit({
   autoSelectOnStart = true,
   trimOnSave = true,
 }: InPlaceEditOptions) {
-  const { t } = useTranslation()
   const [edit, setEdit] = useState(
     initialValue === undefined ? undefined : { start: initialValue, value: initialValue },
   )
@@ -57,9 +52,8 @@ export function useInPlaceEdit({
       await onSave(value)
       setEdit(undefined)
     } catch (error) {
-      logger.error('Error saving in-place edit', error as Error)
       if (onError) onError(error as Error)
-      else toast.error(t('common.save_failed'))
+      else tellFailure(error, 'common.save_failed', 'Error saving in-place edit')
     } finally {
       isBusy.current = false
       setIsSaving(false)

@@ -18,6 +18,7 @@ import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { fetchNoteSummary } from '@renderer/services/generate/generate'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure, telling } from '@renderer/services/tellFailure'
 
 import { addDir, addNote, delNode, folderOf, readNote, relocate } from './noteFiles'
 import { findNode, type NewNode, normalizePathValue, type NotesTreeNode, toNode } from './noteNodes'
@@ -96,17 +97,6 @@ function useController() {
     }
   }
 
-  const telling = async (work: () => Promise<unknown>, log: string, failure: string) => {
-    try {
-      await work()
-      return true
-    } catch (cause) {
-      logger.error(log, cause as Error)
-      toast.error(t(failure))
-      return false
-    }
-  }
-
   const openPath = (path: string) => {
     setSelectedFolder(undefined)
     setOpenNote(getFileEditSession(createFilePathHandle(path), OPTIONS))
@@ -170,9 +160,9 @@ function useController() {
             void ipcApi.request('file.tree.look', { treeId, folder: folderOf(path) }).catch(() => {}) // It looks anyway.
           if (!session) setSelectedFolder(path)
         },
-        'Failed to create:',
         'notes.create_failed',
-      )
+        'Failed to create:',
+      )()
       if (path !== undefined) {
         setNewNode((now) => (now?.id === id ? { ...now, path } : now))
         return path
@@ -227,9 +217,9 @@ function useController() {
         setSelectedFolder((now) => (now === path ? to : now))
         next = to
       },
-      'Failed to rename node:',
       'notes.rename_failed',
-    )
+      'Failed to rename node:',
+    )()
     return next
   }
   const move = async (sourceId: string, targetId: string | undefined, position: NoteDropPosition) => {
@@ -248,9 +238,9 @@ function useController() {
         setSelectedFolder((now) => (now === sourceId ? next : now))
         await setFolderExpandedByPath(into, true)
       },
-      'Failed to move nodes:',
       'notes.move_failed',
-    )
+      'Failed to move nodes:',
+    )()
   }
   const remove = (node: NotesTreeNode) =>
     telling(
@@ -262,9 +252,9 @@ function useController() {
         await removePath(node.id, node.type === 'folder').catch(() => {}) // Nobody asks for it any more.
         toast.success(t('notes.in_trash', { name: node.name }))
       },
-      'Failed to delete node:',
       'notes.delete_failed',
-    )
+      'Failed to delete node:',
+    )()
 
   const autoRename = async (node: NotesTreeNode) => {
     let path = node.id
@@ -279,8 +269,7 @@ function useController() {
       path = next
       toast.success(t('notes.auto_rename.success'))
     } catch (cause) {
-      logger.error('Failed to auto-rename note:', cause as Error)
-      toast.error(t('notes.auto_rename.failed'))
+      tellFailure(cause, 'notes.auto_rename.failed', 'Failed to auto-rename note:')
     } finally {
       setBusyIds((now) => without(now, node.id))
       setNewlyNamedIds((now) => new Set(now).add(path))
@@ -304,9 +293,9 @@ function useController() {
           else toast.warning(t('notes.upload_partial_failed', { uploaded: fileCount, failed: failedFiles }))
         }
       },
-      'Failed to handle file upload:',
       'notes.upload_failed',
-    )
+      'Failed to handle file upload:',
+    )()
   }
 
   const locate = useEffectEvent((line: LocatedLine) => {

@@ -2,8 +2,8 @@ import type { NotesSortType } from '@shared/data/preference'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
+import { telling } from '@renderer/services/tellFailure'
 
 const DISPLAY = {
   isFullWidth: 'feature.notes.full_width',
@@ -22,13 +22,11 @@ export function useNotesSettings() {
   const [settings, setSettings] = useMultiplePreferences(DISPLAY)
   const [{ notesPath, sortType }, setPlace] = useMultiplePreferences(PLACE)
   const writers = useMemo(() => {
-    // The hooks below have noted what failed.
-    const telling = (work: Promise<void>) =>
-      void work.catch(() => toast.error(t('notes.settings.save_failed')))
+    const key = 'notes.settings.save_failed'
     return {
-      updateSettings: (values: Partial<typeof settings>) => telling(setSettings(values)),
-      updateNotesPath: (path: string) => telling(setPlace({ notesPath: path })),
-      updateSortType: (type: NotesSortType) => telling(setPlace({ sortType: type })),
+      updateSettings: telling((values: Partial<typeof settings>) => setSettings(values), key),
+      updateNotesPath: telling((path: string) => setPlace({ notesPath: path }), key),
+      updateSortType: telling((type: NotesSortType) => setPlace({ sortType: type }), key),
     }
   }, [t, setSettings, setPlace])
   return { settings, notesPath, sortType, ...writers }

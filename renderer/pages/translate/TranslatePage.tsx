@@ -6,8 +6,7 @@ import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
-import { tellFailure } from '@renderer/components/error/tellFailure'
-import { Button, ModelAvatar, toast, useTemporaryValue } from '@renderer/components/kit'
+import { Button, copyText, ModelAvatar, toast, useTemporaryValue } from '@renderer/components/kit'
 import { Markdown } from '@renderer/components/message/markdown/MarkdownCore'
 import { ModelSelector } from '@renderer/components/model-picker'
 import { determineTargetLanguage, useDetectLang } from '@renderer/components/translate'
@@ -16,6 +15,7 @@ import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import { labelled } from '@renderer/i18n/formats'
 import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
 
 import {
@@ -125,21 +125,14 @@ export function TranslatePage() {
     })
   }
   const copy = async () => {
-    try {
-      await navigator.clipboard.writeText(translatedContent)
-      setCopied(true)
-    } catch (error) {
-      logger.error('Failed to copy the translation', error as Error)
-      toast.error(t('message.copy.failed'))
-    }
+    if (await copyText(translatedContent, { successMessage: null })) setCopied(true)
   }
   const exportToNotes = async () => {
     try {
       await saveToNotes(translatedContent)
       toast.success(t('notes.saved'))
     } catch (error) {
-      logger.error('Failed to save the translation to notes', error as Error)
-      tellFailure(error, 'common.save_failed')
+      tellFailure(error, 'common.save_failed', 'Failed to save the translation to notes')
     }
   }
 

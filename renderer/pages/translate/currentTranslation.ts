@@ -1,13 +1,10 @@
 import type { LangCode, TranslateLangCode } from '@shared/data/preference'
 import { useSyncExternalStore } from 'react'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { localizeTranslateError, translateText } from '@renderer/components/translate'
 import { isAbortError } from '@renderer/services/errors'
 import { keepText } from '@renderer/services/keepText'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('TranslatePage')
+import { tellFailure } from '@renderer/services/tellFailure'
 
 /** What is to be translated, for the next start. */
 const KEPT_TEXT = 'zentri.translate.text'
@@ -98,9 +95,8 @@ export async function startTranslation({ findDirection, onComplete }: TranslateR
     await onComplete({ sourceText, targetText, ...direction })
   } catch (error) {
     if (!isCurrent() || isAbortError(error) || current.status === 'done') return
-    logger.error('Translation failed', error as Error)
     updateTranslation({ status: 'failed' })
-    tellFailure(localizeTranslateError(error), 'translate.error.failed')
+    tellFailure(localizeTranslateError(error), 'translate.error.failed', 'Translation failed')
   } finally {
     if (isCurrent()) running = undefined
   }

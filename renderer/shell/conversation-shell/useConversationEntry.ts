@@ -1,7 +1,7 @@
 import { useRouter } from '@tanstack/react-router'
 import { useEffect, useEffectEvent } from 'react'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 interface EntryOptions {
   /** The page shows no conversation. */

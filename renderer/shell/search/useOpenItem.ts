@@ -1,12 +1,11 @@
 import type { Topic } from '@shared/data/topic'
-import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
 import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'
 import { useInvalidateCache } from '@renderer/hooks/dataApi'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { conversationRoutes } from '../navigation/conversationRoute'
 import { wishForMessage } from '../navigation/wishedMessage'
@@ -17,7 +16,6 @@ const logger = loggerService.withContext('GlobalSearch')
 
 /** What a click or Enter does with a row that leads somewhere. A failure is told, and the panel stays. */
 export function useOpenItem(onClose: () => void) {
-  const { t } = useTranslation()
   const tabs = useTabActions()
   const invalidate = useInvalidateCache()
 
@@ -70,8 +68,7 @@ export function useOpenItem(onClose: () => void) {
         onClose()
       }
     } catch (error) {
-      logger.error('Failed to open an item', { ...getOpenItemLogContext(item), error })
-      void toast.error(t('globalSearch.open_failed'))
+      tellFailure(error, 'globalSearch.open_failed', 'Failed to open an item', getOpenItemLogContext(item))
     }
   }
 }

@@ -4,15 +4,13 @@ import { useTranslation } from 'react-i18next'
 import { useAgent } from '@renderer/hooks/agents'
 import { useAssistantApiById } from '@renderer/hooks/assistants'
 import { useQuery } from '@renderer/hooks/dataApi'
-import { loggerService } from '@renderer/services/LoggerService'
 import { OPEN_MAIN_ROUTE_EVENT } from '@renderer/services/openRoute'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { DIALOG_CLOSE_DURATION_MS, toast } from '../../kit'
+import { DIALOG_CLOSE_DURATION_MS } from '../../kit'
 import { AgentEditDialog } from './agent/AgentEditDialog'
 import { AssistantEditDialog } from './assistant/AssistantEditDialog'
 import type { ResourceEditTarget } from './editTarget'
-
-const logger = loggerService.withContext('ResourceDialogs')
 
 interface ResourceEditDialogHostProps {
   target: ResourceEditTarget
@@ -71,7 +69,6 @@ export function useLoadFailure(kind: ResourceEditTarget['kind'], id: string, err
   const { t } = useTranslation()
   useEffect(() => {
     if (!error) return
-    logger.error(`Failed to load ${kind} for edit dialog`, { id, error })
-    void toast.error(t('common.error'))
+    tellFailure(error, 'chat.message.actions.failed', `Failed to load ${kind} for edit dialog`, { id })
   }, [kind, id, error, t])
 }

@@ -3,8 +3,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
-
-import { tellFailure } from '../../error/tellFailure'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 /** The pinned ones in the order of their pins, then the others. */
 export function pinnedFirst<Item extends { id: string }>(

@@ -2,15 +2,12 @@ import type { StreamStatus } from '@shared/data/cache'
 import type { UniqueModelId } from '@shared/data/model'
 import { parseJSON } from '@shared/utils/parseJson'
 
-import { toast, uuid } from '@renderer/components/kit'
-import i18n from '@renderer/i18n'
+import { uuid } from '@renderer/components/kit'
 import { cacheService } from '@renderer/services/cache/CacheService'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import type { ComposerDraft } from '../document/draft'
 import { dropSentFiles, followupsKeyOf } from '../drafts'
-
-const logger = loggerService.withContext('FollowupQueue')
 
 /** A message that is sent when the running answer is there. */
 export interface Followup {
@@ -180,11 +177,12 @@ export class FollowupQueue {
 
   async #sendItem({ id, ...followup }: Followup): Promise<void> {
     this.serve()
+    // Whoever refuses it says why.
     const isSent = await this.send(this.topicId, followup).catch((error: unknown) => {
-      logger.error('A queued message could not be sent', error as Error)
+      tellFailure(error, 'chat.input.send_failed', 'A queued message could not be sent')
       return false
     })
-    if (!isSent) return void toast.error(i18n.t('chat.input.send_failed'))
+    if (!isSent) return
     this.#remove(id)
     dropSentFiles(followup.draft)
   }

@@ -1,8 +1,8 @@
 import { type ReactNode, useId } from 'react'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { useTopicStreamSlice } from '@renderer/hooks/topics'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { classifyTurn } from '@renderer/services/turnState'
 
 import { stopFollowups } from '../followups/useFollowupQueue'

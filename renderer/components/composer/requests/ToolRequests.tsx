@@ -1,7 +1,6 @@
 import { useCallback, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
 import {
   type ToolApprovalAnswer,
   useMessageListActions,
@@ -9,6 +8,7 @@ import {
   useOptionalMessageListTopicId,
 } from '@renderer/components/message-list'
 import { useLatest } from '@renderer/hooks/useLatest'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { type ComposerOverride, useComposerOverrides } from '../overrides'
 import { AskUserQuestionComposer } from './AskUserQuestionComposer'
@@ -41,13 +41,12 @@ function useToolApprovalComposerOverrides(): readonly ComposerOverride[] {
       try {
         await actions.current.respondToolApproval?.(answer)
         return true
-      } catch {
-        // Whoever sends it has logged why.
-        void toast.error(t('message.tools.approvalError'))
+      } catch (error) {
+        tellFailure(error, 'message.tools.approvalError')
         return false
       }
     },
-    [actions, t],
+    [actions],
   )
   const respondAtOnce = useCallback(
     async (answer: ToolApprovalAnswer) => {

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { Button, cn, toast } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { formatList } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { copyFromComposer, pasteIntoComposer, type PasteOptions } from '../clipboard/paste'
 import { isBlankDraft } from '../composeMessage'
@@ -177,7 +178,9 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
     return () => document.removeEventListener('paste', handle)
   }, [])
   const onDropText = useEffectEvent((text: string) => {
-    takeDroppedText(editor, text, supportedExts).catch(() => toast.error(t('chat.input.file_error')))
+    takeDroppedText(editor, text, supportedExts).catch((error: unknown) =>
+      tellFailure(error, 'chat.input.file_error'),
+    )
   })
   useLayoutEffect(
     () =>

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 
 import { Button, toast } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import type { ComposerAttachment } from '../attachments/attachment'
 import { createPastedContent } from '../clipboard/paste'
@@ -44,9 +45,8 @@ function PasteAsTextButton({ editor, chip }: EditableChipProps) {
         return void toast.warning(t('chat.input.paste_text_too_long', { max }))
       }
       editor.replaceChip(chip, createPastedContent(text))
-    } catch {
-      // The file stays attached.
-      void toast.error(t('chat.input.file_error'))
+    } catch (error) {
+      tellFailure(error, 'chat.input.file_error') // The file stays attached.
     }
   }
   return (

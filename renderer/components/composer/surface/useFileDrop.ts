@@ -1,17 +1,13 @@
 import { type AbsoluteFilePath, AbsoluteFilePathSchema, fileUrlToPath } from '@shared/data/file'
 import { useEffect, useEffectEvent, useState } from 'react'
 
-import { toast } from '@renderer/components/kit'
-import i18n from '@renderer/i18n'
 import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { attachFiles } from '../attachments/attachFiles'
 import type { ComposerToken } from '../document/composerToken'
 import type { ComposerEditor } from '../editor/ComposerEditor'
-
-const logger = loggerService.withContext('ComposerDrop')
 
 /** Whatever is dropped anywhere on the page belongs to the message, unless something else takes it. True while it is held. */
 export function useFileDrop(editor: ComposerEditor, supportedExts: readonly string[]): boolean {
@@ -22,8 +18,7 @@ export function useFileDrop(editor: ComposerEditor, supportedExts: readonly stri
     event.preventDefault()
     editor.focus()
     takeDrop(editor, event, supportedExts).catch((error: unknown) => {
-      logger.error('handleDrop:', error as Error)
-      void toast.error(i18n.t('chat.input.file_error'))
+      tellFailure(error, 'chat.input.file_error', 'handleDrop:')
     })
   })
   useEffect(() => {

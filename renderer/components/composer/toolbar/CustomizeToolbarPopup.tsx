@@ -11,9 +11,9 @@ import {
   type PopupComponentProps,
   ReorderableList,
   Switch,
-  toast,
 } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import type { ComposerTool } from '../panel/items'
 
@@ -31,7 +31,8 @@ function CustomizeToolbarDialog({ open, resolve, preference, tools }: CustomizeT
   const [order, setOrder] = useState(() => orderTools(pinnedIds, tools))
   const rows = order.flatMap((id) => tools.find((tool) => tool.id === id) ?? [])
   const pin = (ids: readonly string[]) => {
-    if (ids.join() !== pinnedIds.join()) setPinnedIds([...ids]).catch(() => toast.error(t('common.error')))
+    if (ids.join() !== pinnedIds.join())
+      setPinnedIds([...ids]).catch((error: unknown) => tellFailure(error, 'settings.save_failed'))
   }
   return (
     <Dialog open={open} onOpenChange={(next) => next || resolve()}>

@@ -16,9 +16,9 @@ import {
   Skeleton,
 } from '@renderer/components/kit'
 import { useMutation, useQuery } from '@renderer/hooks/dataApi'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { PromptForm } from '../../assistants/dialogs'
-import { tellFailure } from '../../error/tellFailure'
 
 /** The texts that the user keeps, to be changed and added to. */
 export const PromptsPopup = createPopup<void, PopupComponentProps<void>>(PromptsDialog)

@@ -13,8 +13,8 @@ import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { tellFailure } from '../../error/tellFailure'
 import type { ComposerTool } from '../panel/items'
 
 /** How much an agent may do without asking, from little to everything. */

@@ -10,8 +10,8 @@ import { Button, toast } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
 import i18n from '@renderer/i18n'
 import { openRoute } from '@renderer/services/openRoute'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { tellFailure } from '../../error/tellFailure'
 import type { ComposerTool } from '../panel/items'
 import { useReasoningEffortTool } from './useReasoningEffortTool'
 

@@ -3,7 +3,8 @@ import { PaperclipIcon } from 'lucide-react'
 import { useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '../../error/tellFailure'
+import { tellFailure } from '@renderer/services/tellFailure'
+
 import { attachFiles } from '../attachments/attachFiles'
 import type { ComposerEditor } from '../editor/ComposerEditor'
 import type { ComposerTool } from '../panel/items'

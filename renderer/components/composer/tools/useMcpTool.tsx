@@ -8,8 +8,8 @@ import { McpLogo } from '@renderer/components/kit'
 import { useMcpServers, useMcpServerTitle } from '@renderer/hooks/mcpServers'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { tellFailure } from '../../error/tellFailure'
 import type { ComposerTool } from '../panel/items'
 
 interface McpToolOptions {

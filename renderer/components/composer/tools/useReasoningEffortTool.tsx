@@ -3,7 +3,8 @@ import { LightbulbIcon } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '../../error/tellFailure'
+import { tellFailure } from '@renderer/services/tellFailure'
+
 import type { ComposerTool } from '../panel/items'
 
 /** How long the model thinks before it answers; nothing where that can't be chosen. */

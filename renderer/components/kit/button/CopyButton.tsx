@@ -3,8 +3,8 @@ import type { ComponentProps, CSSProperties, MouseEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '../classes'
+import { copyBy } from '../copyText'
 import { useTemporaryValue } from '../hooks/useTemporaryValue'
-import { toast } from '../toast/toast'
 import { Tooltip } from '../tooltip/Tooltip'
 import { mergeUiProps } from '../uiProps'
 
@@ -43,15 +43,9 @@ export function CopyButton({
   const copy = async (event: MouseEvent<HTMLButtonElement>) => {
     onClick?.(event)
     if (event.defaultPrevented) return
-    try {
-      await write(textToCopy)
-    } catch {
-      // Browsers refuse without saying more than that.
-      toast.error(t('message.copy.failed'))
-      return
-    }
-    if (successFeedback === 'icon') setIsCopied(true)
-    else toast.success(t('message.copy.success'))
+    const showsIcon = successFeedback === 'icon'
+    const isDone = await copyBy(() => write(textToCopy), { successMessage: showsIcon ? null : undefined })
+    if (isDone && showsIcon) setIsCopied(true)
   }
 
   const Glyph = isCopied ? CheckIcon : CopyIcon

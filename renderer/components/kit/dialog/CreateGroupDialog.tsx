@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { labelled } from '@renderer/i18n/formats'
 
 import { Button } from '../button/Button'
-import { errorText } from '../errorText'
+import { errorText } from '../tellFailure'
 import { Field, FieldError } from '../field/Field'
 import { Input } from '../input/Input'
 import { UiDataSlot } from '../uiProps'

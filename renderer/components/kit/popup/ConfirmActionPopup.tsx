@@ -4,9 +4,8 @@ import { useTranslation } from 'react-i18next'
 
 import { Button } from '../button/Button'
 import { Dialog, DialogContent, DialogFooter } from '../dialog/Dialog'
-import { errorText } from '../errorText'
+import { tellFailure } from '../tellFailure'
 import { layers } from '../layers'
-import { toast } from '../toast/toast'
 import { createPopup } from './popup'
 import { PopupMessage } from './PopupMessage'
 import type { PopupComponentProps } from './PopupService'
@@ -47,7 +46,7 @@ function ConfirmActionDialog({
       await action()
       resolve(true)
     } catch (error) {
-      toast.error({ title: t('common.error'), description: await errorText(error) })
+      await tellFailure(error)
       hasStarted.current = false
       setIsRunning(false)
     }

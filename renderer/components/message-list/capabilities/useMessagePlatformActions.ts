@@ -3,13 +3,14 @@ import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { writeComposerRichClipboardContent } from '@renderer/components/composer/clipboard'
-import { telling } from '@renderer/components/error/tellFailure'
-import { toast } from '@renderer/components/kit'
+import { copyImage } from '@renderer/components/image-preview'
+import { copyBy, copyText, toast } from '@renderer/components/kit'
 import { openInEditor } from '@renderer/hooks/externalEditors'
-import { captureScrollableAsDataUrl, getImageBlobFromSource } from '@renderer/services/images'
+import { captureScrollableAsDataUrl } from '@renderer/services/images'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { getMessageListItemModelName } from '@renderer/services/messages/messageListItem'
 import { safeOpen } from '@renderer/services/safeOpen'
+import { telling } from '@renderer/services/tellFailure'
 
 import type { MessageListActions } from '../types'
 
@@ -19,34 +20,22 @@ type RichContent = Parameters<NonNullable<MessageListActions['copyRichContent']>
 export function useMessagePlatformActions() {
   const { t } = useTranslation()
   return useMemo(() => {
-    const tellSuccess = (text = t('message.copy.success')) => void toast.success(text)
     return {
-      copyText: telling(async (text: string, { successMessage }: { successMessage?: string } = {}) => {
-        await navigator.clipboard.writeText(text)
-        tellSuccess(successMessage)
-      }),
-      copyRichContent: telling(
-        async (content: RichContent, { successMessage }: { successMessage?: string } = {}) => {
-          await writeComposerRichClipboardContent({ html: '', customFormats: {}, ...content })
-          tellSuccess(successMessage)
-        },
-      ),
-      copyImage: telling(async (source: string | Blob) => {
-        const blob = typeof source === 'string' ? await getImageBlobFromSource(source) : source
-        await navigator.clipboard.write([new ClipboardItem({ [blob.type]: blob })])
-        tellSuccess()
-      }),
+      copyText,
+      copyRichContent: (content: RichContent, options?: { successMessage?: string }) =>
+        copyBy(() => writeComposerRichClipboardContent({ html: '', customFormats: {}, ...content }), options),
+      copyImage,
       exportMessageAsImage: telling(async (message, element) => {
         const image = await captureScrollableAsDataUrl({ current: element })
         if (!image) throw new Error(t('message.error.unknown'))
         const name = getMessageListItemModelName(message) || t('common.you')
-        if (await window.api.file.saveImage(name, image)) tellSuccess(t('chat.topics.export.image_saved'))
+        if (await window.api.file.saveImage(name, image)) toast.success(t('chat.topics.export.image_saved'))
       }),
       exportTableAsExcel: telling(async (table: HTMLTableElement) => {
         const rows = Array.from(table.rows, ({ cells }) => Array.from(cells, (cell) => cell.innerText.trim()))
         const fileName = t('message.table.file_name')
         if (await ipcApi.request('export.excel.from_table', { rows, fileName }))
-          tellSuccess(t('common.saved'))
+          toast.success(t('common.saved'))
       }),
       openPath: telling((path: string) => safeOpen(createFilePathHandle(path))),
       openInExternalApp: telling(openInEditor),

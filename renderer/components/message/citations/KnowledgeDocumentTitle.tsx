@@ -1,8 +1,8 @@
 import { ContentPopup } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { openRoute } from '@renderer/services/openRoute'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { tellFailure } from '../../error/tellFailure'
 import type { KnowledgeDocumentRef } from './record'
 
 interface KnowledgeDocumentTitleProps {

@@ -7,7 +7,7 @@ import { useCallback } from 'react'
 const logger = loggerService.withContext('MessageView')
 
 /** Does what a view was asked for. When that fails, the user hears of it. */
-export function useRunAction(): (action: () => void | Promise<void>) => void {
+export function useRunAction(): (action: () => void | Promise<unknown>) => void {
   const actions = useLatest(useOptionalMessageListActions())
   return useCallback(
     (action) => {

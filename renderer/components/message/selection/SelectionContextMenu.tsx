@@ -3,31 +3,19 @@ import type { ReactElement } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command'
-import { toast } from '@renderer/components/kit'
-import { loggerService } from '@renderer/services/LoggerService'
+import { copyText } from '@renderer/components/kit'
 
 import { extractSelectedText } from './extractSelectedText'
-
-const logger = loggerService.withContext('SelectionContextMenu')
 
 /** The right-click menu of texts in messages: what is selected can be copied as it was written. */
 export function SelectionContextMenu({ children }: { children: ReactElement<{ 'data-ui'?: string }> }) {
   const { t } = useTranslation()
-  const copy = async (text: string) => {
-    try {
-      await navigator.clipboard.writeText(text)
-      toast.success(t('message.copied'))
-    } catch (error) {
-      logger.error('clipboard write failed', error as Error)
-      toast.error(t('message.copy.failed'))
-    }
-  }
   const getItems = (): CommandMenuExtraItem[] => {
     // The press on the item may end the selection.
     const text = extractSelectedText(getSelection())
     if (!/\S/.test(text)) return [] // A double click beside a text selects a line break.
     return [
-      { type: 'item', id: 'selection.copy', label: t('common.copy'), onSelect: () => void copy(text) },
+      { type: 'item', id: 'selection.copy', label: t('common.copy'), onSelect: () => void copyText(text) },
       {
         type: 'item',
         id: 'selection.quote',

@@ -4,9 +4,8 @@ import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
 import { formatFileSize } from '@renderer/i18n/formats'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { tellFailure } from '../../error/tellFailure'
 import {
   Button,
   Dialog,
@@ -21,8 +20,6 @@ import {
 import { useRequest } from '../views/useRequest'
 import type { ImageUploaderRequest } from './requests'
 import { storeImage } from './storeImage'
-
-const logger = loggerService.withContext('RichEditorImageUploader')
 
 const MAX_IMAGE_SIZE = 10 * 1024 * 1024
 
@@ -43,8 +40,7 @@ function Uploader({ request, close }: { request: ImageUploaderRequest; close: ()
     tell()
   }
   const fail = (error: unknown) => {
-    logger.error('Failed to add an image', error as Error)
-    tellFailure(error, 'richEditor.image.failed')
+    tellFailure(error, 'richEditor.image.failed', 'Failed to add an image')
   }
   const keep = async ([file]: File[]) => {
     if (!file) return

@@ -1,14 +1,11 @@
 import type { Editor } from '@tiptap/core'
 import { Selection } from '@tiptap/pm/state'
 
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { tellFailure } from '../../error/tellFailure'
 import { findBefore } from '../formulas/requests'
 import { followPosition } from '../followPosition'
 import { storeImage } from './storeImage'
-
-const logger = loggerService.withContext('RichEditor')
 
 export interface ImageUploaderRequest {
   /** An empty address is the same as none. */
@@ -53,7 +50,6 @@ export async function pasteImage(editor: Editor, file: File): Promise<void> {
     const image = await storeImage(file)
     if (!editor.isDestroyed) editor.chain().focus().setImage(image).run()
   } catch (error) {
-    logger.error('Failed to handle image paste:', error as Error)
-    tellFailure(error, 'richEditor.image.failed')
+    tellFailure(error, 'richEditor.image.failed', 'Failed to handle image paste:')
   }
 }

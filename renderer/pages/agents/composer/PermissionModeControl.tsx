@@ -4,7 +4,6 @@ import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { PERMISSION_MODES, PermissionModeDescription } from '@renderer/components/composer/tools/agentTools'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   Button,
   DropdownMenu,
@@ -14,6 +13,7 @@ import {
   DropdownMenuTrigger,
 } from '@renderer/components/kit'
 import { labelled } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { usePermissionMode, useRunningMode } from './usePermissionMode'
 

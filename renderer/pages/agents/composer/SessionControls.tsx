@@ -7,7 +7,6 @@ import { useTranslation } from 'react-i18next'
 import { openResourceEditDialog } from '@renderer/components/assistants/dialogs'
 import { AgentSelector } from '@renderer/components/assistants/selector'
 import { renderAgentEntityIcon } from '@renderer/components/entity-icon'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -22,6 +21,7 @@ import { useQuery } from '@renderer/hooks/dataApi'
 import { useModelById } from '@renderer/hooks/models'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { labelled } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 import {
   ContextButton,
   ContextModelPicker,

@@ -15,7 +15,7 @@ import { Button, cn, DynamicVirtualList, type DynamicVirtualListProps, toast } f
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { formatCount } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { ContextUsageSummary } from '../ContextUsageSummary'
 import {
@@ -27,8 +27,6 @@ import {
 } from './sessionStatus'
 import { usePaneActions } from './SessionRightPane'
 import { useLiveMessages } from './useLiveMessages'
-
-const logger = loggerService.withContext('AgentStatusPanel')
 
 /** What an agent is doing, as it changes. */
 export function useSessionStatus(sessionId: string): SessionStatus {
@@ -193,11 +191,11 @@ function RunRow({ run, sessionId }: { run: Run; sessionId: string }) {
     setIsStopping(true)
     try {
       if (await ipcApi.request('ai.agent.session.stop_background_task', { sessionId, taskId: id })) return
+      toast.error(t('agent.right_pane.status.stop_run_task_failed'))
     } catch (error) {
-      logger.warn('Failed to stop background task', { taskId: id, error })
+      tellFailure(error, 'agent.right_pane.status.stop_run_task_failed', 'Failed to stop background task')
     }
     setIsStopping(false)
-    void toast.error(t('agent.right_pane.status.stop_run_task_failed'))
   }
   const text = (
     <span className="flex min-w-0 flex-1 flex-col text-left">

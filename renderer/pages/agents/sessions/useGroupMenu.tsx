@@ -9,18 +9,14 @@ import {
   type ResolvedAction,
 } from '@renderer/components/action-menus'
 import { openResourceEditDialog } from '@renderer/components/assistants/dialogs'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { popup, toast } from '@renderer/components/kit'
 import { useAgentMutations } from '@renderer/hooks/agents'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { usePins } from '@renderer/hooks/pins'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
-
-const logger = loggerService.withContext('SessionList')
 
 const ICON_TYPE = 'iconType'
 
@@ -38,7 +34,7 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
   const forget = useForgetConversations('agents')
   const { pinnedIds, togglePinSoon } = usePins('agent')
   const [iconType, setIconType] = usePreference('ui.agent_icon_type')
-  const tell = (error: unknown) => tellFailure(error, 'common.error')
+  const tell = (error: unknown) => tellFailure(error, 'chat.message.actions.failed')
 
   const renameFolder = async (id: string, current: string) => {
     const name = await RenamePopup.show({ title: t('agent.session.workdir.rename.title'), name: current })
@@ -68,8 +64,7 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
       await reload()
       void toast.success(t('common.delete_success'))
     } catch (error) {
-      logger.error('Failed to delete a group of sessions', error)
-      tellFailure(error, failureKey)
+      tellFailure(error, failureKey, 'Failed to delete a group of sessions')
     }
   }
   const idsWhere = (isMeant: (session: (typeof sessions)[number]) => boolean) =>
@@ -137,7 +132,7 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
           run: () =>
             window.api.file
               .openPath(path)
-              .catch((error: unknown) => toast.error(formatErrorMessageWithPrefix(error, path))),
+              .catch((error: unknown) => tellFailure(error, 'files.preview.error')),
         }),
         createAction({
           id: 'folder.rename',

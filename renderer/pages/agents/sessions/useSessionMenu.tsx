@@ -2,7 +2,6 @@ import type { AgentSession } from '@shared/data/agent'
 import { useTranslation } from 'react-i18next'
 
 import type { ResolvedAction } from '@renderer/components/action-menus'
-import { telling } from '@renderer/components/error/tellFailure'
 import { popup } from '@renderer/components/kit'
 import { captureAgentSession } from '@renderer/conversation/capture/captureConversation'
 import {
@@ -13,6 +12,7 @@ import {
   exportAgentSessionAsMarkdown,
 } from '@renderer/conversation/export'
 import { useSessionMutations } from '@renderer/hooks/agents'
+import { telling } from '@renderer/services/tellFailure'
 import { useConversationActions } from '@renderer/shell/conversation-shell'
 import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'

@@ -2,10 +2,10 @@ import type { AgentSession } from '@shared/data/agent'
 import { useMemo, useState } from 'react'
 
 import type { ResourceGroup } from '@renderer/components/conversation-list'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import type { DropPayload } from '@renderer/components/grouped-list'
 import { getAgentIdFromGroupId } from '@renderer/components/session-list'
 import { useReorder } from '@renderer/hooks/reorder'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { findDropPlace } from '@renderer/shell/conversation-shell'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 

@@ -23,7 +23,6 @@ import {
   normalizeAvailability,
 } from '@renderer/components/action-menus'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { cn, DotsLoader } from '@renderer/components/kit'
 import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import { useTopicBranchActions } from '@renderer/conversation/actions/useTopicBranchActions'
@@ -33,6 +32,7 @@ import { useTopicMutations } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { useRightPanelState } from '@renderer/shell/conversation-shell'
 
 import { buildFlowGraph, CARD, findNeighbour, type FlowGraph, type FlowNode } from './flowGraph'

@@ -2,9 +2,9 @@ import { GitBranchIcon, XIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { StatusButton, StatusHeader } from '@renderer/components/composer/surface/StatusHeader'
-import { telling } from '@renderer/components/error/tellFailure'
 import { Button } from '@renderer/components/kit'
 import { useTopicBranchActions } from '@renderer/conversation/actions/useTopicBranchActions'
+import { telling } from '@renderer/services/tellFailure'
 import { useRightPanelActions, useRightPanelState } from '@renderer/shell/conversation-shell'
 
 import { BRANCH_PANEL_ID } from '../panelIds'

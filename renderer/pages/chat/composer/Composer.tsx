@@ -11,7 +11,6 @@ import type { ComposerEditor } from '@renderer/components/composer/editor/Compos
 import { EditingHeader } from '@renderer/components/composer/surface/EditingHeader'
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
 import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedTools'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import type { SendInput } from '@renderer/conversation/useConversationRuntime'
 import { useDraftSending } from '@renderer/conversation/useDraftSending'
 import { useKeysAnywhere } from '@renderer/conversation/useKeysAnywhere'
@@ -22,6 +21,7 @@ import { useReferenceMenu } from '@renderer/conversation/references/useReference
 import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { ContextControls } from '../ContextControls'
 import { BranchHeader } from './BranchHeader'

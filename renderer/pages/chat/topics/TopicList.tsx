@@ -15,7 +15,6 @@ import {
   withSoleGroupLabelHidden,
 } from '@renderer/components/conversation-list'
 import { renderAssistantEntityIcon } from '@renderer/components/entity-icon'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { useAssistants } from '@renderer/hooks/assistants'
 import { useGroups } from '@renderer/hooks/groups'
 import { usePins } from '@renderer/hooks/pins'
@@ -26,6 +25,7 @@ import { usePreference } from '@renderer/hooks/usePreference'
 import { labelled } from '@renderer/i18n/formats'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 import {
   ConversationList,
   ConversationRow,

@@ -9,15 +9,12 @@ import {
   type ResolvedAction,
 } from '@renderer/components/action-menus'
 import { openResourceEditDialog } from '@renderer/components/assistants/dialogs'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { popup, toast } from '@renderer/components/kit'
 import { useAssistantMutations } from '@renderer/hooks/assistants'
 import { usePins } from '@renderer/hooks/pins'
 import { useTopicMutations } from '@renderer/hooks/topics'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('AssistantMenu')
+import { tellFailure } from '@renderer/services/tellFailure'
 
 const ICON_TYPE = 'iconType'
 
@@ -46,8 +43,7 @@ export function useAssistantMenu({ onCleared }: AssistantMenuOptions) {
       await onCleared(id)
       toast.success(t('chat.topics.manage.delete.success', { count }))
     } catch (error) {
-      logger.error('Failed to delete assistant topics', error)
-      tellFailure(error, 'chat.topics.manage.delete.error')
+      tellFailure(error, 'chat.topics.manage.delete.error', 'Failed to delete assistant topics')
     }
   }
   const remove = async ({ id, name }: Assistant) => {
@@ -64,7 +60,7 @@ export function useAssistantMenu({ onCleared }: AssistantMenuOptions) {
     isDeleting.current = true
     await work().finally(() => (isDeleting.current = false))
   }
-  const tell = (error: unknown) => tellFailure(error, 'common.error')
+  const tell = (error: unknown) => tellFailure(error, 'chat.message.actions.failed')
 
   return {
     iconType,

@@ -4,7 +4,6 @@ import { useTranslation } from 'react-i18next'
 
 import { createAction, type ResolvedAction } from '@renderer/components/action-menus'
 import { hasDraft } from '@renderer/components/composer/drafts'
-import { telling } from '@renderer/components/error/tellFailure'
 import { EmojiIcon, popup } from '@renderer/components/kit'
 import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'
 import { captureTopic } from '@renderer/conversation/capture/captureConversation'
@@ -21,6 +20,7 @@ import { finishTopicRenaming, startTopicRenaming, useTopicMutations } from '@ren
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { fetchMessagesSummary } from '@renderer/services/generate/generate'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { telling } from '@renderer/services/tellFailure'
 import { useConversationActions } from '@renderer/shell/conversation-shell'
 import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 

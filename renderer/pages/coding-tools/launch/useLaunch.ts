@@ -8,17 +8,12 @@ import type { Provider } from '@shared/data/provider'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
-import { toast } from '@renderer/components/kit'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import type { ApiGatewayProvider } from '../providers/useApiGatewayProvider'
 import type { useToolStates } from '../tools/toolState'
 import { useAvailableTerminals } from './useAvailableTerminals'
-
-const logger = loggerService.withContext('useLaunch')
 
 interface LaunchOptions {
   cliTool: CodeCli
@@ -63,8 +58,7 @@ export function useLaunch({ cliTool, toolState, states, current, gateway }: Laun
       if (!launched.success) throw new Error(launched.message.split('\n', 1)[0])
       setIsOpen(false)
     } catch (error) {
-      logger.error('Failed to launch:', error)
-      toast.error({ title: t('code.launch.failed'), description: formatErrorMessage(error) })
+      tellFailure(error, 'code.launch.failed', 'Failed to launch:')
     } finally {
       setLaunching(false)
     }

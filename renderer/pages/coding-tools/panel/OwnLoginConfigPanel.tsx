@@ -2,8 +2,8 @@ import type { CodeCli } from '@shared/data/preference'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, PageSidePanel, toast } from '@renderer/components/kit'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { Button, PageSidePanel } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { type ConfigBlob, sanitizeConfigBlob } from '../config/options'
 import { isSameValue } from '../config/settings'
@@ -30,7 +30,7 @@ export function OwnLoginConfigPanel({ cliTool, title, config, onSave, onClose }:
       await onSave(draft)
       onClose()
     } catch (error) {
-      toast.error({ title: t('code.apply_failed'), description: formatErrorMessage(error) })
+      tellFailure(error, 'code.apply_failed')
     } finally {
       setIsSaving(false)
     }

@@ -1,11 +1,9 @@
 import type { UniqueModelId } from '@shared/data/model'
 import type { CliConfigFile } from '@shared/ipc/codingTools'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
 import { formatErrorMessage } from '@renderer/services/errors'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { type ConfigBlob, stripClaudeDetailedModels } from '../config/options'
 import { readCliConfigFiles } from '../config/writing'
@@ -22,8 +20,6 @@ import {
   getClaudeModelMode,
   loadInitialConfigDraft,
 } from './configDraft'
-
-const logger = loggerService.withContext('useConfigDraftController')
 
 export interface ConfigSubmission {
   modelId: UniqueModelId | null
@@ -53,7 +49,6 @@ export function useConfigDraftController({
   onSubmit,
   onClose,
 }: ControllerOptions) {
-  const { t } = useTranslation()
   const { cliTool } = tools
   const [draft, setDraft] = useState(() => createInitialDraft(cliTool, settings))
   const [initialMode] = useState(() => getClaudeModelMode(cliTool, draft.config))
@@ -118,8 +113,7 @@ export function useConfigDraftController({
       await onSubmit(submission())
       onClose()
     } catch (error) {
-      logger.error('Failed to save CLI provider config', error)
-      toast.error({ title: t('code.apply_failed'), description: formatErrorMessage(error) })
+      tellFailure(error, 'code.apply_failed', 'Failed to save CLI provider config')
     } finally {
       setIsSubmitting(false)
     }

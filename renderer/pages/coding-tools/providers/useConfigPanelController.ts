@@ -10,8 +10,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
-import { formatErrorMessage } from '@renderer/services/errors'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { hasOptions } from '../config/options'
 import {
@@ -27,8 +26,6 @@ import type { ConfigSubmission } from '../panel/useConfigDraftController'
 import { EMPTY_PROVIDER_CONFIG, type useToolStates } from '../tools/toolState'
 import type { ApiGatewayProvider } from './useApiGatewayProvider'
 import type { ConfigMetadata } from './useConfigMetadata'
-
-const logger = loggerService.withContext('useConfigPanelController')
 
 interface ControllerOptions {
   cliTool: CodeCli
@@ -120,8 +117,7 @@ export function useConfigPanelController({
     try {
       await work()
     } catch (error) {
-      logger.error(failure, error)
-      toast.error({ title: t('code.apply_failed'), description: formatErrorMessage(error) })
+      tellFailure(error, 'code.apply_failed', failure)
     } finally {
       setSwitching((now) => new Map([...now].filter(([id]) => id !== cliTool)))
     }

@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { toast } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 const logger = loggerService.withContext('useBinaryActions')
 
@@ -47,8 +48,7 @@ export function useBinaryActions() {
         toast.success(t('settings.dependencies.uninstallSuccess'))
         return true
       } catch (error) {
-        logger.error('Failed to remove:', error)
-        toast.error(t('settings.dependencies.uninstallFailed'))
+        tellFailure(error, 'settings.dependencies.uninstallFailed', 'Failed to remove:')
         return false
       }
     },

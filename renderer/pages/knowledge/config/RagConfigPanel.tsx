@@ -3,7 +3,6 @@ import { isRerankModel } from '@shared/data/model'
 import { Suspense, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, Input, Scrollbar, Slider, Switch, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingHelpText, SettingRow } from '@renderer/components/settings'
 import {
@@ -13,6 +12,7 @@ import {
 } from '@renderer/hooks/knowledge'
 import { useWhenLeft } from '@renderer/hooks/useWhenLeft'
 import { formatDecimal } from '@renderer/i18n/formats'
+import { tellFailure, telling } from '@renderer/services/tellFailure'
 
 import { KnowledgeEmbeddingModelSelect } from '../KnowledgeEmbeddingModelSelect'
 import { KnowledgeModelSelect } from '../KnowledgeModelSelect'
@@ -187,14 +187,6 @@ function useSave(base: ListedKnowledgeBase, onRestore: () => void) {
   const { fetchDimensions } = useEmbeddingDimensions()
   const [isSaving, setIsSaving] = useState(false)
 
-  const telling = async <Result,>(work: Promise<Result>, failure: string): Promise<Result | undefined> => {
-    try {
-      return await work
-    } catch (error) {
-      tellFailure(error, failure)
-      return undefined
-    }
-  }
   const store = async (initial: KnowledgeRagConfigFormValues, values: KnowledgeRagConfigFormValues) => {
     const patch = buildKnowledgeRagConfigPatch(initial, values)
     const { embeddingModelId } = values
@@ -208,14 +200,15 @@ function useSave(base: ListedKnowledgeBase, onRestore: () => void) {
       if (embeddingModelId === null) {
         storing = () => updateBase(base.id, { ...patch, embeddingModelId, dimensions: null })
       } else {
-        const probe = fetchDimensions(embeddingModelId)
-        const dimensions = await telling(probe, 'message.error.get_embedding_dimensions')
-        if (dimensions === undefined) return
+        const dimensions = await fetchDimensions(embeddingModelId).catch((error: unknown) =>
+          tellFailure(error, 'message.error.get_embedding_dimensions'),
+        )
+        if (!dimensions) return
         const change = { ...patch, embeddingModelId, dimensions }
         storing = () => (route === 'update' ? updateBase(base.id, change) : enableEmbedding(base.id, change))
       }
     }
-    if (await telling(storing(), 'knowledge.error.failed_to_edit')) toast.success(t('knowledge.rag.saved'))
+    if (await telling(storing, 'knowledge.error.failed_to_edit')()) toast.success(t('knowledge.rag.saved'))
   }
   return {
     isSaving,

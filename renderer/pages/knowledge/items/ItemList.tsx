@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { Button, cn, DynamicVirtualList, EmptyState } from '@renderer/components/kit'
 import { useKnowledgeItems, useReindexKnowledgeItem } from '@renderer/hooks/knowledge'
+import { telling } from '@renderer/services/tellFailure'
 
 import type { SourceAdder } from '../sources/useAddSources'
 import { DataSourceEmptyState } from './DataSourceEmptyState'
@@ -34,7 +35,7 @@ export function ItemList({ baseId, adder, canAdd, folders, onFoldersChange, onOp
     folder?.id ?? null,
   )
   const { reindexItems, isReindexing } = useReindexKnowledgeItem(baseId)
-  const { getMenu, preview, tell } = useItemMenu(baseId, { canAdd, onOpenView })
+  const { getMenu, preview } = useItemMenu(baseId, { canAdd, onOpenView })
   const [isDropTarget, setIsDropTarget] = useState(false)
   const failed = items.filter(({ status }) => status === 'failed')
   const isEmpty = !isLoading && items.length === 0
@@ -74,7 +75,7 @@ export function ItemList({ baseId, adder, canAdd, folders, onFoldersChange, onOp
               variant="ghost"
               size="sm"
               loading={isReindexing}
-              onClick={() => void tell(reindexItems(failed.map(({ id }) => id)))}
+              onClick={() => void telling(reindexItems)(failed.map(({ id }) => id))}
             >
               <RotateCwIcon aria-hidden size={14} />
               {t('knowledge.data_source.actions.reindex_failed')}

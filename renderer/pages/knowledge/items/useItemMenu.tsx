@@ -4,9 +4,9 @@ import { EyeIcon, RotateCwIcon, ScissorsLineDashedIcon, Trash2Icon } from 'lucid
 import { useTranslation } from 'react-i18next'
 
 import type { CommandMenuExtraItem } from '@renderer/command'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { popup, toast } from '@renderer/components/kit'
 import { useDeleteKnowledgeItem, useReindexKnowledgeItem } from '@renderer/hooks/knowledge'
+import { telling } from '@renderer/services/tellFailure'
 
 import { useKnowledgePage } from '../useKnowledgePage'
 import { usePreviewKnowledgeSource } from './usePreviewKnowledgeSource'
@@ -30,13 +30,6 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
     navigationKey: baseId,
   })
 
-  const tell = async (work: Promise<unknown>) => {
-    try {
-      await work
-    } catch (error) {
-      tellFailure(error)
-    }
-  }
   const remove = async (item: KnowledgeItem) => {
     const isSure = await popup.confirm({
       title: t('common.delete_question', { name: getKnowledgeItemDisplayTitle(item) }),
@@ -44,7 +37,7 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
       okText: t('common.delete'),
       okButtonProps: { danger: true },
     })
-    if (isSure) await tell(deleteItem(item))
+    if (isSure) await telling(deleteItem)(item)
   }
   const reindex = async (item: KnowledgeItem) => {
     const reason = await findWhyUnchanged(item)
@@ -78,7 +71,7 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
       label: t('knowledge.data_source.actions.reindex'),
       icon: <RotateCwIcon aria-hidden />,
       enabled: canAdd,
-      onSelect: () => void tell(reindex(item)),
+      onSelect: () => void telling(reindex)(item),
     },
     { type: 'separator' },
     {
@@ -90,7 +83,7 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
       onSelect: () => void remove(item),
     },
   ]
-  return { getMenu, preview: previewSource, tell }
+  return { getMenu, preview: previewSource }
 }
 
 /** Whoever has an item indexed anew may expect newer words than the base can get. */

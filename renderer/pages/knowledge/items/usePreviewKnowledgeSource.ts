@@ -3,12 +3,12 @@ import { IpcError } from '@shared/ipc/IpcError'
 import { useCallback, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { normalizeFilePreviewPath } from '@renderer/components/file-preview'
 import { toast } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import type { KnowledgeFilePreview } from '../useKnowledgePage'
 

@@ -2,9 +2,9 @@ import type { KnowledgeSearchResult } from '@shared/data/knowledge'
 import { toError } from '@shared/utils/errorMessage'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Passage } from '@renderer/components/message/citations/Passage'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { ItemIcon } from '../items/ItemIcon'
 import { useKnowledgePage } from '../useKnowledgePage'

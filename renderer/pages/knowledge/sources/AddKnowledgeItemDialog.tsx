@@ -2,7 +2,6 @@ import { getKnowledgeNoteText, type KnowledgeAddItemInput } from '@shared/data/k
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   Button,
   Dialog,
@@ -13,6 +12,7 @@ import {
   Input,
 } from '@renderer/components/kit'
 import { labelled } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { SOURCE_TYPES } from '../items/itemViews'
 import { KnowledgeAddConflictDialog } from './KnowledgeAddConflictDialog'

@@ -7,11 +7,11 @@ import type {
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { useAddKnowledgeItems } from '@renderer/hooks/knowledge'
 import { listNames } from '@renderer/services/files/listNames'
 import { formatErrorMessage } from '@renderer/services/errors'
+import { telling } from '@renderer/services/tellFailure'
 
 import {
   isSupportedKnowledgeFile,
@@ -68,14 +68,6 @@ export function useAddSources(baseId: string) {
     }
     return supported
   }
-  const telling = async (work: () => Promise<void>) => {
-    try {
-      await work()
-    } catch (error) {
-      tellFailure(error)
-    }
-  }
-
   const chooseFiles = async () => {
     const chosen = await window.api.file.select({
       properties: ['openFile', 'multiSelections'],
@@ -101,7 +93,7 @@ export function useAddSources(baseId: string) {
     /** Lets the person choose what to add. */
     start(type: KnowledgeItemType) {
       if (hasPanel(type)) setAddition({ type, inputs: [] })
-      else void telling(type === 'file' ? chooseFiles : chooseFolder)
+      else void telling(type === 'file' ? chooseFiles : chooseFolder)()
     },
     /** Files, folders and addresses of web pages alike. */
     drop(data: DataTransfer) {
@@ -122,7 +114,7 @@ export function useAddSources(baseId: string) {
         )
         if (dropped.length > 0) await submit(folders.length > 0 ? 'directory' : 'file', inputs)
         else await submit('url', toUrlInputs(address) ?? [])
-      })
+      })()
     },
     async resolve(strategy: KnowledgeAddConflictStrategy) {
       if (!addition) return

@@ -16,14 +16,14 @@ import {
   useCommandHandler,
   useResolvedCommand,
 } from '@renderer/command'
-import { tellFailure } from '@renderer/components/error/tellFailure'
-import { Button, toast } from '@renderer/components/kit'
+import { Button, copyBy } from '@renderer/components/kit'
 import { copyMarkdown } from '@renderer/components/message/markdown/copyMarkdown'
 import { saveDocument } from '@renderer/conversation/export'
 import type { FileEditSession } from '@renderer/hooks/fileEdit'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { labelled } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { telling } from '@renderer/services/tellFailure'
 import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
 import { exportNote } from '../exportNote'
@@ -46,20 +46,17 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
   const { getExportItems } = useNoteExports()
   const shortcut = useResolvedCommand('notes.print')?.shortcutLabel
 
-  const telling = (work: Promise<unknown>, failure: string) =>
-    work.catch((error: unknown) => tellFailure(error, failure))
   const getText = () => {
     session.take()
     return session.getState().draft ?? ''
   }
-  const copy = async () => {
-    await copyMarkdown(getText(), toReadableText(getText()))
-    toast.success(t('common.copied'))
-  }
+  const copy = () => copyBy(() => copyMarkdown(getText(), toReadableText(getText())))
   const node = { name, externalPath: path }
   const getPrintable = () => ({ title: name, markdown: toReadableText(getText()), sourcePath: path })
-  const print = () =>
-    telling(ipcApi.request('export.print.markdown', getPrintable()), 'chat.topics.export.failed')
+  const print = telling(
+    () => ipcApi.request('export.print.markdown', getPrintable()),
+    'chat.topics.export.failed',
+  )
   useCommandHandler('notes.print', print)
 
   const item = (
@@ -79,16 +76,14 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
   const { isFullWidth, showTableOfContents, fontFamily, fontSize } = settings
 
   const getItems = (): CommandMenuExtraItem[] => [
-    item('copy-content', 'notes.copyContent', () => telling(copy(), 'common.copy_failed'), {
-      icon: <CopyIcon aria-hidden />,
-    }),
+    item('copy-content', 'notes.copyContent', copy, { icon: <CopyIcon aria-hidden /> }),
     item('export-to-word', 'notes.exportToWord', () => exportNote({ node, platform: 'docx' }), {
       icon: <FileTextIcon aria-hidden />,
     }),
     item(
       'export-to-pdf',
       'notes.exportToPDF',
-      () => telling(saveDocument('export.pdf.from_markdown', getPrintable()), 'chat.topics.export.failed'),
+      telling(() => saveDocument('export.pdf.from_markdown', getPrintable()), 'chat.topics.export.failed'),
       { icon: <FileTextIcon aria-hidden /> },
     ),
     item('print', 'notes.print', print, { icon: <PrinterIcon aria-hidden />, shortcutLabel: shortcut }),
@@ -107,7 +102,7 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
     item(
       'spell-check',
       'notes.spell_check',
-      () => setChecksSpelling(!checksSpelling).catch(() => toast.error(t('notes.settings.save_failed'))),
+      telling(() => setChecksSpelling(!checksSpelling), 'notes.settings.save_failed'),
       { checked: checksSpelling },
     ),
     { type: 'separator' },

@@ -2,9 +2,9 @@ import { CopyIcon, DownloadIcon, ImagePlusIcon, type LucideIcon } from 'lucide-r
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, cn, ImageViewer, Tooltip } from '@renderer/components/kit'
 import { copyImage } from '@renderer/components/image-preview'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { getPaintingFileUrl } from '../PaintingStrip'
 import type { PaintingData, PaintingFile } from '../records/painting'

@@ -2,19 +2,16 @@ import { BugIcon, type LucideIcon, MessageSquareIcon, MonitorIcon } from 'lucide
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { isMac, isWin, toast } from '@renderer/components/kit'
+import { isMac, isWin } from '@renderer/components/kit'
 import { SettingGroup, SettingsContentColumn } from '@renderer/components/settings'
 import { useAppInfo } from '@renderer/hooks/useAppInfo'
-import i18n from '@renderer/i18n'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
 import { openRoute } from '@renderer/services/openRoute'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { AboutActionRow } from './AboutActionRow'
 import { DiagnosticBundleDialog } from './DiagnosticBundleDialog'
 import { UpdateRow, UpdateSettings, useHasUpdater } from './UpdateSettings'
-
-const logger = loggerService.withContext('AboutSettings')
 
 /** Which program this is, and help when something is wrong with it. */
 export function AboutSettings() {
@@ -64,8 +61,11 @@ async function openFeedback(): Promise<void> {
     const { id } = await ipcApi.request('ai.agent.feedback.create_session')
     openRoute('/app/agents', { sessionId: id, intent: 'feedback' })
   } catch (error) {
-    logger.error('Failed to prepare Vorelith Assistant feedback session', error)
-    void toast.error(i18n.t('settings.about.feedback.agent_error'))
+    tellFailure(
+      error,
+      'settings.about.feedback.agent_error',
+      'Failed to prepare Vorelith Assistant feedback session',
+    )
   }
 }
 

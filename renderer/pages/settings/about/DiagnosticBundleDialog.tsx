@@ -8,6 +8,7 @@ import {
   Alert,
   Button,
   Checkbox,
+  copyText,
   createPopup,
   Dialog,
   DialogContent,
@@ -27,11 +28,9 @@ import {
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatFileSize } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { mailLink, SUPPORT_EMAIL } from './supportMail'
-
-const logger = loggerService.withContext('DiagnosticBundleDialog')
 
 const RANGE_TRANSLATION_KEYS: Record<DiagnosticsRange, string> = {
   hour: 'settings.about.diagnostics.range.last_hour',
@@ -79,11 +78,15 @@ function DiagnosticDialog({
       if (result.status === 'busy') toast.error(t('settings.about.diagnostics.errors.busy'))
       setState(result.status === 'saved' ? { status: 'saved', result } : { status: 'idle' })
     } catch (error) {
-      logger.error('Failed to export diagnostic bundle', error)
       const { code } = error as { code?: string }
-      const isConflict = code === diagnosticsErrorCodes.DESTINATION_INSIDE_SOURCE
-      const reason = isConflict ? 'destination_conflict' : 'export_failed'
-      toast.error(t(`settings.about.diagnostics.errors.${reason}`))
+      if (code === diagnosticsErrorCodes.DESTINATION_INSIDE_SOURCE)
+        toast.error(t('settings.about.diagnostics.errors.destination_conflict'))
+      else
+        tellFailure(
+          error,
+          'settings.about.diagnostics.errors.export_failed',
+          'Failed to export diagnostic bundle',
+        )
       setState({ status: 'idle' })
     }
   }
@@ -101,9 +104,12 @@ function DiagnosticDialog({
     try {
       await ipcApi.request('system.shell.open_website', mailLink(SUPPORT_EMAIL, subject, body))
     } catch (error) {
-      logger.error('Failed to open support email client', error)
       setMustCopyAddress(true)
-      toast.error(t('settings.about.diagnostics.errors.email_client_failed'))
+      tellFailure(
+        error,
+        'settings.about.diagnostics.errors.email_client_failed',
+        'Failed to open support email client',
+      )
     }
   }
 
@@ -177,7 +183,7 @@ function DiagnosticDialog({
           {state.status === 'saved' && SUPPORT_EMAIL && (
             <>
               {mustCopyAddress && (
-                <Button variant="outline" onClick={() => void navigator.clipboard.writeText(SUPPORT_EMAIL)}>
+                <Button variant="outline" onClick={() => void copyText(SUPPORT_EMAIL)}>
                   {t('settings.about.diagnostics.copy_address')}
                 </Button>
               )}

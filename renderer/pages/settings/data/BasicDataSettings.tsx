@@ -5,11 +5,9 @@ import { SettingGroup, SettingRow } from '@renderer/components/settings'
 import { useAppInfo } from '@renderer/hooks/useAppInfo'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { CleanupRow } from './cleanup/CleanupRow'
-
-const logger = loggerService.withContext('BasicDataSettings')
 
 /** Where the data are, and the way to be rid of them. */
 export function BasicDataSettings() {
@@ -46,9 +44,8 @@ export function BasicDataSettings() {
     try {
       await ipcApi.request('app.user_data_relocation.request', { path: to, copy: !holdsFiles })
     } catch (error) {
-      logger.error('Failed to move the data', error)
       const { code = '' } = error as { code?: string }
-      toast.error(t(relocationError(code)))
+      tellFailure(new Error(t(relocationError(code)), { cause: error }), undefined, 'Failed to move the data')
     }
   }
 
@@ -56,8 +53,7 @@ export function BasicDataSettings() {
     try {
       await ipcApi.request('app.data_reset.request')
     } catch (error) {
-      logger.error('Failed to reset the data', error)
-      toast.error({ title: t('settings.data.data_reset.error'), description: formatErrorMessage(error) })
+      tellFailure(error, 'settings.data.data_reset.error', 'Failed to reset the data')
     }
   }
 
@@ -74,8 +70,11 @@ export function BasicDataSettings() {
           disabled={!info}
           onClick={() =>
             handleSelectAppDataPath().catch((error: unknown) => {
-              logger.error('Failed to look at the chosen folder', error)
-              toast.error(t('settings.data.app_data.path_change_failed'))
+              tellFailure(
+                error,
+                'settings.data.app_data.path_change_failed',
+                'Failed to look at the chosen folder',
+              )
             })
           }
         >

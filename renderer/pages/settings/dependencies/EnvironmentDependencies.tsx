@@ -15,13 +15,13 @@ import {
   BinaryInstallErrorDialog,
   useBinarySnapshots,
 } from '@renderer/components/binary'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, ConfirmDialog, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingsContentColumn } from '@renderer/components/settings'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { AddToolDialog } from './AddToolDialog'
 import { DownloadSources } from './DownloadSources'
@@ -91,8 +91,7 @@ export function EnvironmentDependencies() {
         else setShownError({ name, message: result.message || t('common.delete_failed'), action: 'remove' })
       }
     } catch (error) {
-      logger.error('Failed to remove tool', error)
-      tellFailure(error)
+      tellFailure(error, 'settings.dependencies.uninstallFailed', 'Failed to remove tool')
     } finally {
       setTarget(undefined)
       reload()
@@ -103,8 +102,7 @@ export function EnvironmentDependencies() {
     try {
       await ipcApi.request('binary.remove_tool', { name, definitionOnly: true })
     } catch (error) {
-      logger.error('Failed to remove tool', error)
-      tellFailure(error)
+      tellFailure(error, 'settings.dependencies.uninstallFailed', 'Failed to remove tool')
     } finally {
       reload()
     }

@@ -7,10 +7,10 @@ import {
   BinaryInstallingHint,
   interpretBinarySnapshot,
 } from '@renderer/components/binary'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, IconButton } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 interface ToolRowProps {
   name: string

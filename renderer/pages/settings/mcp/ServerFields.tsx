@@ -3,7 +3,6 @@ import { BuiltinMcpServerNames } from '@shared/data/mcp/builtinServers'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   Accordion,
   AccordionContent,
@@ -23,6 +22,7 @@ import {
   useWatch,
 } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { registryForCommand } from './registries'
 import { beginsWithName, HEADER_SEPARATOR, type McpServerFormValues, splitCommand } from './serverForm'

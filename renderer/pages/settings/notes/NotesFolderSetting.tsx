@@ -5,9 +5,7 @@ import { Button, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
 import { useAppInfo } from '@renderer/hooks/useAppInfo'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('NotesSettings')
+import { telling } from '@renderer/services/tellFailure'
 
 /** The folder of all notes: chosen first, then taken. Without an own one the default folder is meant. */
 export function NotesFolderSetting() {
@@ -17,14 +15,6 @@ export function NotesFolderSetting() {
   const [chosen, setChosen] = useState<string>()
   const [isSelecting, setIsSelecting] = useState(false)
 
-  const telling = async (work: () => Promise<void>, log: string, failure: string) => {
-    try {
-      await work()
-    } catch (error) {
-      logger.error(log, error as Error)
-      toast.error(t(failure))
-    }
-  }
   const select = async () => {
     setIsSelecting(true)
     await telling(
@@ -33,9 +23,9 @@ export function NotesFolderSetting() {
         const folder = await window.api.file.selectFolder({ title })
         if (folder) setChosen(folder)
       },
-      'Failed to select directory:',
       'notes.settings.data.select_directory_failed',
-    )
+      'Failed to select directory:',
+    )()
     setIsSelecting(false)
   }
   const apply = () =>
@@ -49,9 +39,9 @@ export function NotesFolderSetting() {
         setChosen(undefined)
         toast.success(t('notes.settings.data.path_updated'))
       },
-      'Failed to apply notes path:',
       'notes.settings.data.apply_path_failed',
-    )
+      'Failed to apply notes path:',
+    )()
   const reset = () =>
     telling(
       async () => {
@@ -60,9 +50,9 @@ export function NotesFolderSetting() {
         setChosen(undefined)
         toast.success(t('notes.settings.data.reset_to_default'))
       },
-      'Failed to reset to default:',
       'notes.settings.data.reset_failed',
-    )
+      'Failed to reset to default:',
+    )()
   const shown = chosen ?? (stored || info?.notesPath)
   return (
     <SettingGroup>

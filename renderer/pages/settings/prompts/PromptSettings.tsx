@@ -5,12 +5,12 @@ import { useTranslation } from 'react-i18next'
 
 import { PromptEditDialog } from '@renderer/components/assistants/dialogs'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, EmptyState, popup, ReorderableList } from '@renderer/components/kit'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { usePromptMutations, usePrompts } from '@renderer/hooks/prompts'
 import { useReorder } from '@renderer/hooks/reorder'
 import { labelled } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 /** The texts that the user keeps to use again, in the order in which the composer offers them. */
 export function PromptSettings() {

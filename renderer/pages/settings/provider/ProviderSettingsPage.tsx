@@ -4,9 +4,9 @@ import { useCallback, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { toast } from '@renderer/components/kit'
 import { getProviderDisplayName, useProviderActions, useProviders } from '@renderer/hooks/providers'
 import { useLatest } from '@renderer/hooks/useLatest'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
 import type { RouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch } from '@renderer/shell/tabs/useRoute'
@@ -52,7 +52,7 @@ export function ProviderSettingsPage() {
       if (!isSure) return
       await deleteProviderById(provider.id)
     } catch (failure) {
-      toast.error({ title: t('common.delete_failed'), description: getMessage(failure) })
+      tellFailure(new Error(getMessage(failure), { cause: failure }), 'common.delete_failed')
     }
   }
   const latest = useLatest({ remove, select })

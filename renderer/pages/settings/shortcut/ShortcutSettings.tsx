@@ -17,6 +17,7 @@ import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
+import { tellFailure, telling } from '@renderer/services/tellFailure'
 
 import { ShortcutGroupFilterMenu } from './ShortcutGroupFilterMenu'
 import { ShortcutRow } from './ShortcutRow'
@@ -55,13 +56,7 @@ export function ShortcutSettings() {
     return conflict && t(findCommandDefinition(conflict.conflictingCommand)!.titleKey)
   }
   const storeOne = async ({ key }: CommandShortcut, patch: Partial<ShortcutPreference>) => {
-    try {
-      await updatePreference(key, patch) // It logs a failure.
-      return true
-    } catch {
-      toast.error(t('settings.shortcuts.save_failed'))
-      return false
-    }
+    return telling(() => updatePreference(key, patch), 'settings.shortcuts.save_failed')()
   }
   const resetAll = async () => {
     const title = t('settings.shortcuts.reset_defaults_confirm')
@@ -69,8 +64,11 @@ export function ShortcutSettings() {
     try {
       await preferenceService.setMultiple(getAllShortcutDefaultPreferences())
     } catch (error) {
-      logger.error('Failed to reset all shortcuts to defaults', error)
-      toast.error(t('settings.shortcuts.reset_defaults_failed'))
+      tellFailure(
+        error,
+        'settings.shortcuts.reset_defaults_failed',
+        'Failed to reset all shortcuts to defaults',
+      )
     }
   }
 
@@ -97,8 +95,11 @@ export function ShortcutSettings() {
       const updates = Object.fromEntries(changed.map(({ key, preference }) => [key, preference]))
       await preferenceService.setMultiple(updates)
     } catch (error) {
-      logger.error(`Failed to toggle shortcuts for group ${activeGroup}`, error)
-      toast.error(t('settings.shortcuts.save_failed'))
+      tellFailure(
+        error,
+        'settings.shortcuts.save_failed',
+        `Failed to toggle shortcuts for group ${activeGroup}`,
+      )
     }
   }
 

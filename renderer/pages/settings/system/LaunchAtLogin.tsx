@@ -1,10 +1,10 @@
 import { useTranslation } from 'react-i18next'
 
-import { Switch, toast } from '@renderer/components/kit'
+import { Switch } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 /** The system has to know of it as well, so the main process stores it. */
 export function LaunchAtLogin() {
@@ -12,7 +12,7 @@ export function LaunchAtLogin() {
   const [isOn] = usePreference('app.launch_at_login')
   const change = (on: boolean) =>
     ipcApi.request('app.set_launch_on_boot', on).catch((error: unknown) => {
-      toast.error({ title: t('settings.save_failed'), description: formatErrorMessage(error) })
+      tellFailure(error, 'settings.save_failed')
     })
   return (
     <SettingRow label={t('settings.system.launch_at_login')}>

@@ -4,7 +4,6 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, cn, EmptyState, IconButton, popup, Switch, toast } from '@renderer/components/kit'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
@@ -12,6 +11,7 @@ import { useInvalidateCache, usePaginatedQuery, useQuery } from '@renderer/hooks
 import { formatMomentShort, labelled } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { openRoute } from '@renderer/services/openRoute'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { useRoutePath } from '@renderer/shell/tabs/useRoute'
 
 import { getNextRun, getTriggerSummary, isOver, triggerToSchedule } from './schedule'

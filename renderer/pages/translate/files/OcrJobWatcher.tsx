@@ -1,11 +1,11 @@
 import { useEffect, useRef } from 'react'
 import { z } from 'zod'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
 import i18n from '@renderer/i18n'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { useJob } from './useJob'
 

@@ -1,9 +1,9 @@
 import { documentExts, FILE_TYPE, type FileMetadata } from '@shared/data/file'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 const logger = loggerService.withContext('TranslatePage')
 
@@ -34,8 +34,7 @@ async function readOrTell({ path, size, ext }: Pick<FileMetadata, 'path' | 'size
     try {
       isText = (await window.api.file.get(path))?.type === FILE_TYPE.TEXT
     } catch (error) {
-      logger.error('Failed to check file type.', error as Error)
-      tellFailure(error, 'translate.files.error.check_type')
+      tellFailure(error, 'translate.files.error.check_type', 'Failed to check file type.')
       return undefined
     }
     if (!isText) {
@@ -52,8 +51,7 @@ async function readOrTell({ path, size, ext }: Pick<FileMetadata, 'path' | 'size
   try {
     return await (isDocument ? window.api.file.readExternal(path, true) : window.api.fs.readText(path))
   } catch (error) {
-    logger.error('Failed to read file.', error as Error)
-    tellFailure(error, 'translate.files.error.unknown')
+    tellFailure(error, 'translate.files.error.unknown', 'Failed to read file.')
     return undefined
   }
 }

@@ -2,14 +2,11 @@ import { createFilePathHandle, FILE_TYPE, type FileMetadata, getFileTypeByExt } 
 import { type ClipboardEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { toast } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { readFileText } from './readFile'
-
-const logger = loggerService.withContext('TranslatePage')
 
 const extensionOf = (name: string): string => /\.[^.]+$/.exec(name)?.[0].toLowerCase() ?? ''
 
@@ -33,8 +30,7 @@ export function useFileInput(onText: (text: string) => void) {
       })
       setOcrJobs((jobs) => [...jobs, { jobId: id }])
     } catch (error) {
-      logger.error('Failed to start OCR job.', error as Error)
-      tellFailure(error, 'translate.files.error.ocr')
+      tellFailure(error, 'translate.files.error.ocr', 'Failed to start OCR job.')
     }
   }
   const processFiles = async (files: readonly FileMetadata[]) => {
@@ -52,8 +48,7 @@ export function useFileInput(onText: (text: string) => void) {
       const file = await locate(files[0]!)
       if (file) await processFile(file)
     } catch (error) {
-      logger.error('onPaste:', error as Error)
-      toast.error(t('chat.input.file_error'))
+      tellFailure(error, 'chat.input.file_error', 'onPaste:')
     } finally {
       isProcessing.current = false
     }

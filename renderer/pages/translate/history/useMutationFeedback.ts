@@ -4,6 +4,7 @@ import { toast } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
 import i18n from '@renderer/i18n'
 import type { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 export interface FeedbackOptions {
   showSuccessToast?: boolean
@@ -40,8 +41,8 @@ export function useMutationFeedback<Input extends unknown[], Result>(
         return result
       } catch (error) {
         const { logger, failureMessage, failureKey, showErrorToast, rethrowError } = latest.current
-        logger.error(failureMessage, error as Error)
-        if (showErrorToast) toast.error(i18n.t(failureKey))
+        if (showErrorToast) tellFailure(error, failureKey, failureMessage)
+        else logger.error(failureMessage, error as Error)
         if (rethrowError) throw error
         return undefined
       }

@@ -1,11 +1,7 @@
 import { useEffect, useRef } from 'react'
-import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
 import { useInfiniteFlatItems, useInfiniteQuery } from '@renderer/hooks/dataApi'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('useTranslateHistories')
+import { tellFailure } from '@renderer/services/tellFailure'
 
 interface Filter {
   search?: string
@@ -15,7 +11,6 @@ interface Filter {
 
 /** Earlier translations, the newest first, page by page. */
 export function useTranslateHistories({ search = '', star, pageSize = 20 }: Filter = {}) {
-  const { t } = useTranslation()
   const query = { search: search.trim() || undefined, star: star || undefined }
   const list = useInfiniteQuery('/translate/histories', { query, limit: pageSize })
   const { pages, hasNext, isLoading, isRefreshing, error, loadNext, reset } = list
@@ -24,10 +19,10 @@ export function useTranslateHistories({ search = '', star, pageSize = 20 }: Filt
   const hasTold = useRef(false)
   useEffect(() => {
     if (!error) return
-    logger.error('Failed to load translate histories', error)
-    if (!hasTold.current) toast.error(t('translate.history.error.load'))
+    if (!hasTold.current)
+      tellFailure(error, 'translate.history.error.load', 'Failed to load translate histories')
     hasTold.current = true
-  }, [error, t])
+  }, [error])
 
   return {
     items,

@@ -4,21 +4,18 @@ import { PlusIcon, Trash2Icon } from 'lucide-react'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, FieldError, Input, PageSidePanelSection } from '@renderer/components/kit'
 import { useLanguages } from '@renderer/components/translate'
 import { useMutation } from '@renderer/hooks/dataApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { IconButton } from '../IconButton'
 import { EmojiPicker } from './EmojiPicker'
 
-const logger = loggerService.withContext('CustomLanguageList')
 const options = { refresh: ['/translate/languages'] }
 
 function reportFailure(error: unknown): void {
-  logger.error('Failed to change custom languages', error as Error)
-  tellFailure(error)
+  tellFailure(error, 'common.save_failed', 'Failed to change custom languages')
 }
 
 /** Languages that the user has added to those that are always there. */

@@ -3,7 +3,6 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ResourceList } from '@renderer/components/conversation-list'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   DropdownMenu,
   DropdownMenuContent,
@@ -13,6 +12,7 @@ import {
   DropdownMenuSeparator,
   DropdownMenuTrigger,
 } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 type Position = 'left' | 'right'
 

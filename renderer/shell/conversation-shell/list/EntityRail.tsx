@@ -5,9 +5,9 @@ import { useTranslation } from 'react-i18next'
 
 import type { ResolvedAction } from '@renderer/components/action-menus'
 import { type EntityRailItem, ResourceEntityRail, ResourceList } from '@renderer/components/conversation-list'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import type { DropPayload } from '@renderer/components/grouped-list'
 import { labelled } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { findLatestUpdated } from '../untouched'
 

@@ -11,7 +11,6 @@ import {
 import { useTranslation } from 'react-i18next'
 
 import { createAction, type ResolvedAction } from '@renderer/components/action-menus'
-import { telling } from '@renderer/components/error/tellFailure'
 import { DELETE_KEY, OpenInNewWindowIcon } from '@renderer/components/kit'
 import {
   DESTINATION_LABEL_KEYS,
@@ -21,6 +20,7 @@ import {
   saveDocument,
 } from '@renderer/conversation/export'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
+import { telling } from '@renderer/services/tellFailure'
 
 import { useConversationNavigation } from '../../navigation/useConversationNavigation'
 

@@ -4,6 +4,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useAgentMutations } from '@renderer/hooks/agents'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { TextareaInput } from '../../../kit'
 import { SettingGroup, SettingRow } from '../../../settings'
@@ -15,7 +16,6 @@ import { PromptField } from '../fields/PromptField'
 import { SkillField } from '../fields/SkillField'
 import { EditSections, ResourceEditDialog } from '../ResourceEditDialog'
 import { useAutoSaver } from '../useAutoSaver'
-import { useSaveFailure } from '../useSaveFailure'
 import { AgentBasicFields } from './AgentBasicFields'
 import { type AgentValues, diffAgent, valuesOfAgent } from './agentValues'
 
@@ -49,7 +49,11 @@ interface AgentEditorProps {
 function AgentEditor({ agent, skills, initialTab }: AgentEditorProps) {
   const { t } = useTranslation()
   const { updateAgent } = useAgentMutations()
-  const onError = useSaveFailure('agent', agent.id)
+  // Somebody may have closed the dialog already.
+  const onError = (failure: unknown) =>
+    tellFailure(failure, 'library.config.save_failed', 'Failed to auto-save agent edit dialog', {
+      id: agent.id,
+    })
   const [saver] = useState(() => createAgentSaver({ agent, skills, updateAgent, onError }))
   const { values, error } = useAutoSaver(saver)
   return (

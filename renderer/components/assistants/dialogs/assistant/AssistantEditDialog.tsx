@@ -3,6 +3,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useAssistantMutations } from '@renderer/hooks/assistants'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { SettingGroup } from '../../../settings'
 import { AutoSaver } from '../AutoSaver'
@@ -10,7 +11,6 @@ import { KnowledgeBaseField } from '../fields/KnowledgeBaseField'
 import { PromptField } from '../fields/PromptField'
 import { EditSections, ResourceEditDialog } from '../ResourceEditDialog'
 import { useAutoSaver } from '../useAutoSaver'
-import { useSaveFailure } from '../useSaveFailure'
 import { AssistantBasicFields } from './AssistantBasicFields'
 import { AssistantModelFields } from './AssistantModelFields'
 import { AssistantToolsFields } from './AssistantToolsFields'
@@ -37,7 +37,11 @@ export function AssistantEditDialog({ assistant, initialTab, ...dialog }: Assist
 function AssistantEditor({ assistant, initialTab }: { assistant: Assistant; initialTab?: string }) {
   const { t } = useTranslation()
   const { updateAssistant } = useAssistantMutations()
-  const onError = useSaveFailure('assistant', assistant.id)
+  // Somebody may have closed the dialog already.
+  const onError = (failure: unknown) =>
+    tellFailure(failure, 'library.config.save_failed', 'Failed to auto-save assistant edit dialog', {
+      id: assistant.id,
+    })
   const [saver] = useState(
     () =>
       new AutoSaver({

@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next'
 
 import { useQuery } from '@renderer/hooks/dataApi'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { tellFailure } from '../../../error/tellFailure'
 import { Button } from '../../../kit'
 import { CatalogToggleList } from './CatalogToggleList'
 

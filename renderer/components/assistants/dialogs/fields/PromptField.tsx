@@ -4,11 +4,12 @@ import { EyeIcon, PencilIcon, SparklesIcon } from 'lucide-react'
 import { useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { copyText } from '@renderer/components/kit'
 import { fetchGenerate } from '@renderer/services/generate/generate'
 import { replacePromptVariables } from '@renderer/services/generate/promptVariables'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { tellFailure } from '../../../error/tellFailure'
 import {
   Button,
   cn,
@@ -18,7 +19,6 @@ import {
   PopoverTrigger,
   Scrollbar,
   TextareaInput,
-  toast,
 } from '../../../kit'
 import { Markdown } from '../../../message/markdown/MarkdownCore'
 import { HelpIconButton } from './HelpIconButton'
@@ -140,7 +140,7 @@ function PolishButton({ value, name, onChange }: PolishButtonProps) {
       })
       if (text.trim()) onChange(text.trim())
     } catch (error) {
-      tellFailure(error, 'common.error')
+      tellFailure(error, 'chat.message.actions.failed')
     } finally {
       setIsBusy(false)
     }
@@ -163,14 +163,6 @@ function PolishButton({ value, name, onChange }: PolishButtonProps) {
 function PromptVariablesPopover() {
   const { t } = useTranslation()
   const title = t('library.config.prompt.variables_title')
-  const copy = async (variable: string) => {
-    try {
-      await navigator.clipboard.writeText(variable)
-      toast.success(t('message.copy.success'))
-    } catch (error) {
-      logger.warn('Failed to copy prompt variable to clipboard', { error })
-    }
-  }
   return (
     <Popover>
       <PopoverTrigger asChild>
@@ -191,7 +183,7 @@ function PromptVariablesPopover() {
                   type="button"
                   aria-label={t('library.config.prompt.copy_variable', { variable })}
                   className="w-fit rounded-md bg-muted px-1.5 py-0.5 font-mono text-xs hover:bg-accent"
-                  onClick={() => void copy(variable)}
+                  onClick={() => void copyText(variable)}
                 >
                   {variable}
                 </button>

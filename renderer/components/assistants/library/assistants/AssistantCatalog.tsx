@@ -13,8 +13,8 @@ import { useTranslation } from 'react-i18next'
 
 import { useAssistantMutations, useAssistantsApi } from '@renderer/hooks/assistants'
 import { useGroups } from '@renderer/hooks/groups'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { tellFailure } from '../../../error/tellFailure'
 import { Button, EmojiAvatar, EmptyState, SegmentedControl } from '../../../kit'
 import { createAction, type ResolvedAction } from '../../../action-menus'
 import { AssistantCreateWizard, openResourceEditDialog } from '../../dialogs'

@@ -5,8 +5,8 @@ import { useTranslation } from 'react-i18next'
 
 import { useAssistantMutations, useAssistantsApi } from '@renderer/hooks/assistants'
 import { useBundledCatalog } from '@renderer/hooks/useBundledCatalog'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { tellFailure } from '../../../error/tellFailure'
 import {
   Button,
   cn,

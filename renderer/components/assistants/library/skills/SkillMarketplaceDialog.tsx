@@ -6,8 +6,8 @@ import { useTranslation } from 'react-i18next'
 
 import { useSkillInstall, useSkillSearch } from '@renderer/hooks/skills'
 import { formatCount, labelled } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 
-import { tellFailure } from '../../../error/tellFailure'
 import {
   Button,
   Dialog,

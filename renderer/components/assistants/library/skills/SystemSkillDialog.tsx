@@ -4,9 +4,9 @@ import { useTranslation } from 'react-i18next'
 
 import { useSystemSkills } from '@renderer/hooks/skills'
 import { formatList, labelled } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { ReadFailure } from '../../../error/ReadFailure'
-import { tellFailure } from '../../../error/tellFailure'
 import {
   Button,
   Dialog,

@@ -21,17 +21,15 @@ import { useTranslation } from 'react-i18next'
 
 import type { PreviewHandle } from '@renderer/components/diagrams'
 import {
+  copyText,
   FilePngIcon,
   FileSvgIcon,
   getExtensionByLanguage,
-  toast,
   useTemporaryValue,
 } from '@renderer/components/kit'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { type CodeTool, CodeToolbar } from './CodeToolbar'
-
-const logger = loggerService.withContext('CodeTools')
 
 /** How a code block shows its code: as what it describes, as text, to be changed, or as picture and text side by side. */
 export type CodeViewMode = 'special' | 'source' | 'edit' | 'split'
@@ -81,20 +79,13 @@ export function CodeTools({
   const showsPicture = hasSpecialView && (viewMode === 'special' || isSplit)
 
   const copy = async () => {
-    try {
-      await navigator.clipboard.writeText(code)
-      setIsCopied(true)
-    } catch (error) {
-      logger.error('Code could not be copied', error as Error)
-      toast.error(t('message.copy.failed'))
-    }
+    if (await copyText(code, { successMessage: null })) setIsCopied(true)
   }
   const download = async () => {
     try {
       await window.api.file.save(`code-${Date.now()}${getExtensionByLanguage(language)}`, code)
     } catch (error) {
-      logger.error('Code could not be saved', error as Error)
-      toast.error(t('message.download.failed'))
+      tellFailure(error, 'message.download.failed', 'Code could not be saved')
     }
   }
   /** Between the picture or the text and the mode that is meant. */

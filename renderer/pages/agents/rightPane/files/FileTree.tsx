@@ -11,12 +11,12 @@ import {
   createAction,
   runResolvedAction,
 } from '@renderer/components/action-menus'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { FileIcon } from '@renderer/components/file-icon'
 import { cn, DynamicVirtualList, isMac, isWin, SearchInput } from '@renderer/components/kit'
 import { flattenTree, type FlatTreeRow, useExpandedState } from '@renderer/components/tree-view'
 import { openInEditor, useExternalEditors } from '@renderer/hooks/externalEditors'
 import { safeOpen } from '@renderer/services/safeOpen'
+import { telling } from '@renderer/services/tellFailure'
 
 import { type FolderContent, FollowedFolder } from './FollowedFolder'
 import { type FileNode, useFileSearch } from './useFileSearch'
@@ -163,7 +163,6 @@ function FileRow({ row: { node, depth }, isExpanded, onPress, ...rest }: FileRow
 function useFileMenu() {
   const { t } = useTranslation()
   const editors = useExternalEditors()
-  const telling = (work: () => Promise<unknown>) => () => void work().catch(tellFailure)
   const manager = isMac ? 'Finder' : isWin ? 'Explorer' : t('agent.preview_pane.file_manager')
   return ({ path, isFolder }: FileNode) => [
     ...(isFolder

@@ -3,11 +3,11 @@ import { createFilePathHandle, dirnameSimple } from '@shared/data/file'
 import { ArrowLeftIcon, ExternalLinkIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { FilePreview } from '@renderer/components/file-preview'
 import { Button } from '@renderer/components/kit'
 import { useDirectoryTree } from '@renderer/hooks/directoryTree'
 import { safeOpen } from '@renderer/services/safeOpen'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { FileTree } from './FileTree'
 

@@ -1,18 +1,16 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, Input, toast } from '@renderer/components/kit'
+import { Button, Input } from '@renderer/components/kit'
 import { SettingGroup, SettingRow, SettingSwitch } from '@renderer/components/settings'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { BackupPopup } from './BackupPopup'
 import { LanTransferPopup } from './LanTransferPopup'
 import { RestorePopup } from './RestorePopup'
-
-const logger = loggerService.withContext('BackupSettings')
 
 /** Backups by hand, and what holds for all of them. */
 export function BackupSettings() {
@@ -55,8 +53,7 @@ function Passphrase() {
       await mutate(passphrase !== null, { revalidate: false })
       setDraft('')
     } catch (error) {
-      logger.error('Failed to store the passphrase', error)
-      toast.error({ title: t('settings.save_failed'), description: formatErrorMessage(error) })
+      tellFailure(error, 'settings.save_failed', 'Failed to store the passphrase')
     }
   }
   return (

@@ -5,6 +5,7 @@ import { toast } from '@renderer/components/kit'
 import { formatFileSize } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 const logger = loggerService.withContext('CacheCleanup')
 
@@ -49,8 +50,7 @@ export async function runCleanup(groups: CleanupGroup[]): Promise<boolean> {
     else toast.warning(t('settings.data.clear_cache.partial_success'))
     return isComplete
   } catch (error) {
-    logger.error('Cache cleanup failed', error)
-    toast.error(t('settings.data.clear_cache.error'))
+    tellFailure(error, 'settings.data.clear_cache.error', 'Cache cleanup failed')
     return false
   }
 }

@@ -4,10 +4,10 @@ import { SearchIcon } from 'lucide-react'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { Button, Input, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingsContentColumn } from '@renderer/components/settings'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { CatalogueRow } from './CatalogueRow'
 import { useAddServer } from './useAddServer'

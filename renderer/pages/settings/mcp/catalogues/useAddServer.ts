@@ -1,8 +1,8 @@
 import type { CreateMcpServer, McpServerRecord } from '@shared/data/mcp'
 import { useState } from 'react'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { useMcpServerMutations, useMcpServers } from '@renderer/hooks/mcpServers'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
 import { isSameMcpServerCandidate } from '../servers'

@@ -2,7 +2,6 @@ import type { CreateMcpServer } from '@shared/data/mcp'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import {
   Button,
   Dialog,
@@ -14,6 +13,7 @@ import {
   UnsavedInput,
   useForm,
 } from '@renderer/components/kit'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { type McpServerFormValues, toMcpFormDefaultValues, toMcpServerFields } from '../serverForm'
 import { ServerFields } from '../ServerFields'

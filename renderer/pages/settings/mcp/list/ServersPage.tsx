@@ -4,11 +4,11 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { EmptyState, ReorderableList, SearchInput } from '@renderer/components/kit'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useMcpServers } from '@renderer/hooks/mcpServers'
 import { useReorder } from '@renderer/hooks/reorder'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
 import { includeKeywords } from '../servers'

@@ -11,15 +11,15 @@ import {
   InputGroupAddon,
   InputGroupButton,
   InputGroupInput,
-  toast,
 } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 import { getProviderDisplayName, useProvider, useProviderPreset } from '@renderer/hooks/providers'
 import { labelled } from '@renderer/i18n/formats'
 import { toWebAddress } from '@renderer/pages/setup/webAddress'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { useProviderMeta } from '../providerMeta'
-import { getEndpointActionErrorMessage, mergeEndpointConfigs } from './endpoints'
+import { mergeEndpointConfigs } from './endpoints'
 import { RequestConfigDrawer } from './RequestConfigDrawer'
 import { useProviderEndpoints, useProviderHostPreview } from './useProviderEndpoints'
 
@@ -53,7 +53,7 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
       await change()
       return true
     } catch (failure) {
-      toast.error(getEndpointActionErrorMessage(failure, t('settings.provider.save_failed')))
+      tellFailure(failure, 'settings.provider.save_failed')
       return false
     }
   }

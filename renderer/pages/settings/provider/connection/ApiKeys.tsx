@@ -1,17 +1,16 @@
 import { type ApiKeyEntry, maskApiKey, type Provider } from '@shared/data/provider'
 import { CheckIcon, CopyIcon, PencilIcon, PlusIcon, Trash2Icon, XIcon } from 'lucide-react'
-import type { TFunction } from 'i18next'
 import { type ReactNode, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, Input, NormalTooltip, Switch, toast, useFocusAfterEdit } from '@renderer/components/kit'
+import { Button, copyText, Input, NormalTooltip, Switch, useFocusAfterEdit } from '@renderer/components/kit'
 import { SettingHelpText } from '@renderer/components/settings'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { useProviderApiKeys } from '@renderer/hooks/providers'
 import { withNote } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { parseApiKeys, toApiKeyEntries, validateApiKey } from './keyList'
-import { getEndpointActionErrorMessage } from './endpoints'
 
 interface ApiKeyDraft {
   label: string
@@ -58,7 +57,7 @@ export function ApiKeys({ provider, onKeyAdded }: ApiKeyProps) {
       await replaceKeys({ params: { providerId }, body: { keys: entries } })
       return true
     } catch (failure) {
-      toast.error(getEndpointActionErrorMessage(failure, t('settings.provider.save_failed')))
+      tellFailure(failure, 'settings.provider.save_failed')
       return false
     }
   }
@@ -152,15 +151,6 @@ const addKeys = (keys: readonly ApiKeyEntry[], added: readonly string[]): ApiKey
 const withLabel = (entries: ApiKeyEntry[], added: readonly string[], label: string | undefined) =>
   entries.map((entry) => (label && added.includes(entry.key) ? { ...entry, label } : entry))
 
-async function copyApiKeyToClipboard(key: string, t: TFunction): Promise<void> {
-  try {
-    await navigator.clipboard.writeText(key)
-    toast.success(t('common.copied'))
-  } catch {
-    toast.error(t('common.copy_failed'))
-  }
-}
-
 interface ApiKeyDisplayRowProps {
   entry: ApiKeyEntry
   saving: boolean
@@ -172,7 +162,7 @@ interface ApiKeyDisplayRowProps {
 function ApiKeyDisplayRow({ entry, saving, onEdit, onRemove, onToggleEnabled }: ApiKeyDisplayRowProps) {
   const { t } = useTranslation()
   const name = entry.label || t('settings.provider.api_key.unnamed')
-  const copy = () => void copyApiKeyToClipboard(entry.key, t)
+  const copy = () => void copyText(entry.key)
   return (
     <div
       data-ui="settings.api-key-display-row"

@@ -20,6 +20,7 @@ import {
 import { useProvider } from '@renderer/hooks/providers'
 import { labelled } from '@renderer/i18n/formats'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { useProviderModelSync } from '../models/useProviderModelSync'
 import { ProviderSettingsDrawer } from '../ProviderSettingsDrawer'
@@ -99,9 +100,10 @@ export function RequestConfigDrawer({ provider, onClose }: { provider: Provider;
     setIsSaving(true)
     try {
       await updateProvider({ endpointConfigs, defaultChatEndpoint, providerSettings: { extraHeaders } })
-    } catch {
-      logger.error('Failed to save provider request config', { providerId: provider.id })
-      toast.error(t('settings.provider.save_failed'))
+    } catch (error) {
+      tellFailure(error, 'settings.provider.save_failed', 'Failed to save provider request config', {
+        providerId: provider.id,
+      })
       setIsSaving(false)
       return
     }

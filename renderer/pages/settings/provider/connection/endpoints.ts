@@ -1,10 +1,6 @@
 import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
 import type { EndpointConfigs } from '@shared/data/provider'
 
-import { labelled } from '@renderer/i18n/formats'
-
-import { asDataApiError } from '../asDataApiError'
-
 /** No address at all is fine, too: the provider's own one then counts. */
 export function validateApiHost(apiHost: string | undefined): boolean {
   const text = apiHost?.trim().replace(/#$/, '')
@@ -81,22 +77,3 @@ export const findInvalidSecondaryEndpointUrl = (
   (Object.keys(drafts) as EndpointType[]).find(
     (type) => type !== defaultChatEndpoint && !validateApiHost(drafts[type]?.baseUrl),
   )
-
-/** Failures whose own words help the user. */
-const TELLING = [
-  'VALIDATION_ERROR',
-  'UNAUTHORIZED',
-  'PERMISSION_DENIED',
-  'NOT_FOUND',
-  'CONFLICT',
-  'SERVICE_UNAVAILABLE',
-  'TIMEOUT',
-]
-
-/** The words for an endpoint that could not be saved or checked. */
-export function getEndpointActionErrorMessage(error: unknown, fallback: string): string {
-  const refusal = asDataApiError(error)
-  if (refusal) return TELLING.includes(refusal.code) ? refusal.message : fallback
-  const message = error instanceof Error ? error.message.trim() : ''
-  return message ? labelled(fallback, message) : fallback
-}

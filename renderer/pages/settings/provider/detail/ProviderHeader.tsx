@@ -3,8 +3,9 @@ import { ExternalLinkIcon, ZapIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { IconButton, Switch, toast } from '@renderer/components/kit'
+import { IconButton, Switch } from '@renderer/components/kit'
 import { ProviderAvatar } from '@renderer/components/provider'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { useProviderEnable, useProviderMeta } from '../providerMeta'
 import { ProviderApiOptionsDrawer } from './ProviderApiOptionsDrawer'
@@ -21,8 +22,8 @@ export function ProviderHeader({ provider }: { provider: Provider }) {
     setIsTogglingEnabled(true)
     try {
       await toggleProviderEnabled(isEnabled)
-    } catch {
-      toast.error(t('settings.provider.save_failed')) // Logged where it failed.
+    } catch (error) {
+      tellFailure(error, 'settings.provider.save_failed')
     } finally {
       setIsTogglingEnabled(false)
     }

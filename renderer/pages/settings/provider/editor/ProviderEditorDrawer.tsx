@@ -4,11 +4,11 @@ import type { TFunction } from 'i18next'
 import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, Button, toast, UnsavedInput } from '@renderer/components/kit'
+import { Alert, Button, UnsavedInput } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
-import { loggerService } from '@renderer/services/LoggerService'
 
 import { toWebAddress } from '@renderer/pages/setup/webAddress'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { ProviderSettingsDrawer } from '../ProviderSettingsDrawer'
 import {
@@ -36,8 +36,6 @@ import {
   type ProviderEditorMode,
   type ProviderEditorSubmit,
 } from './submitValue'
-
-const logger = loggerService.withContext('ProviderEditor')
 
 interface ProviderEditorDrawerProps {
   mode: ProviderEditorMode
@@ -141,8 +139,7 @@ export function ProviderEditorDrawer({
     try {
       await onSubmit(value)
     } catch (error) {
-      logger.error('Provider editor submit failed', error)
-      toast.error(t('settings.provider.save_failed'))
+      tellFailure(error, 'settings.provider.save_failed', 'Provider editor submit failed')
     } finally {
       setIsSubmitting(false)
     }

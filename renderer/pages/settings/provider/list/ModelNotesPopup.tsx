@@ -1,9 +1,10 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, createPopup, type PopupComponentProps, toast, UnsavedInput } from '@renderer/components/kit'
+import { Button, createPopup, type PopupComponentProps, UnsavedInput } from '@renderer/components/kit'
 import { useProvider } from '@renderer/hooks/providers'
 import { useFormDraft } from '@renderer/hooks/useFormDraft'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { ProviderSettingsDrawer } from '../ProviderSettingsDrawer'
 import { MarkdownEditor } from './MarkdownEditor'
@@ -25,8 +26,8 @@ function ModelNotes({ open, resolve, providerId }: Props) {
     try {
       if (draft !== undefined) await updateProvider({ providerSettings: { notes: draft } })
       close()
-    } catch {
-      toast.error(t('blocks.edit.save.failed.label')) // Logged where it failed.
+    } catch (error) {
+      tellFailure(error, 'blocks.edit.save.failed.label')
       setIsSaving(false)
     }
   }

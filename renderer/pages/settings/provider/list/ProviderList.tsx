@@ -18,11 +18,11 @@ import {
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
-import { Button, Scrollbar, Sortable, toast, walkByArrows } from '@renderer/components/kit'
+import { Button, Scrollbar, Sortable, walkByArrows } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useReorder } from '@renderer/hooks/reorder'
 import { useLatest } from '@renderer/hooks/useLatest'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import {
   getGroupedPresetIds,
@@ -83,7 +83,7 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
     try {
       await applyReorderedList(reordered)
     } catch (error) {
-      toast.error({ title: t('settings.provider.save_failed'), description: formatErrorMessage(error) })
+      tellFailure(error, 'settings.provider.save_failed')
     }
   }
   const latestReorder = useLatest(reorder)

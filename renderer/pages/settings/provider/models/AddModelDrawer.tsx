@@ -3,9 +3,10 @@ import { type Provider } from '@shared/data/provider'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, Button, toast, UnsavedInput } from '@renderer/components/kit'
+import { Alert, Button, UnsavedInput } from '@renderer/components/kit'
 import { useModelMutations, useModels } from '@renderer/hooks/models'
 import { useProvider } from '@renderer/hooks/providers'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { ProviderSettingsDrawer } from '../ProviderSettingsDrawer'
 import { enableProviderWhenModelsAvailable } from './enableProviderWhenModelsAvailable'
@@ -95,7 +96,7 @@ export function AddModelDrawer({ provider, onClose }: { provider: Provider; onCl
       }
     } catch (error) {
       // The drawer closes when some of the models are there.
-      if (count > 0) toast.error(getMessage(error))
+      if (count > 0) tellFailure(new Error(getMessage(error), { cause: error }))
       else setFailure(getMessage(error))
     }
     // Switching on fails only with a message of its own; the models are there.

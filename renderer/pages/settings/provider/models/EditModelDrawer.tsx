@@ -12,9 +12,9 @@ import {
   SelectTrigger,
   SelectValue,
   Switch,
-  toast,
 } from '@renderer/components/kit'
 import { useModelMutations } from '@renderer/hooks/models'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { ProviderSettingsDrawer } from '../ProviderSettingsDrawer'
 import {
@@ -100,7 +100,7 @@ function EditModelForm({ provider, model }: { provider: Provider; model: Model }
       await updateModel(provider.id, model.apiModelId, changes)
     } catch (error) {
       setTexts(stored)
-      toast.error(getMessage(error))
+      tellFailure(new Error(getMessage(error), { cause: error }))
     }
   }
   const field = (name: keyof Texts) => ({

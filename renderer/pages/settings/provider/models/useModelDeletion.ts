@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { toast } from '@renderer/components/kit'
 import { useModelMutations } from '@renderer/hooks/models'
 import { formatList } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { deleteModelsSkippingDefaults, getModelOperationErrorMessage } from './deleteModels'
 
@@ -45,7 +46,7 @@ export function useModelDeletion(): (models: readonly Pick<Model, 'id' | 'name'>
         }
         return true
       } catch (error) {
-        toast.error(getMessage(error))
+        tellFailure(new Error(getMessage(error), { cause: error }))
         return false
       }
     },

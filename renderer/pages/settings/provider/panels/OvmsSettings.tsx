@@ -2,11 +2,12 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { Button, toast } from '@renderer/components/kit'
+import { Button } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
-import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 type Action = 'install' | 'run' | 'stop'
 
@@ -43,12 +44,7 @@ export function OvmsSettings() {
       if (result && !result.success) throw new Error(result.message)
       await refetch()
     } catch (error) {
-      toast.error(
-        formatErrorMessageWithPrefix(
-          action === 'install' ? explain(error) : error,
-          t(`ovms.failed.${action}`),
-        ),
-      )
+      tellFailure(action === 'install' ? new Error(explain(error)) : error, `ovms.failed.${action}`)
     } finally {
       setBusy(undefined)
     }

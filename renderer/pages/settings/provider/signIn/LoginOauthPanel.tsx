@@ -3,14 +3,14 @@ import { CircleCheckIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, toast } from '@renderer/components/kit'
+import { Button } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
 import { useProviderAuthConfig } from '@renderer/hooks/providers'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { labelled } from '@renderer/i18n/formats'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 interface LoginOauthProps {
   provider: Provider
@@ -37,11 +37,7 @@ export function LoginOauthRow({ provider, i18nNs, showAccountId, onSignedIn }: L
   const [userCode, setUserCode] = useState<string>()
   useIpcOn('oauth.user_code', (event) => event.providerId === providerId && setUserCode(event.userCode))
 
-  const tell = (error: unknown) =>
-    toast.error({
-      title: t(`settings.provider.${i18nNs}.login_failed`),
-      description: formatErrorMessage(error),
-    })
+  const tell = (error: unknown) => tellFailure(error, `settings.provider.${i18nNs}.login_failed`)
   const signIn = async () => {
     setIsWaiting(true)
     setUserCode(undefined)

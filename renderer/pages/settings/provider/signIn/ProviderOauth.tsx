@@ -7,11 +7,9 @@ import { Button, toast } from '@renderer/components/kit'
 import { SettingGroup, SettingRow } from '@renderer/components/settings'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { API_KEY_OAUTH_LAUNCHERS, openAccountPage } from './apiKeySignIns'
-
-const logger = loggerService.withContext('ProviderOauth')
 
 interface ProviderOauthProps {
   provider: Provider
@@ -73,10 +71,8 @@ interface OauthButtonProps extends ComponentProps<typeof Button> {
 
 function OauthButton({ provider, page, onSuccess, ...button }: OauthButtonProps) {
   const { t } = useTranslation()
-  const fail = (error: unknown) => {
-    logger.error('The sign-in failed', { providerId: provider.id, error })
-    toast.error(t('settings.provider.oauth.error'))
-  }
+  const fail = (error: unknown) =>
+    tellFailure(error, 'settings.provider.oauth.error', 'The sign-in failed', { providerId: provider.id })
   const setKey = (key: string) => {
     if (key.trim()) onSuccess(key).then(() => toast.success(t('auth.get_key_success')), fail)
   }

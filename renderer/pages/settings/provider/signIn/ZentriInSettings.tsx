@@ -17,8 +17,8 @@ import { SettingGroup, SettingRow } from '@renderer/components/settings'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { replaceEndpointConfigDomain } from '../connection/endpoints'
 import { useSaveProvider } from '../panels/useSaveProvider'
@@ -36,12 +36,11 @@ export function ZentriInSettings({ provider, onKeyAdded }: ZentriInSettingsProps
   const { data: registration } = useIpcQuery('oauth.get_registration', { providerId }, { freshFor: Infinity })
   const pendingState = useRef<string>(undefined)
 
-  const tell = (reason: string) =>
-    toast.error({ title: t('settings.provider.oauth.error'), description: reason })
+  const tell = (error: unknown) => tellFailure(error, 'settings.provider.oauth.error')
   useIpcOn('oauth.deep_link_result', (result) => {
     if (result.state !== pendingState.current) return
     pendingState.current = undefined
-    if ('error' in result) return void tell(result.error)
+    if ('error' in result) return tell(new Error(result.error))
     toast.success(t('auth.get_key_success'))
     onKeyAdded()
   })
@@ -55,7 +54,7 @@ export function ZentriInSettings({ provider, onKeyAdded }: ZentriInSettingsProps
       pendingState.current = state
       await window.api.openExternal(authUrl)
     } catch (error) {
-      tell(formatErrorMessage(error))
+      tell(error)
     }
   }
   return (

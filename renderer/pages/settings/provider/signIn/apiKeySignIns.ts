@@ -1,11 +1,7 @@
 import { isRecord } from '@shared/utils/isRecord'
 
-import { toast } from '@renderer/components/kit'
-import i18n from '@renderer/i18n'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('apiKeySignIns')
+import { tellFailure } from '@renderer/services/tellFailure'
 
 type SetKey = (key: string) => void
 
@@ -83,8 +79,7 @@ const oauthWithAihubmix: SignInFlow = (page, setKey) => {
     try {
       return await ipcApi.request('oauth.read_answer', { providerId: 'aihubmix', iv, encryptedData })
     } catch (error) {
-      logger.error('[oauthWithAihubmix] error', error)
-      toast.error(i18n.t('settings.provider.oauth.error'))
+      tellFailure(error, 'settings.provider.oauth.error', '[oauthWithAihubmix] error')
       return null
     }
   }

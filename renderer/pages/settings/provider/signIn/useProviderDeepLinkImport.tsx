@@ -5,9 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { popup, toast } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
-
-const logger = loggerService.withContext('useProviderDeepLinkImport')
+import { tellFailure } from '@renderer/services/tellFailure'
 
 /**
  * Asks whether a provider may be added that a link has brought; `requestId` is where the main process keeps it.
@@ -39,8 +37,11 @@ export function useProviderDeepLinkImport(
   }
   const begin = useEffectEvent((id: string) => {
     importProvider(id).then(onSelectProvider, (error: unknown) => {
-      logger.error('Failed to import provider deep link data', error)
-      toast.error(t('settings.models.provider_key_add_failed_by_invalid_data'))
+      tellFailure(
+        error,
+        'settings.models.provider_key_add_failed_by_invalid_data',
+        'Failed to import provider deep link data',
+      )
       onSelectProvider()
     })
   })

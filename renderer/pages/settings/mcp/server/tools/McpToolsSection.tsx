@@ -2,10 +2,10 @@ import { isToolDisabled, type McpCatalogTool, type McpServerRecord } from '@shar
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { tellFailure } from '@renderer/components/error/tellFailure'
 import { DataTable, type DataTableColumn, InfoTooltip, Switch, Tooltip } from '@renderer/components/kit'
 import { useMcpServerMutations } from '@renderer/hooks/mcpServers'
 import { labelled } from '@renderer/i18n/formats'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { ToolDetails } from './ToolDetails'
 
