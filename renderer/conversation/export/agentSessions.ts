@@ -1,19 +1,13 @@
 import { type AgentSessionMessage, buildAgentSessionTopicId } from '@shared/data/agent'
 import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
 
-import { toast } from '@renderer/components/kit'
-import i18n from '@renderer/i18n'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-import { tellFailure } from '@renderer/services/tellFailure'
 
-import { conversationToPlainText } from './copyConversation'
-import { type ExportedMessage, messagesToMarkdown } from './messageMarkdown'
-import { exportMarkdownContentAsFile } from './saveMarkdown'
+import { type ExportedMessage } from './messageMarkdown'
 
 interface ExportedSession {
   id: string
   agentId: string | null
-  name?: string | null
 }
 
 type ModelSnapshot = NonNullable<NonNullable<AgentSessionMessage['messageSnapshot']>['model']>
@@ -72,7 +66,7 @@ export async function readAgentSessionMessages(
   do {
     const { items, nextCursor } = await dataApiService.get('/agent-sessions/:sessionId/messages', {
       params: { sessionId },
-      query: { limit: PAGE_SIZE, cursor },
+      query: { limit: PAGE_SIZE, deferToolOutputs: true, cursor },
     })
     newestFirst.push(...items)
     cursor = nextCursor
@@ -86,62 +80,4 @@ export async function getAgentSessionMessagesForExport(
 ) {
   const messages = await readAgentSessionMessages(id, maxMessages)
   return messages.map((row) => agentSessionMessageToExportView(row, agentId, modelFallback))
-}
-
-const getAgentSessionExportTitle = ({ name }: ExportedSession): string =>
-  name?.trim() || i18n.t('common.unnamed')
-
-export async function agentSessionToMarkdown(
-  session: ExportedSession,
-  includesReasoning?: boolean,
-  excludeCitations?: boolean,
-  options?: SessionExportOptions,
-): Promise<string> {
-  const messages = await getAgentSessionMessagesForExport(session, options)
-  const title = `# ${getAgentSessionExportTitle(session)}`
-  if (messages.length === 0) return title
-  return `${title}\n\n${await messagesToMarkdown(messages, includesReasoning, excludeCitations)}`
-}
-
-async function agentSessionToPlainText(
-  session: ExportedSession,
-  options?: SessionExportOptions,
-): Promise<string> {
-  const messages = await getAgentSessionMessagesForExport(session, options)
-  return conversationToPlainText(getAgentSessionExportTitle(session), messages)
-}
-
-async function copy(session: ExportedSession, toText: () => Promise<string>, form: string): Promise<void> {
-  try {
-    await navigator.clipboard.writeText(await toText())
-    toast.success(i18n.t('message.copy.success'))
-  } catch (error) {
-    tellFailure(error, 'common.copy_failed', `Failed to copy agent session as ${form}`, {
-      sessionId: session.id,
-    })
-  }
-}
-
-export const copyAgentSessionAsMarkdown = (session: ExportedSession, options?: SessionExportOptions) =>
-  copy(session, () => agentSessionToMarkdown(session, undefined, undefined, options), 'markdown')
-
-export const copyAgentSessionAsPlainText = (session: ExportedSession, options?: SessionExportOptions) =>
-  copy(session, () => agentSessionToPlainText(session, options), 'plain text')
-
-export async function exportAgentSessionAsMarkdown(
-  session: ExportedSession,
-  includesReasoning?: boolean,
-  excludeCitations?: boolean,
-  options?: SessionExportOptions,
-): Promise<void> {
-  let markdown: string
-  try {
-    markdown = await agentSessionToMarkdown(session, includesReasoning, excludeCitations, options)
-  } catch (error) {
-    tellFailure(error, 'chat.topics.export.failed', 'Failed to export agent session as markdown', {
-      sessionId: session.id,
-    })
-    return
-  }
-  await exportMarkdownContentAsFile(getAgentSessionExportTitle(session), markdown)
 }

@@ -1,5 +1,6 @@
 import { NOTE_SERVICES, type NoteServiceId } from '@shared/ipc/noteServices'
 
+import { conversationToMarkdown, type ExportedConversation } from './conversation'
 import { type ExportedMessage, messageToMarkdown, messageToMarkdownWithReasoning } from './messageMarkdown'
 import { exportToNoteService } from './noteServices'
 import { ObsidianExportPopup } from './obsidian/ObsidianExportPopup'
@@ -22,22 +23,17 @@ export const DESTINATION_LABEL_KEYS: Record<Destination, string> = {
   siyuan: 'chat.topics.export.siyuan',
 }
 
-interface ExportedConversation {
-  name: string
-  getMessages: () => Promise<readonly ExportedMessage[]>
-  toMarkdown: (includesReasoning?: boolean) => Promise<string>
-}
-
 const isService = (destination: Destination): destination is NoteServiceId =>
   NOTE_SERVICES.includes(destination as NoteServiceId)
 
 /** Tells the user what came of it, unless something could not even be read. */
 export async function exportConversationTo(
   destination: Destination,
-  { name, getMessages, toMarkdown }: ExportedConversation,
+  conversation: ExportedConversation,
 ): Promise<void> {
+  const { name, getMessages } = conversation
   if (destination === 'notes') {
-    await exportToNotes(async () => [name, await toMarkdown()])
+    await exportToNotes(async () => [name, await conversationToMarkdown(conversation)])
   } else if (destination === 'knowledge') {
     await SaveToKnowledgePopup.show({ title: name, messages: await getMessages() })
   } else if (isService(destination)) {
@@ -50,7 +46,7 @@ export async function exportConversationTo(
     await ObsidianExportPopup.show({
       title: name,
       processingMethod: OBSIDIAN_METHODS.NEW_OR_OVERWRITE,
-      makeMarkdown: toMarkdown,
+      makeMarkdown: (includesReasoning) => conversationToMarkdown(conversation, includesReasoning),
     })
   }
 }

@@ -6,11 +6,12 @@ import { beforeEach, expect, it, vi } from 'vitest'
 
 import {
   exportMessageAsMarkdown,
-  exportTopicAsMarkdown,
   getRoleText,
+  getTopicMessagesForExport,
   messageToMarkdown,
   messageToMarkdownWithReasoning,
   processCitations,
+  saveConversation,
 } from '.'
 import { getTitleFromString } from './titles'
 
@@ -124,7 +125,7 @@ it('saves one export at a time, where the user says or has said before', async (
 
   set('path', '/exports')
   mainProcess.serve('GET', '/topics/t/messages', () => ({ items: [], activeNodeId: null }))
-  await exportTopicAsMarkdown({ id: 't', name: 'My: topic' })
+  await saveConversation({ name: 'My: topic', getMessages: () => getTopicMessagesForExport('t') })
   expect(files.mock.calls[1]).toEqual([
     expect.stringMatching(/^\/exports\/My topic \d{4}(-\d\d){5}\.md$/),
     '# My: topic',

@@ -1,6 +1,11 @@
 export * from './agentSessions'
 export { formatCitationsAsFootnotes, processCitations } from './citations'
-export { copyTopicAsMarkdown, copyTopicAsPlainText } from './copyConversation'
+export {
+  conversationToMarkdown,
+  copyConversation,
+  type ExportedConversation,
+  saveConversation,
+} from './conversation'
 export * from './messageMarkdown'
 export {
   DESTINATION_LABEL_KEYS,

@@ -7,12 +7,7 @@ import { preferenceService } from '@renderer/services/PreferenceService'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { projectBranchMessagesToUI } from '../tree/messageTree'
-import {
-  type ExportedMessage,
-  messagesToMarkdown,
-  messageToMarkdown,
-  messageToMarkdownWithReasoning,
-} from './messageMarkdown'
+import { type ExportedMessage, messageToMarkdown, messageToMarkdownWithReasoning } from './messageMarkdown'
 import { formatTime, getMessageTitle } from './titles'
 
 /** One export at a time: each may wait for a dialog or a service. */
@@ -28,7 +23,8 @@ interface Document {
 const resolve = async (value: string | (() => Promise<string>)) =>
   typeof value === 'string' ? value : value()
 
-async function save({ title, markdown }: Document, failureText: string): Promise<void> {
+/** Where the person says, or has said before; tells how it went. */
+export async function saveMarkdown({ title, markdown }: Document, failureText: string): Promise<void> {
   if (isExporting) {
     toast.warning(i18n.t('message.warn.export.exporting'))
     return
@@ -52,14 +48,14 @@ async function save({ title, markdown }: Document, failureText: string): Promise
 }
 
 export const exportMarkdownContentAsFile = (title: string, markdown: string): Promise<void> =>
-  save({ title, markdown }, 'Failed to export markdown content:')
+  saveMarkdown({ title, markdown }, 'Failed to export markdown content:')
 
 export const exportMessageAsMarkdown = (
   message: ExportedMessage,
   includesReasoning = false,
   excludeCitations?: boolean,
 ): Promise<void> =>
-  save(
+  saveMarkdown(
     {
       title: () => getMessageTitle(message),
       markdown: () =>
@@ -67,13 +63,6 @@ export const exportMessageAsMarkdown = (
     },
     'Failed to export message as markdown:',
   )
-
-// ---- topics -----------------------------------------------------------------------------------------------
-
-interface ExportedTopic {
-  id: string
-  name: string
-}
 
 /** The branch on which the topic stands, oldest first. */
 export async function getTopicMessagesForExport(topicId: string): Promise<ExportedMessage[]> {
@@ -97,22 +86,3 @@ export async function getTopicMessagesForExport(topicId: string): Promise<Export
   } while (cursor)
   return pages.flat()
 }
-
-export async function topicToMarkdown(
-  { id, name }: ExportedTopic,
-  includesReasoning = false,
-  excludeCitations?: boolean,
-): Promise<string> {
-  const messages = await getTopicMessagesForExport(id)
-  return `# ${name}\n\n${await messagesToMarkdown(messages, includesReasoning, excludeCitations)}`.trimEnd()
-}
-
-export const exportTopicAsMarkdown = (
-  topic: ExportedTopic,
-  includesReasoning?: boolean,
-  excludeCitations?: boolean,
-): Promise<void> =>
-  save(
-    { title: topic.name, markdown: () => topicToMarkdown(topic, includesReasoning, excludeCitations) },
-    'Failed to export topic as markdown:',
-  )

@@ -4,13 +4,7 @@ import { useTranslation } from 'react-i18next'
 import type { ResolvedAction } from '@renderer/components/action-menus'
 import { popup } from '@renderer/components/kit'
 import { captureAgentSession } from '@renderer/conversation/capture/captureConversation'
-import {
-  agentSessionToMarkdown,
-  copyAgentSessionAsMarkdown,
-  copyAgentSessionAsPlainText,
-  getAgentSessionMessagesForExport,
-  exportAgentSessionAsMarkdown,
-} from '@renderer/conversation/export'
+import { getAgentSessionMessagesForExport } from '@renderer/conversation/export'
 import { useSessionMutations } from '@renderer/hooks/agents'
 import { telling } from '@renderer/services/tellFailure'
 import { useConversationActions } from '@renderer/shell/conversation-shell'
@@ -58,10 +52,6 @@ export function useSessionMenu() {
         ...sharingOf({
           name,
           capture: (action) => captureAgentSession(session, action),
-          copyAsMarkdown: () => copyAgentSessionAsMarkdown(session),
-          copyAsPlainText: () => copyAgentSessionAsPlainText(session),
-          exportAsMarkdown: (includesReasoning) => exportAgentSessionAsMarkdown(session, includesReasoning),
-          toMarkdown: (includesReasoning) => agentSessionToMarkdown(session, includesReasoning),
           getMessages: () => getAgentSessionMessagesForExport(session),
         }),
         common.remove,

@@ -7,13 +7,7 @@ import { hasDraft } from '@renderer/components/composer/drafts'
 import { EmojiIcon, popup } from '@renderer/components/kit'
 import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'
 import { captureTopic } from '@renderer/conversation/capture/captureConversation'
-import {
-  copyTopicAsMarkdown,
-  copyTopicAsPlainText,
-  exportTopicAsMarkdown,
-  getTopicMessagesForExport,
-  topicToMarkdown,
-} from '@renderer/conversation/export'
+import { getTopicMessagesForExport } from '@renderer/conversation/export'
 import { useAssistants } from '@renderer/hooks/assistants'
 import { useInvalidateCache } from '@renderer/hooks/dataApi'
 import { finishTopicRenaming, startTopicRenaming, useTopicMutations } from '@renderer/hooks/topics'
@@ -120,10 +114,6 @@ export function useTopicMenu() {
         : sharingOf({
             name: named.name,
             capture: (action) => captureTopic(topic, action),
-            copyAsMarkdown: () => copyTopicAsMarkdown(named),
-            copyAsPlainText: () => copyTopicAsPlainText(named),
-            exportAsMarkdown: (includesReasoning) => exportTopicAsMarkdown(named, includesReasoning),
-            toMarkdown: (includesReasoning) => topicToMarkdown(named, includesReasoning),
             getMessages: () => getTopicMessagesForExport(named.id),
           })),
       createAction({

@@ -13,10 +13,13 @@ import { useTranslation } from 'react-i18next'
 import { createAction, type ResolvedAction } from '@renderer/components/action-menus'
 import { DELETE_KEY, OpenInNewWindowIcon } from '@renderer/components/kit'
 import {
+  conversationToMarkdown,
+  copyConversation,
   DESTINATION_LABEL_KEYS,
   DESTINATIONS,
   exportConversationTo,
-  type ExportedMessage,
+  type ExportedConversation,
+  saveConversation,
   saveDocument,
 } from '@renderer/conversation/export'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
@@ -37,14 +40,8 @@ const EXPORTS = {
 } as const
 
 /** The ways in which a conversation can be taken elsewhere. */
-interface Sharing {
-  name: string
+interface Sharing extends ExportedConversation {
   capture: (action: 'copy' | 'export') => unknown
-  copyAsMarkdown: () => unknown
-  copyAsPlainText: () => unknown
-  exportAsMarkdown: (includesReasoning?: boolean) => unknown
-  toMarkdown: (includesReasoning?: boolean) => Promise<string>
-  getMessages: () => Promise<readonly ExportedMessage[]>
 }
 
 interface ListedConversation {
@@ -111,9 +108,10 @@ export function useConversationActions(app: Parameters<typeof useConversationNav
       }),
     }
   }
-  const exportAsWord = async ({ name, toMarkdown }: Sharing) => {
-    const markdown = await toMarkdown()
-    await saveDocument('export.word.from_markdown', { markdown, fileName: sanitizeFilename(name, '') })
+  const exportAsWord = async (sharing: Sharing) => {
+    const markdown = await conversationToMarkdown(sharing)
+    const fileName = sanitizeFilename(sharing.name, '')
+    await saveDocument('export.word.from_markdown', { markdown, fileName })
   }
   /** The settings say which exports are offered. */
   const sharingOf = (sharing: Sharing): ResolvedAction[] => {
@@ -128,13 +126,13 @@ export function useConversationActions(app: Parameters<typeof useConversationNav
         createAction({
           id: 'export.markdown',
           label: t('chat.topics.export.md.label'),
-          run: () => sharing.exportAsMarkdown(),
+          run: () => saveConversation(sharing),
         }),
       exports.markdownReason &&
         createAction({
           id: 'export.markdown-reason',
           label: t('chat.topics.export.md.reason'),
-          run: () => sharing.exportAsMarkdown(true),
+          run: () => saveConversation(sharing, true),
         }),
       exports.docx &&
         createAction({
@@ -167,12 +165,12 @@ export function useConversationActions(app: Parameters<typeof useConversationNav
         createAction({
           id: 'copy.markdown',
           label: t('chat.topics.copy.markdown'),
-          run: sharing.copyAsMarkdown,
+          run: () => copyConversation(sharing, 'markdown'),
         }),
         createAction({
           id: 'copy.plain-text',
           label: t('chat.topics.copy.plain_text'),
-          run: sharing.copyAsPlainText,
+          run: () => copyConversation(sharing, 'plainText'),
         }),
       ],
     })

@@ -1,0 +1,45 @@
+import { copyBy } from '@renderer/components/kit'
+import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
+import { markdownToPlainDocument } from '@renderer/components/message/markdown/source/markdownToPlainText'
+
+import { type ExportedMessage, getMainTextContent, messagesToMarkdown } from './messageMarkdown'
+import { saveMarkdown } from './saveMarkdown'
+
+/** A chat or a session of an agent, as every export takes it. */
+export interface ExportedConversation {
+  name: string
+  /** Oldest first. */
+  getMessages: () => Promise<readonly ExportedMessage[]>
+}
+
+export async function conversationToMarkdown(
+  { name, getMessages }: ExportedConversation,
+  includesReasoning = false,
+): Promise<string> {
+  return `# ${name}\n\n${await messagesToMarkdown(await getMessages(), includesReasoning)}`.trimEnd()
+}
+
+/** What was said, without any formatting of the answers. */
+async function conversationToPlainText({ name, getMessages }: ExportedConversation): Promise<string> {
+  const texts = (await getMessages()).map((message) => {
+    const text = getComposerTextFromMessage(message, getMainTextContent(message))
+    return message.role === 'user' ? `User:\n${text.trim()}` : `Assistant:\n${markdownToPlainDocument(text)}`
+  })
+  return [name, ...texts].join('\n\n')
+}
+
+const TEXTS = { markdown: conversationToMarkdown, plainText: conversationToPlainText }
+
+export const copyConversation = (
+  conversation: ExportedConversation,
+  form: keyof typeof TEXTS,
+): Promise<boolean> => copyBy(async () => navigator.clipboard.writeText(await TEXTS[form](conversation)))
+
+export const saveConversation = (
+  conversation: ExportedConversation,
+  includesReasoning?: boolean,
+): Promise<void> =>
+  saveMarkdown(
+    { title: conversation.name, markdown: () => conversationToMarkdown(conversation, includesReasoning) },
+    'Failed to export topic as markdown:',
+  )
