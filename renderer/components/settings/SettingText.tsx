@@ -6,7 +6,7 @@ import { cn, Input } from '@renderer/components/kit'
 import { SettingRow } from './SettingLayout'
 import { useSetting } from './useSetting'
 
-type TextKey = { [Key in PreferenceKey]: Preferences[Key] extends string ? Key : never }[PreferenceKey]
+export type TextKey = { [Key in PreferenceKey]: Preferences[Key] extends string ? Key : never }[PreferenceKey]
 
 interface SettingInputProps extends Omit<ComponentProps<typeof SettingRow>, 'children' | 'error'> {
   value: string

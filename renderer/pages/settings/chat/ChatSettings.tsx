@@ -11,6 +11,7 @@ import {
   SettingSelect,
   SettingSwitch,
   SettingText,
+  SettingTextArea,
   useSetting,
 } from '@renderer/components/settings'
 
@@ -104,10 +105,10 @@ export function ChatSettings() {
               label={t('settings.chat.naming_model')}
               noneLabel={t('settings.chat.default_model')}
             />
-            <SettingText
+            <SettingTextArea
               preference="topic.naming_prompt"
               label={t('settings.chat.naming_prompt')}
-              input={{ placeholder: t('settings.chat.naming_prompt_default') }}
+              placeholder={t('settings.chat.naming_prompt_default')}
             />
           </>
         )}

@@ -1,74 +1,19 @@
 import { TRANSLATE_PROMPT } from '@shared/ai/prompts'
-import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, PageSidePanelSection, TextareaInput, toast } from '@renderer/components/kit'
-import { useLatest } from '@renderer/hooks/useLatest'
-import { usePreference } from '@renderer/hooks/usePreference'
-import { loggerService } from '@renderer/services/LoggerService'
+import { Button, PageSidePanelSection, TextareaInput } from '@renderer/components/kit'
+import { useLongText } from '@renderer/components/settings'
 
-const logger = loggerService.withContext('TranslatePromptField')
-
-const SAVE_AFTER_MS = 400
-
-/** What models are told when they translate. It is stored when the typing pauses, and at the latest on closing. */
+/** What models are told when they translate. */
 export function TranslatePromptField() {
   const { t } = useTranslation()
-  const [stored, setStored] = usePreference('feature.translate.model_prompt')
-  const [text, setText] = useState(stored)
-  const [known, setKnown] = useState(stored)
-  const pending = useRef<{ text: string; timer: ReturnType<typeof setTimeout> }>(undefined)
-  const [isPending, setIsPending] = useState(false)
-  // Another window has changed it, and nobody is typing here.
-  if (stored !== known) {
-    setKnown(stored)
-    if (!isPending) setText(stored)
-  }
-
-  const latest = useLatest({ t, setStored })
-  const save = async (next: string) => {
-    try {
-      await latest.current.setStored(next)
-    } catch (error) {
-      logger.error('Failed to persist translate prompt', error as Error)
-      toast.error(latest.current.t('common.save_failed') || 'Failed to save')
-    }
-  }
-  const settle = () => {
-    clearTimeout(pending.current?.timer)
-    pending.current = undefined
-    setIsPending(false)
-  }
-  const change = (next: string) => {
-    clearTimeout(pending.current?.timer)
-    setText(next)
-    setIsPending(true)
-    const timer = setTimeout(() => {
-      void save(next).finally(() => {
-        if (pending.current?.timer === timer) settle()
-      })
-    }, SAVE_AFTER_MS)
-    pending.current = { text: next, timer }
-  }
-  const saveRest = useLatest(() => {
-    if (!pending.current) return
-    clearTimeout(pending.current.timer)
-    void save(pending.current.text)
-    pending.current = undefined
-  })
-  useEffect(() => () => saveRest.current(), [saveRest])
-
-  const reset = () => {
-    settle()
-    setText(TRANSLATE_PROMPT)
-    void save(TRANSLATE_PROMPT)
-  }
+  const [text, change] = useLongText('feature.translate.model_prompt')
   return (
     <PageSidePanelSection
       title={t('settings.translate.prompt')}
       actions={
         text !== TRANSLATE_PROMPT && (
-          <Button variant="ghost" size="sm" onClick={reset}>
+          <Button variant="ghost" size="sm" onClick={() => change(TRANSLATE_PROMPT)}>
             {t('common.reset')}
           </Button>
         )

@@ -47,6 +47,14 @@ export class AutoSaver<Values extends object, Patch> {
     this.timer = setTimeout(() => void this.flush(), DELAY_MS)
   }
 
+  /** What somebody else has stored meanwhile, unless there are changes here. */
+  readonly follow = (stored: Values): void => {
+    const { diff } = this.options
+    if (diff(this.stored, this.state.values) !== null || diff(this.stored, stored) === null) return
+    this.stored = stored
+    this.set({ values: stored })
+  }
+
   /** Saves now whatever isn't stored; resolves when that is done or refused. */
   readonly flush = (): Promise<void> => {
     clearTimeout(this.timer)
