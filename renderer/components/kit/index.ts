@@ -65,6 +65,7 @@ export {
   DialogTitle,
   DialogTrigger,
 } from './dialog/Dialog'
+export { FormDialog, type FormDialogProps } from './dialog/FormDialog'
 export { UnsavedInput, UnsavedInputContext } from './dialog/UnsavedInput'
 export {
   ContextMenu,

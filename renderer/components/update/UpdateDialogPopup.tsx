@@ -2,17 +2,7 @@ import type { ReleaseInfo } from '@shared/ipc/appUpdater'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  createPopup,
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-  type PopupComponentProps,
-} from '@renderer/components/kit'
+import { createPopup, FormDialog, type PopupComponentProps } from '@renderer/components/kit'
 import { useAppUpdateState } from '@renderer/hooks/useAppUpdateState'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -50,26 +40,24 @@ function UpdateDialog({ releaseInfo, open, resolve }: Props) {
   }
 
   return (
-    <Dialog open={open} onOpenChange={(next) => !next && !isInstalling && close(false)}>
-      <DialogContent data-ui="ui.update-dialog" className="sm:max-w-xl">
-        <DialogHeader>
-          <DialogTitle>{t('update.title')}</DialogTitle>
-          <DialogDescription>{t('update.message', { version })}</DialogDescription>
-        </DialogHeader>
-        <ReleaseNotes
-          className="max-h-[50vh] overflow-y-auto border-y py-4 text-sm select-text"
-          content={textOf(releaseNotes) || t('update.noReleaseNotes')}
-        />
-        <DialogFooter>
-          <Button variant="outline" disabled={isInstalling} onClick={() => close(true)}>
-            {t('update.later')}
-          </Button>
-          <Button loading={isInstalling} onClick={() => void install()}>
-            {t('update.install')}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <FormDialog
+      open={open}
+      data-ui="ui.update-dialog"
+      className="sm:max-w-xl"
+      title={t('update.title')}
+      description={t('update.message', { version })}
+      submitLabel={t('update.install')}
+      cancelLabel={t('update.later')}
+      isBusy={isInstalling}
+      onSubmit={install}
+      onClose={() => close(false)}
+      onCancel={isInstalling ? undefined : () => close(true)}
+    >
+      <ReleaseNotes
+        className="max-h-[50vh] overflow-y-auto border-y py-4 text-sm select-text"
+        content={textOf(releaseNotes) || t('update.noReleaseNotes')}
+      />
+    </FormDialog>
   )
 }
 

@@ -6,11 +6,7 @@ import { useTranslation } from 'react-i18next'
 
 import {
   Button,
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
+  FormDialog,
   Input,
   isLinux,
   Label,
@@ -51,23 +47,18 @@ export function LaunchDialog({
 }: LaunchDialogProps) {
   const { t } = useTranslation()
   return (
-    <Dialog open={open} onOpenChange={(isOpen) => isOpen || onClose()}>
-      <DialogContent aria-describedby={undefined}>
-        <DialogHeader>
-          <DialogTitle>{t('code.launch.title', { tool: toolName })}</DialogTitle>
-        </DialogHeader>
-        <CurrentConfigPanel {...settings} />
-        {hint && <p className="text-xs text-muted-foreground">{hint}</p>}
-        <DialogFooter>
-          <Button variant="ghost" disabled={launching} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button disabled={!settings.directory} loading={launching} onClick={onLaunch}>
-            {t('code.launch.label')}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <FormDialog
+      open={open}
+      title={t('code.launch.title', { tool: toolName })}
+      submitLabel={t('code.launch.label')}
+      canSubmit={Boolean(settings.directory)}
+      isBusy={launching}
+      onSubmit={onLaunch}
+      onClose={onClose}
+    >
+      <CurrentConfigPanel {...settings} />
+      {hint && <p className="text-xs text-muted-foreground">{hint}</p>}
+    </FormDialog>
   )
 }
 
@@ -94,7 +85,7 @@ function CurrentConfigPanel({
             placeholder={t('code.folder_placeholder')}
             className="min-w-0 flex-1 text-ellipsis"
           />
-          <Button variant="outline" onClick={onSelectFolder}>
+          <Button type="button" variant="outline" onClick={onSelectFolder}>
             <FolderOpenIcon aria-hidden />
             {t('code.select_folder')}
           </Button>

@@ -1,18 +1,12 @@
-import { type FormEvent, useId, useState } from 'react'
+import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
-  Button,
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
   Field,
   FieldDescription,
   FieldError,
   FieldLabel,
+  FormDialog,
   Input,
   Select,
   SelectContent,
@@ -80,10 +74,9 @@ export function KnowledgeBaseDialog({
       })
     }
   }
-  const submit = async (event: FormEvent) => {
-    event.preventDefault()
+  const submit = async () => {
     setHasTried(true)
-    if (!name.trim() || isSaving) return
+    if (!name.trim()) return
     setFailure(undefined)
     setIsSaving(true)
     try {
@@ -96,66 +89,58 @@ export function KnowledgeBaseDialog({
     }
   }
   return (
-    <Dialog open onOpenChange={(open) => open || isSaving || onClose()}>
-      <DialogContent size="sm" {...(!description && { 'aria-describedby': undefined })}>
-        <DialogHeader>
-          <DialogTitle>{title}</DialogTitle>
-          {description && <DialogDescription>{description}</DialogDescription>}
-        </DialogHeader>
-        <form className="grid gap-4" onSubmit={submit}>
-          <Field data-invalid={isNameMissing || undefined}>
-            <FieldLabel htmlFor={`${id}-name`}>{t('common.name')}</FieldLabel>
-            <Input
-              id={`${id}-name`}
-              autoFocus
-              value={name}
-              aria-invalid={isNameMissing}
-              onChange={({ target }) => change({ name: target.value })}
-            />
-            {isNameMissing && <FieldError>{t('knowledge.name_required')}</FieldError>}
-          </Field>
-          {hasGroup && groups.length > 0 && (
-            <Field>
-              <FieldLabel htmlFor={`${id}-group`}>{t('knowledge.groups.label')}</FieldLabel>
-              <Select
-                value={groupId ?? NO_GROUP}
-                onValueChange={(chosen) => change({ groupId: chosen === NO_GROUP ? null : chosen })}
-              >
-                <SelectTrigger id={`${id}-group`} className="w-full">
-                  <SelectValue />
-                </SelectTrigger>
-                <SelectContent>
-                  <SelectItem value={NO_GROUP}>{t('knowledge.groups.ungrouped')}</SelectItem>
-                  {groups.map((group) => (
-                    <SelectItem key={group.id} value={group.id}>
-                      {group.name}
-                    </SelectItem>
-                  ))}
-                </SelectContent>
-              </Select>
-            </Field>
-          )}
-          <Field>
-            <FieldLabel htmlFor={`${id}-model`}>{t('knowledge.rag.embedding_model')}</FieldLabel>
-            <KnowledgeEmbeddingModelSelect
-              id={`${id}-model`}
-              className="w-full"
-              value={embeddingModelId}
-              onChange={(modelId) => change({ embeddingModelId: modelId })}
-            />
-            <FieldDescription>{t('knowledge.rag.hints.embedding_model')}</FieldDescription>
-          </Field>
-          {failure && <FieldError>{failure}</FieldError>}
-          <DialogFooter>
-            <Button type="button" variant="outline" disabled={isSaving} onClick={onClose}>
-              {t('common.cancel')}
-            </Button>
-            <Button type="submit" loading={isSaving}>
-              {submitLabel}
-            </Button>
-          </DialogFooter>
-        </form>
-      </DialogContent>
-    </Dialog>
+    <FormDialog
+      size="sm"
+      title={title}
+      description={description}
+      submitLabel={submitLabel}
+      isBusy={isSaving}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <Field data-invalid={isNameMissing || undefined}>
+        <FieldLabel htmlFor={`${id}-name`}>{t('common.name')}</FieldLabel>
+        <Input
+          id={`${id}-name`}
+          autoFocus
+          value={name}
+          aria-invalid={isNameMissing}
+          onChange={({ target }) => change({ name: target.value })}
+        />
+        {isNameMissing && <FieldError>{t('knowledge.name_required')}</FieldError>}
+      </Field>
+      {hasGroup && groups.length > 0 && (
+        <Field>
+          <FieldLabel htmlFor={`${id}-group`}>{t('knowledge.groups.label')}</FieldLabel>
+          <Select
+            value={groupId ?? NO_GROUP}
+            onValueChange={(chosen) => change({ groupId: chosen === NO_GROUP ? null : chosen })}
+          >
+            <SelectTrigger id={`${id}-group`} className="w-full">
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent>
+              <SelectItem value={NO_GROUP}>{t('knowledge.groups.ungrouped')}</SelectItem>
+              {groups.map((group) => (
+                <SelectItem key={group.id} value={group.id}>
+                  {group.name}
+                </SelectItem>
+              ))}
+            </SelectContent>
+          </Select>
+        </Field>
+      )}
+      <Field>
+        <FieldLabel htmlFor={`${id}-model`}>{t('knowledge.rag.embedding_model')}</FieldLabel>
+        <KnowledgeEmbeddingModelSelect
+          id={`${id}-model`}
+          className="w-full"
+          value={embeddingModelId}
+          onChange={(modelId) => change({ embeddingModelId: modelId })}
+        />
+        <FieldDescription>{t('knowledge.rag.hints.embedding_model')}</FieldDescription>
+      </Field>
+      {failure && <FieldError>{failure}</FieldError>}
+    </FormDialog>
   )
 }

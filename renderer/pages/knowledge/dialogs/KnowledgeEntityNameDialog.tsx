@@ -1,18 +1,7 @@
-import { type FormEvent, useId, useState } from 'react'
+import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-  Field,
-  FieldError,
-  FieldLabel,
-  Input,
-} from '@renderer/components/kit'
+import { Field, FieldError, FieldLabel, FormDialog, Input } from '@renderer/components/kit'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
 interface KnowledgeEntityNameDialogProps {
@@ -47,11 +36,10 @@ export function KnowledgeEntityNameDialog({
   const [failure, setFailure] = useState<string>()
   const isMissing = hasTried && !name.trim()
 
-  const submit = async (event: FormEvent) => {
-    event.preventDefault()
+  const submit = async () => {
     setHasTried(true)
     setFailure(undefined)
-    if (!name.trim() || isSaving) return
+    if (!name.trim()) return
     setIsSaving(true)
     try {
       await onSubmit(name.trim())
@@ -62,43 +50,32 @@ export function KnowledgeEntityNameDialog({
     }
   }
   return (
-    <Dialog open onOpenChange={onClose}>
-      <DialogContent
-        size="sm"
-        aria-describedby={undefined}
-        onPointerDownOutside={(event) => event.preventDefault()}
-      >
-        <DialogHeader>
-          <DialogTitle>{title}</DialogTitle>
-        </DialogHeader>
-        <form data-ui="knowledge.entity-name-dialog.action.submit" className="grid gap-4" onSubmit={submit}>
-          <Field data-invalid={isMissing || undefined}>
-            <FieldLabel htmlFor={id}>{t('common.name')}</FieldLabel>
-            <Input
-              id={id}
-              autoFocus
-              value={name}
-              placeholder={namePlaceholder}
-              aria-invalid={isMissing}
-              onFocus={({ currentTarget }) => currentTarget.select()}
-              onChange={({ target }) => {
-                setName(target.value)
-                setFailure(undefined)
-              }}
-            />
-            {isMissing && <FieldError>{nameRequiredMessage}</FieldError>}
-            {failure && <FieldError>{failure}</FieldError>}
-          </Field>
-          <DialogFooter>
-            <Button type="button" variant="outline" onClick={onClose}>
-              {t('common.cancel')}
-            </Button>
-            <Button type="submit" loading={isSaving}>
-              {submitLabel}
-            </Button>
-          </DialogFooter>
-        </form>
-      </DialogContent>
-    </Dialog>
+    <FormDialog
+      size="sm"
+      data-ui="knowledge.entity-name-dialog"
+      title={title}
+      submitLabel={submitLabel}
+      isBusy={isSaving}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      <Field data-invalid={isMissing || undefined}>
+        <FieldLabel htmlFor={id}>{t('common.name')}</FieldLabel>
+        <Input
+          id={id}
+          autoFocus
+          value={name}
+          placeholder={namePlaceholder}
+          aria-invalid={isMissing}
+          onFocus={({ currentTarget }) => currentTarget.select()}
+          onChange={({ target }) => {
+            setName(target.value)
+            setFailure(undefined)
+          }}
+        />
+        {isMissing && <FieldError>{nameRequiredMessage}</FieldError>}
+        {failure && <FieldError>{failure}</FieldError>}
+      </Field>
+    </FormDialog>
   )
 }

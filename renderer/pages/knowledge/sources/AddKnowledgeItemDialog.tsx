@@ -2,15 +2,7 @@ import { getKnowledgeNoteText, type KnowledgeAddItemInput } from '@shared/data/k
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-  Input,
-} from '@renderer/components/kit'
+import { FormDialog, Input } from '@renderer/components/kit'
 import { labelled } from '@renderer/i18n/formats'
 import { tellFailure } from '@renderer/services/tellFailure'
 
@@ -57,7 +49,6 @@ function AddKnowledgeItemDialog({ adder, addition }: AddKnowledgeItemDialogProps
   const canSubmit = type === 'url' ? urlInputs !== undefined : type === 'note' ? notes.length > 0 : true
 
   const submit = async () => {
-    if (!canSubmit || isBusy) return
     if (type === 'url') return adder.submit(type, urlInputs!)
     if (type !== 'note') return adder.submit(type, inputs)
     setIsReading(true)
@@ -72,45 +63,36 @@ function AddKnowledgeItemDialog({ adder, addition }: AddKnowledgeItemDialogProps
   const { labelKey } = SOURCE_TYPES.find(({ value }) => value === type)!
   return (
     // It makes room for the question about conflicts, and comes back with its content when that is dismissed.
-    <Dialog open={!conflicts} onOpenChange={(open) => open || isBusy || adder.close()}>
-      <DialogContent data-ui="knowledge.add-knowledge-item-dialog" aria-describedby={undefined}>
-        <DialogHeader>
-          <DialogTitle>{labelled(t('common.add'), t(labelKey))}</DialogTitle>
-        </DialogHeader>
-        <form
-          className="flex min-h-0 flex-col gap-4"
-          onSubmit={(event) => {
-            event.preventDefault()
-            void submit()
-          }}
+    <FormDialog
+      open={!conflicts}
+      data-ui="knowledge.add-knowledge-item-dialog"
+      title={labelled(t('common.add'), t(labelKey))}
+      note={
+        type === 'note' &&
+        notes.length > 0 && (
+          <span className="mr-auto text-sm text-muted-foreground">
+            {t('knowledge.data_source.add_dialog.footer.selected_notes', { count: notes.length })}
+          </span>
+        )
+      }
+      submitLabel={error && !hasPanel(type) ? t('common.retry') : t('common.add')}
+      canSubmit={canSubmit}
+      isBusy={isBusy}
+      onSubmit={submit}
+      onClose={adder.close}
+    >
+      {type === 'url' && <UrlSourceContent value={url} onValueChange={setUrl} />}
+      {type === 'note' && <NoteSourceContent selected={notes} onSelectionChange={setNotes} />}
+      {error && (
+        <p
+          role="alert"
+          title={error}
+          className="max-h-16 shrink-0 overflow-y-auto text-sm wrap-anywhere whitespace-pre-wrap text-destructive"
         >
-          {type === 'url' && <UrlSourceContent value={url} onValueChange={setUrl} />}
-          {type === 'note' && <NoteSourceContent selected={notes} onSelectionChange={setNotes} />}
-          {error && (
-            <p
-              role="alert"
-              title={error}
-              className="max-h-16 shrink-0 overflow-y-auto text-sm wrap-anywhere whitespace-pre-wrap text-destructive"
-            >
-              {error}
-            </p>
-          )}
-          <DialogFooter className="items-center">
-            {type === 'note' && notes.length > 0 && (
-              <span className="mr-auto text-sm text-muted-foreground">
-                {t('knowledge.data_source.add_dialog.footer.selected_notes', { count: notes.length })}
-              </span>
-            )}
-            <Button type="button" variant="outline" onClick={adder.close}>
-              {t('common.cancel')}
-            </Button>
-            <Button type="submit" disabled={!canSubmit} loading={isBusy}>
-              {error && !hasPanel(type) ? t('common.retry') : t('common.add')}
-            </Button>
-          </DialogFooter>
-        </form>
-      </DialogContent>
-    </Dialog>
+          {error}
+        </p>
+      )}
+    </FormDialog>
   )
 }
 

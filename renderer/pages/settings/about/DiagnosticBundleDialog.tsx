@@ -10,12 +10,7 @@ import {
   Checkbox,
   copyText,
   createPopup,
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
+  FormDialog,
   type PopupComponentProps,
   Select,
   SelectContent,
@@ -114,90 +109,93 @@ function DiagnosticDialog({
   }
 
   return (
-    <Dialog open={open} onOpenChange={(next) => !next && !isSaving && resolve()}>
-      <DialogContent data-ui="settings.diagnostic-bundle" closeOnOverlayClick={!isSaving}>
-        <DialogHeader>
-          <DialogTitle>{t('settings.about.diagnostics.title')}</DialogTitle>
-          <DialogDescription>{t('settings.about.diagnostics.help')}</DialogDescription>
-        </DialogHeader>
-        <div className="flex flex-col divide-y rounded-lg border">
-          <div className="flex items-center justify-between gap-4 px-3 py-2 text-sm">
-            {t('settings.about.diagnostics.range.label')}
-            <Select
-              value={range}
-              disabled={isSaving}
-              onValueChange={(next) => setRange(next as DiagnosticsRange)}
-            >
-              <SelectTrigger size="sm" aria-label={t('settings.about.diagnostics.range.label')}>
-                <SelectValue />
-              </SelectTrigger>
-              <SelectContent align="end">
-                {diagnosticsRangeSchema.options.map((option) => (
-                  <SelectItem key={option} value={option}>
-                    {t(RANGE_TRANSLATION_KEYS[option])}
-                  </SelectItem>
-                ))}
-              </SelectContent>
-            </Select>
-          </div>
-          <SourceRow
-            title={t('settings.about.diagnostics.sources.logs')}
-            description={sourceDescription(t, sources?.logs, !sources)}
-            checked={effectiveIncludeLogs}
-            disabled={isSaving || !isAvailable(sources?.logs)}
-            onCheckedChange={setIncludeLogs}
-          />
-          <SourceRow
-            title={t('settings.about.diagnostics.sources.traces')}
-            description={sourceDescription(t, sources?.traces, !sources)}
-            checked={effectiveIncludeTraces}
-            disabled={isSaving || !isAvailable(sources?.traces)}
-            onCheckedChange={setIncludeTraces}
-          />
-        </div>
-        {includesSensitiveData && (
-          <div className="flex items-center gap-2.5 text-sm">
-            <Checkbox
-              id={consentId}
-              size="sm"
-              checked={hasConsent}
-              disabled={isSaving}
-              onCheckedChange={(checked) => setHasConsent(checked === true)}
-            />
-            <label htmlFor={consentId}>{t('settings.about.diagnostics.consent')}</label>
-          </div>
-        )}
-        {state.status === 'saved' && (
-          <Alert
-            type="success"
-            showIcon
-            message={t('settings.about.diagnostics.saved')}
-            description={
-              <span className="break-all select-text">
-                {t('settings.about.diagnostics.saved_as', state.result)}
-              </span>
-            }
-          />
-        )}
-        <DialogFooter>
-          {state.status === 'saved' && SUPPORT_EMAIL && (
-            <>
-              {mustCopyAddress && (
-                <Button variant="outline" onClick={() => void copyText(SUPPORT_EMAIL)}>
-                  {t('settings.about.diagnostics.copy_address')}
-                </Button>
-              )}
-              <Button variant="outline" onClick={() => void handleContactSupport(state.result)}>
-                {t('settings.about.diagnostics.contact_support')}
+    <FormDialog
+      open={open}
+      data-ui="settings.diagnostic-bundle"
+      title={t('settings.about.diagnostics.title')}
+      description={t('settings.about.diagnostics.help')}
+      note={
+        state.status === 'saved' &&
+        SUPPORT_EMAIL && (
+          <>
+            {mustCopyAddress && (
+              <Button type="button" variant="outline" onClick={() => void copyText(SUPPORT_EMAIL)}>
+                {t('settings.about.diagnostics.copy_address')}
               </Button>
-            </>
-          )}
-          <Button disabled={!canExport} loading={isSaving} onClick={() => void performExport()}>
-            {t('settings.about.diagnostics.export')}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+            )}
+            <Button type="button" variant="outline" onClick={() => void handleContactSupport(state.result)}>
+              {t('settings.about.diagnostics.contact_support')}
+            </Button>
+          </>
+        )
+      }
+      submitLabel={t('settings.about.diagnostics.export')}
+      cancelLabel={null}
+      canSubmit={canExport}
+      isBusy={isSaving}
+      onSubmit={performExport}
+      onClose={resolve}
+    >
+      <div className="flex flex-col divide-y rounded-lg border">
+        <div className="flex items-center justify-between gap-4 px-3 py-2 text-sm">
+          {t('settings.about.diagnostics.range.label')}
+          <Select
+            value={range}
+            disabled={isSaving}
+            onValueChange={(next) => setRange(next as DiagnosticsRange)}
+          >
+            <SelectTrigger size="sm" aria-label={t('settings.about.diagnostics.range.label')}>
+              <SelectValue />
+            </SelectTrigger>
+            <SelectContent align="end">
+              {diagnosticsRangeSchema.options.map((option) => (
+                <SelectItem key={option} value={option}>
+                  {t(RANGE_TRANSLATION_KEYS[option])}
+                </SelectItem>
+              ))}
+            </SelectContent>
+          </Select>
+        </div>
+        <SourceRow
+          title={t('settings.about.diagnostics.sources.logs')}
+          description={sourceDescription(t, sources?.logs, !sources)}
+          checked={effectiveIncludeLogs}
+          disabled={isSaving || !isAvailable(sources?.logs)}
+          onCheckedChange={setIncludeLogs}
+        />
+        <SourceRow
+          title={t('settings.about.diagnostics.sources.traces')}
+          description={sourceDescription(t, sources?.traces, !sources)}
+          checked={effectiveIncludeTraces}
+          disabled={isSaving || !isAvailable(sources?.traces)}
+          onCheckedChange={setIncludeTraces}
+        />
+      </div>
+      {includesSensitiveData && (
+        <div className="flex items-center gap-2.5 text-sm">
+          <Checkbox
+            id={consentId}
+            size="sm"
+            checked={hasConsent}
+            disabled={isSaving}
+            onCheckedChange={(checked) => setHasConsent(checked === true)}
+          />
+          <label htmlFor={consentId}>{t('settings.about.diagnostics.consent')}</label>
+        </div>
+      )}
+      {state.status === 'saved' && (
+        <Alert
+          type="success"
+          showIcon
+          message={t('settings.about.diagnostics.saved')}
+          description={
+            <span className="break-all select-text">
+              {t('settings.about.diagnostics.saved_as', state.result)}
+            </span>
+          }
+        />
+      )}
+    </FormDialog>
   )
 }
 

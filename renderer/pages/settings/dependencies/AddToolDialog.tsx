@@ -1,18 +1,8 @@
 import type { BinaryToolDefinition } from '@shared/data/preference'
-import { type FormEvent, useId, useState } from 'react'
+import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-  Input,
-  Label,
-} from '@renderer/components/kit'
+import { FormDialog, Input, Label } from '@renderer/components/kit'
 
 interface AddToolDialogProps {
   /** Tells by itself why it can't be done. */
@@ -32,8 +22,7 @@ export function AddToolDialog({ onAdd, onClose }: AddToolDialogProps) {
   const [values, setValues] = useState({ name: '', tool: '', requestedVersion: '' })
   const [isAdding, setIsAdding] = useState(false)
 
-  const submit = async (event: FormEvent) => {
-    event.preventDefault()
+  const submit = async () => {
     const [name, tool, requestedVersion] = FIELDS.map(({ key }) => values[key].trim())
     setIsAdding(true)
     try {
@@ -46,36 +35,28 @@ export function AddToolDialog({ onAdd, onClose }: AddToolDialogProps) {
     }
   }
   return (
-    <Dialog open onOpenChange={(isOpen) => isOpen || onClose()}>
-      <DialogContent>
-        <form className="contents" onSubmit={(event) => void submit(event)}>
-          <DialogHeader>
-            <DialogTitle>{t('settings.dependencies.add_custom')}</DialogTitle>
-            <DialogDescription>{t('settings.dependencies.custom.help')}</DialogDescription>
-          </DialogHeader>
-          {FIELDS.map(({ key, labelKey, placeholder }) => (
-            <div key={key} className="flex flex-col gap-2">
-              <Label htmlFor={`${id}-${key}`}>{t(labelKey)}</Label>
-              <Input
-                id={`${id}-${key}`}
-                autoFocus={key === 'name'}
-                spellCheck={false}
-                placeholder={placeholder}
-                value={values[key]}
-                onChange={(event) => setValues({ ...values, [key]: event.target.value })}
-              />
-            </div>
-          ))}
-          <DialogFooter>
-            <Button type="button" variant="ghost" onClick={onClose}>
-              {t('common.cancel')}
-            </Button>
-            <Button type="submit" disabled={!values.name.trim()} loading={isAdding}>
-              {t('settings.dependencies.install')}
-            </Button>
-          </DialogFooter>
-        </form>
-      </DialogContent>
-    </Dialog>
+    <FormDialog
+      title={t('settings.dependencies.add_custom')}
+      description={t('settings.dependencies.custom.help')}
+      submitLabel={t('settings.dependencies.install')}
+      canSubmit={values.name.trim() !== ''}
+      isBusy={isAdding}
+      onSubmit={submit}
+      onClose={onClose}
+    >
+      {FIELDS.map(({ key, labelKey, placeholder }) => (
+        <div key={key} className="flex flex-col gap-2">
+          <Label htmlFor={`${id}-${key}`}>{t(labelKey)}</Label>
+          <Input
+            id={`${id}-${key}`}
+            autoFocus={key === 'name'}
+            spellCheck={false}
+            placeholder={placeholder}
+            value={values[key]}
+            onChange={(event) => setValues({ ...values, [key]: event.target.value })}
+          />
+        </div>
+      ))}
+    </FormDialog>
   )
 }

@@ -2,19 +2,7 @@ import type { BackupTarget } from '@shared/ipc/backup'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  createPopup,
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-  Input,
-  type PopupComponentProps,
-  toast,
-} from '@renderer/components/kit'
+import { createPopup, FormDialog, Input, type PopupComponentProps, toast } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -53,23 +41,19 @@ function BackupDialog({ forceFullBackup = false, open, resolve }: BackupDialogPr
     }
   }
   return (
-    <Dialog open={open} onOpenChange={(next) => !next && resolve()}>
-      <DialogContent data-ui="settings.backup-popup" closeOnOverlayClick={false}>
-        <DialogHeader>
-          <DialogTitle>{t('backup.title')}</DialogTitle>
-          <DialogDescription className={stage && 'sr-only'}>{t('backup.content')}</DialogDescription>
-        </DialogHeader>
-        {stage && <StageProgress {...stage} texts="backup.progress" />}
-        <DialogFooter>
-          <Button variant="outline" disabled={isBusy} onClick={() => resolve()}>
-            {t('common.cancel')}
-          </Button>
-          <Button disabled={isBusy} onClick={() => void run()}>
-            {t('backup.confirm.button')}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <FormDialog
+      open={open}
+      data-ui="settings.backup-popup"
+      title={t('backup.title')}
+      description={t('backup.content')}
+      submitLabel={t('backup.confirm.button')}
+      isBusy={isBusy}
+      canLeave
+      onSubmit={run}
+      onClose={resolve}
+    >
+      {stage && <StageProgress {...stage} texts="backup.progress" />}
+    </FormDialog>
   )
 }
 
@@ -95,40 +79,26 @@ function NamedBackupDialog({
   }
   return (
     // It may be closed meanwhile; the backup goes on, and its settings show how.
-    <Dialog open={open} onOpenChange={(next) => !next && resolve()}>
-      <DialogContent data-ui="settings.named-backup-popup" closeOnOverlayClick={false}>
-        <form
-          className="contents"
-          onSubmit={(event) => {
-            event.preventDefault()
-            void run()
-          }}
-        >
-          <DialogHeader>
-            <DialogTitle>
-              {target === 'nutstore' ? t('settings.data.nutstore.title') : t(`${texts}.title`)}
-            </DialogTitle>
-          </DialogHeader>
-          <Input
-            autoFocus
-            value={name}
-            disabled={isRunning}
-            spellCheck={false}
-            aria-label={t(`${texts}.filename.placeholder`)}
-            placeholder={t(`${texts}.filename.placeholder`)}
-            onChange={(event) => setName(event.target.value)}
-          />
-          <DialogFooter>
-            <Button type="button" variant="outline" onClick={() => resolve()}>
-              {isRunning ? t('common.close') : t('common.cancel')}
-            </Button>
-            <Button type="submit" loading={isRunning}>
-              {t('common.confirm')}
-            </Button>
-          </DialogFooter>
-        </form>
-      </DialogContent>
-    </Dialog>
+    <FormDialog
+      open={open}
+      data-ui="settings.named-backup-popup"
+      title={target === 'nutstore' ? t('settings.data.nutstore.title') : t(`${texts}.title`)}
+      cancelLabel={isRunning ? t('common.close') : t('common.cancel')}
+      isBusy={isRunning}
+      canLeave
+      onSubmit={run}
+      onClose={resolve}
+    >
+      <Input
+        autoFocus
+        value={name}
+        disabled={isRunning}
+        spellCheck={false}
+        aria-label={t(`${texts}.filename.placeholder`)}
+        placeholder={t(`${texts}.filename.placeholder`)}
+        onChange={(event) => setName(event.target.value)}
+      />
+    </FormDialog>
   )
 }
 

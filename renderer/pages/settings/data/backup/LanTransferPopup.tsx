@@ -3,14 +3,8 @@ import { useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
-  Button,
   createPopup,
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
+  FormDialog,
   Input,
   type PopupComponentProps,
   RadioGroup,
@@ -69,77 +63,60 @@ function LanTransferDialog({ open, resolve }: PopupComponentProps<void>) {
     }
   }
 
+  const cancel = () => (isSending ? ipcApi.request('lan_transfer.cancel').catch(logFailure) : resolve())
+
   return (
-    <Dialog open={open} onOpenChange={(next) => !next && !isSending && resolve()}>
-      <DialogContent data-ui="settings.lan-transfer" closeOnOverlayClick={false} showCloseButton={!isSending}>
-        <form
-          className="contents"
-          onSubmit={(event) => {
-            event.preventDefault()
-            if (peer && code && !isSending) void send(peer.id)
-          }}
-        >
-          <DialogHeader>
-            <DialogTitle>{t('settings.data.lan.title')}</DialogTitle>
-            <DialogDescription>{t('settings.data.lan.help')}</DialogDescription>
-          </DialogHeader>
-          {sentPercent !== undefined ? (
-            <StageProgress stage="uploading" progress={sentPercent} total={100} texts="backup.progress" />
-          ) : (
-            isSending && stage && <StageProgress {...stage} texts="backup.progress" />
-          )}
-          {!isSending && peers.length === 0 && (
-            <p role="status" className="flex items-center gap-2 py-2 text-sm text-muted-foreground">
-              {lastError ?? (
-                <>
-                  <Spinner aria-hidden /> {t('settings.data.lan.searching')}
-                </>
-              )}
-            </p>
-          )}
-          {!isSending && peer && (
+    <FormDialog
+      open={open}
+      data-ui="settings.lan-transfer"
+      title={t('settings.data.lan.title')}
+      description={t('settings.data.lan.help')}
+      submitLabel={t('settings.data.lan.open')}
+      canSubmit={Boolean(peer && code)}
+      isBusy={isSending}
+      onSubmit={() => send(peer!.id)}
+      onClose={resolve}
+      onCancel={isSending && sentPercent === undefined ? undefined : cancel}
+    >
+      {sentPercent !== undefined ? (
+        <StageProgress stage="uploading" progress={sentPercent} total={100} texts="backup.progress" />
+      ) : (
+        isSending && stage && <StageProgress {...stage} texts="backup.progress" />
+      )}
+      {!isSending && peers.length === 0 && (
+        <p role="status" className="flex items-center gap-2 py-2 text-sm text-muted-foreground">
+          {lastError ?? (
             <>
-              <RadioGroup value={peer.id} onValueChange={setChosenId}>
-                {peers.map(({ id, name, host }) => (
-                  <label key={id} className="flex items-center gap-2.5 text-sm">
-                    <RadioGroupItem value={id} size="sm" />
-                    <span className="min-w-0 grow truncate">{name}</span>
-                    <span className="text-xs text-muted-foreground">{host}</span>
-                  </label>
-                ))}
-              </RadioGroup>
-              <div className="flex flex-col gap-1.5 text-sm">
-                <label htmlFor={codeId}>{t('settings.data.lan.code')}</label>
-                <Input
-                  id={codeId}
-                  value={pairingCode}
-                  autoComplete="off"
-                  spellCheck={false}
-                  placeholder={t('settings.data.lan.code_help')}
-                  onChange={(event) => setPairingCode(event.target.value)}
-                />
-              </div>
+              <Spinner aria-hidden /> {t('settings.data.lan.searching')}
             </>
           )}
-          <DialogFooter>
-            <Button
-              type="button"
-              variant="outline"
-              disabled={isSending && sentPercent === undefined}
-              onClick={() => {
-                if (isSending) ipcApi.request('lan_transfer.cancel').catch(logFailure)
-                else resolve()
-              }}
-            >
-              {t('common.cancel')}
-            </Button>
-            <Button type="submit" disabled={!peer || !code} loading={isSending}>
-              {t('settings.data.lan.open')}
-            </Button>
-          </DialogFooter>
-        </form>
-      </DialogContent>
-    </Dialog>
+        </p>
+      )}
+      {!isSending && peer && (
+        <>
+          <RadioGroup value={peer.id} onValueChange={setChosenId}>
+            {peers.map(({ id, name, host }) => (
+              <label key={id} className="flex items-center gap-2.5 text-sm">
+                <RadioGroupItem value={id} size="sm" />
+                <span className="min-w-0 grow truncate">{name}</span>
+                <span className="text-xs text-muted-foreground">{host}</span>
+              </label>
+            ))}
+          </RadioGroup>
+          <div className="flex flex-col gap-1.5 text-sm">
+            <label htmlFor={codeId}>{t('settings.data.lan.code')}</label>
+            <Input
+              id={codeId}
+              value={pairingCode}
+              autoComplete="off"
+              spellCheck={false}
+              placeholder={t('settings.data.lan.code_help')}
+              onChange={(event) => setPairingCode(event.target.value)}
+            />
+          </div>
+        </>
+      )}
+    </FormDialog>
   )
 }
 

@@ -2,19 +2,7 @@ import type { BackupTarget } from '@shared/ipc/backup'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  createPopup,
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-  Input,
-  popup,
-  type PopupComponentProps,
-} from '@renderer/components/kit'
+import { createPopup, FormDialog, Input, popup, type PopupComponentProps } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
@@ -37,6 +25,7 @@ function RestoreDialog({ source, open, resolve }: RestoreDialogProps) {
   const [stage, clearStage] = useStage('backup.restore_progress')
   const [isRunning, setIsRunning] = useState(false)
   const [passphraseNeed, setPassphraseNeed] = useState<{ wasWrong: boolean }>()
+  const [passphrase, setPassphrase] = useState('')
 
   const run = async (restore: () => Promise<{ wasWrong: boolean } | undefined>) => {
     setIsRunning(true)
@@ -66,90 +55,64 @@ function RestoreDialog({ source, open, resolve }: RestoreDialogProps) {
     void run(() => ipcApi.request('backup.continue_restore', passphrase ? { passphrase } : {}))
 
   const cancel = () => {
-    if (isRunning) return
-    if (passphraseNeed) {
-      ipcApi
-        .request('backup.cancel_restore')
-        .catch((error: unknown) => logger.error('Failed to cancel the restore', error))
-    }
+    ipcApi
+      .request('backup.cancel_restore')
+      .catch((error: unknown) => logger.error('Failed to cancel the restore', error))
     resolve()
   }
 
-  return (
-    <Dialog open={open} onOpenChange={(next) => !next && cancel()}>
-      <DialogContent
+  const progress = isRunning && stage && <StageProgress {...stage} texts="restore.progress" />
+  if (passphraseNeed) {
+    const { wasWrong } = passphraseNeed
+    return (
+      <FormDialog
+        open={open}
         data-ui="settings.restore-popup"
-        closeOnOverlayClick={false}
-        showCloseButton={!isRunning}
+        title={t('restore.passphrase.title')}
+        description={t('restore.passphrase.content')}
+        submitLabel={t('settings.data.s3.restore.confirm.ok')}
+        cancelLabel={t('restore.passphrase.without')}
+        canSubmit={passphrase !== ''}
+        isBusy={isRunning}
+        onSubmit={() => goOn(passphrase)}
+        onClose={cancel}
+        // Without it the keys are left out.
+        onCancel={isRunning ? undefined : () => goOn()}
       >
-        <DialogHeader>
-          <DialogTitle>{t(passphraseNeed ? 'restore.passphrase.title' : 'restore.title')}</DialogTitle>
-          <DialogDescription>
-            {t(passphraseNeed ? 'restore.passphrase.content' : 'restore.content')}
-          </DialogDescription>
-        </DialogHeader>
-        {source && !passphraseNeed && <p className="font-mono text-xs break-all">{source.fileName}</p>}
-        {isRunning && stage && <StageProgress {...stage} texts="restore.progress" />}
-        {passphraseNeed ? (
-          <PassphraseForm {...passphraseNeed} isRunning={isRunning} onSubmit={goOn} />
-        ) : (
-          <DialogFooter>
-            <Button variant="outline" disabled={isRunning} onClick={cancel}>
-              {t('common.cancel')}
-            </Button>
-            <Button loading={isRunning} onClick={() => void run(start)}>
-              {t(source ? 'settings.data.s3.restore.confirm.ok' : 'restore.confirm.button')}
-            </Button>
-          </DialogFooter>
-        )}
-      </DialogContent>
-    </Dialog>
-  )
-}
-
-interface PassphraseFormProps {
-  wasWrong: boolean
-  isRunning: boolean
-  /** Without a passphrase the keys are left out. */
-  onSubmit: (passphrase?: string) => void
-}
-
-function PassphraseForm({ wasWrong, isRunning, onSubmit }: PassphraseFormProps) {
-  const { t } = useTranslation()
-  const [passphrase, setPassphrase] = useState('')
+        <div className="flex flex-col gap-1.5">
+          <Input
+            autoFocus
+            type="password"
+            autoComplete="off"
+            aria-label={t('settings.data.backup.passphrase.placeholder')}
+            aria-invalid={wasWrong}
+            value={passphrase}
+            onChange={(event) => setPassphrase(event.target.value)}
+          />
+          {wasWrong && (
+            <p role="alert" className="text-xs text-destructive">
+              {t('restore.passphrase.wrong')}
+            </p>
+          )}
+        </div>
+        {progress}
+      </FormDialog>
+    )
+  }
   return (
-    <form
-      className="contents"
-      onSubmit={(event) => {
-        event.preventDefault()
-        if (passphrase) onSubmit(passphrase)
-      }}
+    <FormDialog
+      open={open}
+      data-ui="settings.restore-popup"
+      title={t('restore.title')}
+      description={t('restore.content')}
+      submitLabel={t(source ? 'settings.data.s3.restore.confirm.ok' : 'restore.confirm.button')}
+      isBusy={isRunning}
+      onSubmit={() => run(start)}
+      onClose={resolve}
     >
-      <div className="flex flex-col gap-1.5">
-        <Input
-          autoFocus
-          type="password"
-          autoComplete="off"
-          aria-label={t('settings.data.backup.passphrase.placeholder')}
-          aria-invalid={wasWrong}
-          value={passphrase}
-          onChange={(event) => setPassphrase(event.target.value)}
-        />
-        {wasWrong && (
-          <p role="alert" className="text-xs text-destructive">
-            {t('restore.passphrase.wrong')}
-          </p>
-        )}
-      </div>
-      <DialogFooter>
-        <Button type="button" variant="outline" disabled={isRunning} onClick={() => onSubmit()}>
-          {t('restore.passphrase.without')}
-        </Button>
-        <Button type="submit" disabled={!passphrase} loading={isRunning}>
-          {t('settings.data.s3.restore.confirm.ok')}
-        </Button>
-      </DialogFooter>
-    </form>
+      {source && <p className="font-mono text-xs break-all">{source.fileName}</p>}
+      {progress}
+    </FormDialog>
   )
 }
 

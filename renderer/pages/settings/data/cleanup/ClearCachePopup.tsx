@@ -4,15 +4,9 @@ import { getI18n, useTranslation } from 'react-i18next'
 
 import {
   Alert,
-  Button,
   Checkbox,
   createPopup,
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
+  FormDialog,
   popup,
   type PopupComponentProps,
   Spinner,
@@ -50,37 +44,39 @@ function ClearCachePopupContainer({ groups, onClear, open, resolve }: ClearCache
   const chosen = [...ticked].map((group) => sizes[group])
   const known = chosen.filter((size) => size !== undefined)
   return (
-    <Dialog open={open} onOpenChange={(next) => !next && !isCleaning && resolve()}>
-      <DialogContent data-ui="settings.clear-cache-popup" showCloseButton={!isCleaning}>
-        <DialogHeader>
-          <DialogTitle>{t('settings.data.clear_cache.title')}</DialogTitle>
-          <DialogDescription>{t('settings.data.clear_cache.help')}</DialogDescription>
-        </DialogHeader>
-        <div className="flex flex-col divide-y rounded-lg border">
-          {groups.map((group) => (
-            <GroupRow
-              key={group}
-              group={group}
-              size={sizes[group]}
-              isTicked={ticked.has(group)}
-              isDisabled={isCleaning}
-              onToggle={(isTicked) => void toggleGroup(group, isTicked)}
-            />
-          ))}
-        </div>
-        <DialogFooter className="items-center">
-          <span className="mr-auto text-sm text-muted-foreground">
-            {t('settings.data.clear_cache.total')}:{' '}
-            {known.length < chosen.length
-              ? t('settings.data.clear_cache.calculating')
-              : describeSize(addSizes(known))}
-          </span>
-          <Button disabled={ticked.size === 0} loading={isCleaning} onClick={() => void clear()}>
-            {t('settings.data.clear_cache.clear')}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <FormDialog
+      open={open}
+      data-ui="settings.clear-cache-popup"
+      title={t('settings.data.clear_cache.title')}
+      description={t('settings.data.clear_cache.help')}
+      note={
+        <span className="mr-auto text-sm text-muted-foreground">
+          {t('settings.data.clear_cache.total')}:{' '}
+          {known.length < chosen.length
+            ? t('settings.data.clear_cache.calculating')
+            : describeSize(addSizes(known))}
+        </span>
+      }
+      submitLabel={t('settings.data.clear_cache.clear')}
+      cancelLabel={null}
+      canSubmit={ticked.size > 0}
+      isBusy={isCleaning}
+      onSubmit={clear}
+      onClose={resolve}
+    >
+      <div className="flex flex-col divide-y rounded-lg border">
+        {groups.map((group) => (
+          <GroupRow
+            key={group}
+            group={group}
+            size={sizes[group]}
+            isTicked={ticked.has(group)}
+            isDisabled={isCleaning}
+            onToggle={(isTicked) => void toggleGroup(group, isTicked)}
+          />
+        ))}
+      </div>
+    </FormDialog>
   )
 }
 

@@ -2,18 +2,7 @@ import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Alert,
-  Button,
-  createPopup,
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-  type PopupComponentProps,
-} from '@renderer/components/kit'
+import { Alert, createPopup, FormDialog, type PopupComponentProps } from '@renderer/components/kit'
 import { formatPercent } from '@renderer/i18n/formats'
 import { formatErrorMessage } from '@renderer/services/errors'
 
@@ -51,57 +40,51 @@ function ImportDialog({ source, open, resolve }: { source: ImportSource } & Popu
   }
 
   return (
-    <Dialog open={open} onOpenChange={(next) => !next && !isRunning && resolve()}>
-      <DialogContent data-ui="settings.import-popup" closeOnOverlayClick={false} showCloseButton={!isRunning}>
-        <DialogHeader>
-          <DialogTitle>{t(`import.${source}.title`)}</DialogTitle>
-          <DialogDescription>{t(`import.${source}.description`)}</DialogDescription>
-        </DialogHeader>
-        {result?.success ? (
-          <Alert
-            type="success"
-            showIcon
-            message={t(`import.${source}.success`, {
-              topics: result.topicsCount,
-              messages: result.messagesCount,
-            })}
-          />
-        ) : (
-          <div className="flex flex-col gap-2 text-sm">
-            <h3 className="font-medium">{t(`import.${source}.help.title`)}</h3>
-            <ol className="flex list-decimal flex-col gap-1 pl-5 text-muted-foreground">
-              <li>{t(`import.${source}.help.step1`)}</li>
-              <li>{t(`import.${source}.help.step2`)}</li>
-              <li>{t(`import.${source}.help.step3`)}</li>
-            </ol>
-          </div>
-        )}
-        {result?.error && (
-          <Alert
-            type="error"
-            showIcon
-            message={t(`import.${source}.error.unknown`)}
-            description={result.error}
-          />
-        )}
-        <DialogFooter>
-          {result?.success ? (
-            <Button onClick={() => resolve()}>{t('common.close')}</Button>
-          ) : (
-            <>
-              <Button variant="outline" disabled={isRunning} onClick={() => resolve()}>
-                {t('common.cancel')}
-              </Button>
-              <Button loading={isRunning} onClick={() => void run()}>
-                {isRunning
-                  ? `${t(`import.${source}.importing`)} ${formatPercent(progress / 100)}`
-                  : t(`import.${source}.button`)}
-              </Button>
-            </>
-          )}
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <FormDialog
+      open={open}
+      data-ui="settings.import-popup"
+      title={t(`import.${source}.title`)}
+      description={t(`import.${source}.description`)}
+      submitLabel={
+        result?.success
+          ? t('common.close')
+          : isRunning
+            ? `${t(`import.${source}.importing`)} ${formatPercent(progress / 100)}`
+            : t(`import.${source}.button`)
+      }
+      cancelLabel={result?.success ? null : undefined}
+      isBusy={isRunning}
+      onSubmit={result?.success ? resolve : run}
+      onClose={resolve}
+    >
+      {result?.success ? (
+        <Alert
+          type="success"
+          showIcon
+          message={t(`import.${source}.success`, {
+            topics: result.topicsCount,
+            messages: result.messagesCount,
+          })}
+        />
+      ) : (
+        <div className="flex flex-col gap-2 text-sm">
+          <h3 className="font-medium">{t(`import.${source}.help.title`)}</h3>
+          <ol className="flex list-decimal flex-col gap-1 pl-5 text-muted-foreground">
+            <li>{t(`import.${source}.help.step1`)}</li>
+            <li>{t(`import.${source}.help.step2`)}</li>
+            <li>{t(`import.${source}.help.step3`)}</li>
+          </ol>
+        </div>
+      )}
+      {result?.error && (
+        <Alert
+          type="error"
+          showIcon
+          message={t(`import.${source}.error.unknown`)}
+          description={result.error}
+        />
+      )}
+    </FormDialog>
   )
 }
 

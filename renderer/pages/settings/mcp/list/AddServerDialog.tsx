@@ -2,17 +2,7 @@ import type { CreateMcpServer } from '@shared/data/mcp'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-  Form,
-  UnsavedInput,
-  useForm,
-} from '@renderer/components/kit'
+import { Form, FormDialog, UnsavedInput, useForm } from '@renderer/components/kit'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { type McpServerFormValues, toMcpFormDefaultValues, toMcpServerFields } from '../serverForm'
@@ -41,30 +31,21 @@ export function AddServerDialog({ onAdd, onClose }: AddServerDialogProps) {
     }
   }
   return (
-    <Dialog open onOpenChange={onClose}>
-      <DialogContent size="xl" closeOnOverlayClick={false} className="max-h-[85vh]">
+    <Form {...form}>
+      <FormDialog
+        size="xl"
+        className="max-h-[85vh]"
+        title={t('settings.mcp.addServer.label')}
+        submitLabel={t('common.add')}
+        isBusy={isAdding}
+        onSubmit={() => form.handleSubmit(add)()}
+        onClose={onClose}
+      >
         <UnsavedInput when={form.formState.isDirty} />
-        <DialogHeader>
-          <DialogTitle>{t('settings.mcp.addServer.label')}</DialogTitle>
-        </DialogHeader>
-        <Form {...form}>
-          <form
-            id="add-mcp-server"
-            className="-mx-1 flex min-h-0 flex-col gap-4 overflow-y-auto px-1"
-            onSubmit={(event) => void form.handleSubmit(add)(event)}
-          >
-            <ServerFields />
-          </form>
-        </Form>
-        <DialogFooter>
-          <Button variant="outline" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form="add-mcp-server" loading={isAdding}>
-            {t('common.add')}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+        <div className="-mx-1 flex min-h-0 flex-col gap-4 overflow-y-auto px-1">
+          <ServerFields />
+        </div>
+      </FormDialog>
+    </Form>
   )
 }

@@ -5,16 +5,7 @@ import type { TFunction } from 'i18next'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-  TextareaInput,
-  UnsavedInput,
-} from '@renderer/components/kit'
+import { FormDialog, TextareaInput, UnsavedInput } from '@renderer/components/kit'
 import { formatErrorMessage, formatValidationError } from '@renderer/services/errors'
 
 interface ImportDialogProps {
@@ -51,42 +42,37 @@ export function ImportDialog({ onImport, onClose }: ImportDialogProps) {
     }
   }
   return (
-    <Dialog open onOpenChange={onClose}>
-      <DialogContent size="lg" closeOnOverlayClick={false}>
-        <UnsavedInput when={text !== ''} />
-        <DialogHeader>
-          <DialogTitle>{t('settings.mcp.addServer.importFrom.json')}</DialogTitle>
-        </DialogHeader>
-        <p className="text-sm text-muted-foreground">{t('settings.mcp.addServer.importFrom.help')}</p>
-        <TextareaInput
-          value={text}
-          spellCheck={false}
-          wrap="off"
-          autoFocus
-          placeholder={EXAMPLE}
-          aria-label={t('settings.mcp.addServer.importFrom.json')}
-          hasError={fault !== undefined}
-          className="max-h-80 min-h-40 font-mono text-xs"
-          onValueChange={(value) => {
-            setText(value)
-            setFault(undefined)
-          }}
-        />
-        {fault && (
-          <p role="alert" className="text-sm text-destructive">
-            {fault}
-          </p>
-        )}
-        <DialogFooter>
-          <Button variant="outline" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button disabled={!text.trim()} loading={isImporting} onClick={() => void run()}>
-            {t('common.add')}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+    <FormDialog
+      size="lg"
+      title={t('settings.mcp.addServer.importFrom.json')}
+      description={t('settings.mcp.addServer.importFrom.help')}
+      submitLabel={t('common.add')}
+      canSubmit={text.trim() !== ''}
+      isBusy={isImporting}
+      onSubmit={run}
+      onClose={onClose}
+    >
+      <UnsavedInput when={text !== ''} />
+      <TextareaInput
+        value={text}
+        spellCheck={false}
+        wrap="off"
+        autoFocus
+        placeholder={EXAMPLE}
+        aria-label={t('settings.mcp.addServer.importFrom.json')}
+        hasError={fault !== undefined}
+        className="max-h-80 min-h-40 font-mono text-xs"
+        onValueChange={(value) => {
+          setText(value)
+          setFault(undefined)
+        }}
+      />
+      {fault && (
+        <p role="alert" className="text-sm text-destructive">
+          {fault}
+        </p>
+      )}
+    </FormDialog>
   )
 }
 

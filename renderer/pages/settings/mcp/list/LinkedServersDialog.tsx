@@ -2,15 +2,7 @@ import type { McpInstallRequest } from '@shared/ipc/mcp'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Badge,
-  Button,
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-} from '@renderer/components/kit'
+import { Badge, FormDialog } from '@renderer/components/kit'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -69,33 +61,28 @@ function McpProtocolInstallDialog({ servers, onInstall, onClose }: McpProtocolIn
     }
   }
   return (
-    <Dialog open onOpenChange={() => !isInstalling && onClose()}>
-      <DialogContent size="lg" className="max-h-[70vh]" closeOnOverlayClick={!isInstalling}>
-        <DialogHeader>
-          <DialogTitle>{t('settings.mcp.protocolInstall.title')}</DialogTitle>
-        </DialogHeader>
-        <ul className="flex min-h-0 flex-col gap-3 overflow-y-auto">
-          {servers.map((server, index) => (
-            <li key={index} className="flex flex-col gap-3 rounded-xl border p-4">
-              <span className="flex items-center justify-between gap-3">
-                <span className="truncate font-medium" title={server.name}>
-                  {server.name}
-                </span>
-                <Badge variant="outline">{t(typeLabelKeys[typeOf(server)])}</Badge>
+    <FormDialog
+      size="lg"
+      className="max-h-[70vh]"
+      title={t('settings.mcp.protocolInstall.title')}
+      submitLabel={t('settings.mcp.install')}
+      isBusy={isInstalling}
+      onSubmit={install}
+      onClose={onClose}
+    >
+      <ul className="flex min-h-0 flex-col gap-3 overflow-y-auto">
+        {servers.map((server, index) => (
+          <li key={index} className="flex flex-col gap-3 rounded-xl border p-4">
+            <span className="flex items-center justify-between gap-3">
+              <span className="truncate font-medium" title={server.name}>
+                {server.name}
               </span>
-              <McpServerConfigPreview server={server} />
-            </li>
-          ))}
-        </ul>
-        <DialogFooter>
-          <Button variant="outline" disabled={isInstalling} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button loading={isInstalling} onClick={() => void install()}>
-            {t('settings.mcp.install')}
-          </Button>
-        </DialogFooter>
-      </DialogContent>
-    </Dialog>
+              <Badge variant="outline">{t(typeLabelKeys[typeOf(server)])}</Badge>
+            </span>
+            <McpServerConfigPreview server={server} />
+          </li>
+        ))}
+      </ul>
+    </FormDialog>
   )
 }

@@ -1,17 +1,13 @@
 import { DownloadIcon } from 'lucide-react'
-import { type FormEvent, useId, useRef, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
   Button,
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
   Field,
   FieldError,
   FieldLabel,
+  FormDialog,
   Input,
   Select,
   SelectContent,
@@ -76,11 +72,10 @@ function DownloadOvmsModelDialog({ onClose }: { onClose: () => void }) {
     if (!MODEL_ID.test(form.modelId.trim())) return t('ovms.download.model_id.model_id_pattern')
     return form.modelName.trim() ? undefined : t('ovms.download.model_name.required')
   }
-  const submit = async (event: FormEvent) => {
-    event.preventDefault()
+  const submit = async () => {
     const fault = check()
     setError(fault)
-    if (fault || isLoading) return
+    if (fault) return
     setIsLoading(true)
     isCancelled.current = false
     const request = {
@@ -144,43 +139,36 @@ function DownloadOvmsModelDialog({ onClose }: { onClose: () => void }) {
     </Field>
   )
   return (
-    <Dialog open onOpenChange={(isOpen) => isOpen || isLoading || onClose()}>
-      <DialogContent size="sm" aria-describedby={undefined}>
-        <DialogHeader>
-          <DialogTitle>{t('ovms.download.title')}</DialogTitle>
-        </DialogHeader>
-        <form className="grid gap-4" onSubmit={submit}>
-          {words('modelId', t('ovms.download.model_id.label'), 'OpenVINO/Qwen3-8B-int4-ov')}
-          {words('modelName', t('ovms.download.model_name.label'))}
-          {choice('modelSource', t('ovms.download.source'), SOURCES)}
-          {choice(
-            'task',
-            t('ovms.download.task'),
-            Object.fromEntries(TASKS.map((task) => [task, t(`ovms.download.tasks.${task}`)])),
-          )}
-          {error && (
-            <FieldError>
-              {/* The server's side parts its sentences with paragraph marks. */}
-              {error.split(/<\/?p>/).map((sentence) => sentence && <p key={sentence}>{sentence}</p>)}
-            </FieldError>
-          )}
-          {isLoading && (
-            <div
-              role="progressbar"
-              aria-label={t('ovms.download.title')}
-              className="h-1 animate-pulse rounded-full bg-primary"
-            />
-          )}
-          <DialogFooter>
-            <Button type="button" variant="outline" onClick={() => void cancel()}>
-              {t('common.cancel')}
-            </Button>
-            <Button type="submit" loading={isLoading}>
-              {t('button.download')}
-            </Button>
-          </DialogFooter>
-        </form>
-      </DialogContent>
-    </Dialog>
+    <FormDialog
+      size="sm"
+      title={t('ovms.download.title')}
+      submitLabel={t('button.download')}
+      isBusy={isLoading}
+      onSubmit={submit}
+      onClose={onClose}
+      onCancel={cancel}
+    >
+      {words('modelId', t('ovms.download.model_id.label'), 'OpenVINO/Qwen3-8B-int4-ov')}
+      {words('modelName', t('ovms.download.model_name.label'))}
+      {choice('modelSource', t('ovms.download.source'), SOURCES)}
+      {choice(
+        'task',
+        t('ovms.download.task'),
+        Object.fromEntries(TASKS.map((task) => [task, t(`ovms.download.tasks.${task}`)])),
+      )}
+      {error && (
+        <FieldError>
+          {/* The server's side parts its sentences with paragraph marks. */}
+          {error.split(/<\/?p>/).map((sentence) => sentence && <p key={sentence}>{sentence}</p>)}
+        </FieldError>
+      )}
+      {isLoading && (
+        <div
+          role="progressbar"
+          aria-label={t('ovms.download.title')}
+          className="h-1 animate-pulse rounded-full bg-primary"
+        />
+      )}
+    </FormDialog>
   )
 }

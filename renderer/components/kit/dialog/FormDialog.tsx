@@ -1,0 +1,87 @@
+import type { ComponentProps, ReactNode } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { Button } from '../button/Button'
+import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './Dialog'
+
+export interface FormDialogProps extends Omit<ComponentProps<typeof DialogContent>, 'title' | 'onSubmit'> {
+  'data-ui'?: string
+  open?: boolean
+  title: ReactNode
+  description?: ReactNode
+  /** Stands beside the buttons. */
+  note?: ReactNode
+  submitLabel?: ReactNode
+  /** null: there is no such button. */
+  cancelLabel?: ReactNode
+  canSubmit?: boolean
+  /** The work is under way. Until it ends the dialog stays, unless it goes on without it. */
+  isBusy?: boolean
+  canLeave?: boolean
+  onSubmit: () => unknown
+  onClose: () => void
+  /** Where the button does more than closing; it then works as long as the work does. */
+  onCancel?: () => unknown
+}
+
+/** Something to fill in or to agree to, with one button that does it. Buttons in it need `type="button"`. */
+export function FormDialog({
+  open = true,
+  title,
+  description,
+  note,
+  submitLabel,
+  cancelLabel,
+  canSubmit = true,
+  isBusy = false,
+  canLeave = !isBusy,
+  onSubmit,
+  onClose,
+  onCancel,
+  children,
+  ...content
+}: FormDialogProps) {
+  const { t } = useTranslation()
+  return (
+    <Dialog open={open} onOpenChange={(next) => next || !canLeave || onClose()}>
+      <DialogContent
+        closeOnOverlayClick={false}
+        showCloseButton={canLeave}
+        {...(!description && { 'aria-describedby': undefined })}
+        {...content}
+      >
+        <form
+          className="contents"
+          data-ui={content['data-ui'] && `${content['data-ui']}.action.submit`}
+          onSubmit={(event) => {
+            event.preventDefault()
+            event.stopPropagation() // There may be a form around the dialog, seen from React.
+            if (canSubmit && !isBusy) void onSubmit()
+          }}
+        >
+          <DialogHeader>
+            <DialogTitle>{title}</DialogTitle>
+            {description && <DialogDescription>{description}</DialogDescription>}
+          </DialogHeader>
+          {children}
+          <DialogFooter className="items-center">
+            {note}
+            {cancelLabel !== null && (
+              <Button
+                type="button"
+                variant="outline"
+                disabled={!onCancel && !canLeave}
+                onClick={() => void (onCancel ?? onClose)()}
+              >
+                {cancelLabel ?? t('common.cancel')}
+              </Button>
+            )}
+            <Button type="submit" disabled={!canSubmit} loading={isBusy}>
+              {submitLabel ?? t('common.confirm')}
+            </Button>
+          </DialogFooter>
+        </form>
+      </DialogContent>
+    </Dialog>
+  )
+}
