@@ -29,6 +29,10 @@ export function getLocalizedBackupErrorMessage(error: unknown): string {
   return textKey ? getI18n().t(textKey) : formatErrorMessage(error)
 }
 
+/** The same failure in words for the user. */
+export const explainBackupFailure = (error: unknown): Error =>
+  new Error(getLocalizedBackupErrorMessage(error), { cause: error })
+
 /** A notice of the desktop, unless the user has switched them off. */
 export async function notifyOfBackup(
   type: 'success' | 'error',

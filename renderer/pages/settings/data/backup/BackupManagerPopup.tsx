@@ -21,7 +21,8 @@ import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatFileSize, formatMoment, labelled } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
-import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
+import { tellFailure } from '@renderer/services/tellFailure'
+import { explainBackupFailure, getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 import { RestorePopup } from './RestorePopup'
 
@@ -55,9 +56,8 @@ function BackupManagerDialog({
       for (const name of fileNames) await ipcApi.request('backup.delete', { target, fileName: name })
       toast.success(t(`${texts}.delete.success.${isSingle ? 'single' : 'multiple'}`, words))
     } catch (failure) {
-      logger.error('Failed to delete a backup', failure)
-      const message = getLocalizedBackupErrorMessage(failure)
-      toast.error({ title: t(`${texts}.delete.error`, { message }), description: target !== 's3' && message })
+      const key = 'settings.data.webdav.backup.manager.delete.error'
+      tellFailure(explainBackupFailure(failure), key, 'Failed to delete a backup')
     }
     // Some may be gone even after a failure, and must not stand in the way of the next try.
     const left = new Set((await refetch())?.map((file) => file.fileName))

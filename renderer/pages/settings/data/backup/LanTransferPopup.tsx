@@ -15,7 +15,8 @@ import {
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
-import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
+import { tellFailure } from '@renderer/services/tellFailure'
+import { explainBackupFailure } from '@renderer/shell/notices/backupNotices'
 
 import { StageProgress, useStage } from './StageProgress'
 
@@ -52,9 +53,7 @@ function LanTransferDialog({ open, resolve }: PopupComponentProps<void>) {
       toast.success(t('settings.data.lan.sent'))
       resolve()
     } catch (error) {
-      logger.error('Failed to send a backup', error)
-      const description = getLocalizedBackupErrorMessage(error)
-      toast.error({ title: t('settings.data.lan.failed'), description })
+      tellFailure(explainBackupFailure(error), 'settings.data.lan.failed', 'Failed to send a backup')
     } finally {
       ipcApi.request('lan_transfer.disconnect').catch(logFailure)
       clearStage()

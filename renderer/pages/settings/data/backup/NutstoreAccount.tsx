@@ -5,7 +5,8 @@ import { Button, Input, toast } from '@renderer/components/kit'
 import { SettingRow, useSetting } from '@renderer/components/settings'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
+import { tellFailure } from '@renderer/services/tellFailure'
+import { explainBackupFailure } from '@renderer/shell/notices/backupNotices'
 
 /** Signed in with a password that was made for this program alone. */
 export function NutstoreAccount() {
@@ -25,8 +26,7 @@ export function NutstoreAccount() {
         await setToken('')
         toast.error(t('settings.data.nutstore.wrong_password'))
       } else {
-        const description = getLocalizedBackupErrorMessage(error)
-        toast.error({ title: t('settings.data.nutstore.checkConnection.fail'), description })
+        tellFailure(explainBackupFailure(error), 'settings.data.nutstore.checkConnection.fail')
       }
     }
     setIsChecking(false)

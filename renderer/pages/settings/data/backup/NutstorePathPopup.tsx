@@ -13,13 +13,13 @@ import {
   Input,
   popup,
   type PopupComponentProps,
-  toast,
 } from '@renderer/components/kit'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { compareNames } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
-import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
+import { tellFailure } from '@renderer/services/tellFailure'
+import { explainBackupFailure, getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 const logger = loggerService.withContext('NutstorePathSelector')
 
@@ -40,8 +40,7 @@ function NutstorePathSelector({ open, resolve }: PopupComponentProps<string | un
       setIsNaming(false)
       enter(path)
     } catch (error) {
-      logger.error('Error creating a folder:', error)
-      toast.error(getLocalizedBackupErrorMessage(error))
+      tellFailure(explainBackupFailure(error), undefined, 'Error creating a folder:')
     }
   }
 
