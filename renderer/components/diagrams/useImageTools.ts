@@ -39,6 +39,8 @@ const [LEAST_SCALE, MOST_SCALE] = [0.1, 10]
 /** So much of a picture stays in sight, however far it is moved. */
 const REST = 40
 
+const fileNameOf = (prefix: string, format: string): string => `${prefix}_${Date.now()}.${format}`
+
 /** What can be done with a drawn picture. */
 export function useImageTools(
   container: RefObject<HTMLElement | null>,
@@ -88,7 +90,7 @@ export function useImageTools(
             : await svgToPngBlob(toStandaloneSvg(picture, backgroundOf(picture)))
         const url = URL.createObjectURL(blob)
         try {
-          await download(url, `${prefix}_${Date.now()}.${format}`)
+          await download(url, fileNameOf(prefix, format))
         } finally {
           URL.revokeObjectURL(url)
         }

@@ -36,7 +36,7 @@ it('copies, and says so in the way that was asked for', async () => {
   expect(page.getByText('Copied').all()).toHaveLength(0)
   await page.getByRole('button', { name: 'Aloud' }).click()
   await expect.element(page.getByText('Copied')).toBeVisible()
-  write.mockRejectedValue(new Error('denied'))
+  write.mockRejectedValue(new DOMException('denied', 'NotAllowedError'))
   await page.getByRole('button', { name: 'Quietly' }).click()
   await expect.element(page.getByText('Failed to copy')).toBeVisible()
 })

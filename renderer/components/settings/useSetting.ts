@@ -1,6 +1,5 @@
 import type { PreferenceKey, Preferences } from '@shared/data/preference'
 import { useCallback } from 'react'
-import { useTranslation } from 'react-i18next'
 
 import { usePreference } from '@renderer/hooks/usePreference'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -12,7 +11,6 @@ import { tellFailure } from '@renderer/services/tellFailure'
 export function useSetting<Key extends PreferenceKey>(
   key: Key,
 ): [value: Preferences[Key], store: (value: Preferences[Key]) => Promise<boolean>] {
-  const { t } = useTranslation()
   const [value, setValue] = usePreference(key)
   const store = useCallback(
     async (next: Preferences[Key]) => {
@@ -24,7 +22,7 @@ export function useSetting<Key extends PreferenceKey>(
         return false
       }
     },
-    [setValue, t],
+    [setValue],
   )
   return [value, store]
 }

@@ -1,6 +1,5 @@
 import type { NotesSortType } from '@shared/data/preference'
 import { useMemo } from 'react'
-import { useTranslation } from 'react-i18next'
 
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import { telling } from '@renderer/services/tellFailure'
@@ -18,7 +17,6 @@ const PLACE = { notesPath: 'feature.notes.path', sortType: 'feature.notes.sort_t
 
 /** How notes are shown, and where they are. The writers return at once and tell the user of a failure. */
 export function useNotesSettings() {
-  const { t } = useTranslation()
   const [settings, setSettings] = useMultiplePreferences(DISPLAY)
   const [{ notesPath, sortType }, setPlace] = useMultiplePreferences(PLACE)
   const writers = useMemo(() => {
@@ -28,7 +26,7 @@ export function useNotesSettings() {
       updateNotesPath: telling((path: string) => setPlace({ notesPath: path }), key),
       updateSortType: telling((type: NotesSortType) => setPlace({ sortType: type }), key),
     }
-  }, [t, setSettings, setPlace])
+  }, [setSettings, setPlace])
   return { settings, notesPath, sortType, ...writers }
 }
 

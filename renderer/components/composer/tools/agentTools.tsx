@@ -74,7 +74,7 @@ export function usePermissionModeTool(
           isActive: mode === currentMode,
           run() {
             if (mode === currentMode) return
-            onChange(mode).catch(tellFailure)
+            onChange(mode).catch((error: unknown) => tellFailure(error))
           },
         }
       }),

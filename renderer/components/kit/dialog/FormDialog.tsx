@@ -19,7 +19,7 @@ export interface FormDialogProps extends Omit<ComponentProps<typeof DialogConten
   isBusy?: boolean
   canLeave?: boolean
   onSubmit: () => unknown
-  onClose: () => void
+  onClose: () => unknown
   /** Where the button does more than closing; it then works as long as the work does. */
   onCancel?: () => unknown
 }
@@ -43,7 +43,7 @@ export function FormDialog({
 }: FormDialogProps) {
   const { t } = useTranslation()
   return (
-    <Dialog open={open} onOpenChange={(next) => next || !canLeave || onClose()}>
+    <Dialog open={open} onOpenChange={(next) => next || !canLeave || void onClose()}>
       <DialogContent
         closeOnOverlayClick={false}
         showCloseButton={canLeave}
@@ -71,7 +71,7 @@ export function FormDialog({
                 type="button"
                 variant="outline"
                 disabled={!onCancel && !canLeave}
-                onClick={() => void (onCancel ?? onClose)()}
+                onClick={() => (onCancel ?? onClose)()}
               >
                 {cancelLabel ?? t('common.cancel')}
               </Button>

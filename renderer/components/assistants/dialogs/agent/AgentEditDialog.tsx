@@ -4,7 +4,6 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useAgentMutations } from '@renderer/hooks/agents'
-import { tellFailure } from '@renderer/services/tellFailure'
 
 import { TextareaInput } from '../../../kit'
 import { SettingGroup, SettingRow } from '../../../settings'
@@ -16,6 +15,7 @@ import { PromptField } from '../fields/PromptField'
 import { SkillField } from '../fields/SkillField'
 import { EditSections, ResourceEditDialog } from '../ResourceEditDialog'
 import { useAutoSaver } from '@renderer/hooks/useAutoSaver'
+import { tellFailure } from '@renderer/services/tellFailure'
 import { AgentBasicFields } from './AgentBasicFields'
 import { type AgentValues, diffAgent, valuesOfAgent } from './agentValues'
 

@@ -20,13 +20,10 @@ import {
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatFileSize, formatMoment, labelled } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
 import { tellFailure } from '@renderer/services/tellFailure'
 import { explainBackupFailure, getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 import { RestorePopup } from './RestorePopup'
-
-const logger = loggerService.withContext('BackupManager')
 
 /** The backups of a place: restored or deleted. */
 function BackupManagerDialog({

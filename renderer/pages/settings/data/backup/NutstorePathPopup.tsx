@@ -17,11 +17,8 @@ import {
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { compareNames } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
 import { tellFailure } from '@renderer/services/tellFailure'
 import { explainBackupFailure, getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
-
-const logger = loggerService.withContext('NutstorePathSelector')
 
 /** Goes through the folders of the service; answers the one that backups shall go to. */
 function NutstorePathSelector({ open, resolve }: PopupComponentProps<string | undefined>) {
