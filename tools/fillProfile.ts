@@ -55,6 +55,9 @@ for (const [place, files] of [
   }
 }
 
+/** What the program calls the models, by their ids. */
+const modelNames = new Map<string, string>()
+
 const modelPort = Number(values['model-port'])
 const baseUrl = `http://127.0.0.1:${modelPort}`
 const isServed = await fetch(`${baseUrl}/v1/models`).then(
@@ -147,11 +150,12 @@ async function addServices(): Promise<string> {
       apiKeys: [{ id: randomUUID(), key: 'example-key-1234', label: 'Everybody', isEnabled: true }],
     })
     await store('PATCH', `/providers/${providerId}`, { isEnabled: true })
-    await store(
+    const added = await store<{ id: string; name: string }[]>(
       'POST',
       '/models',
       models.map((modelId) => ({ providerId, modelId })),
     )
+    for (const { id, name: shown } of added) modelNames.set(id, shown)
   }
   return 'library::gpt-5'
 }
@@ -246,14 +250,14 @@ async function addChats(modelId: string, pictureId: string, tools: object): Prom
       }),
     )
     // A second branch: the same said in other words, and gone on with.
-    const again = await say('user', [text('Thank you. And in one sentence?')], { parentId: first.id })
-    await say(
+    await say('user', [text('Thank you. And in one sentence?')], { parentId: first.id })
+    const last = await say(
       'assistant',
       [text('Look at what people did last year, and do it a little earlier.')],
       by(modelId),
     )
     await say('user', [text('Now say it to a child.')], { parentId: first.id, setAsActive: false })
-    await store('PUT', `/topics/${topic.id}/active-node`, { nodeId: others.length > 0 ? first.id : again.id })
+    await store('PUT', `/topics/${topic.id}/active-node`, { nodeId: others.length > 0 ? first.id : last.id })
     if (chat.isPinned) await store('POST', '/pins', { entityType: 'topic', entityId: topic.id })
   })
 }
@@ -358,8 +362,9 @@ function call(name: string, input: unknown, output: unknown, type = 'dynamic-too
 
 /** Who has answered, as messages keep it. */
 function by(modelId: string): object {
-  const [provider, name] = modelId.split('::') as [string, string]
-  return { modelId, messageSnapshot: { model: { id: name, name, provider } } }
+  const [provider, id] = modelId.split('::') as [string, string]
+  const name = modelNames.get(modelId) ?? id
+  return { modelId, messageSnapshot: { model: { id, name, provider } } }
 }
 
 /** Runs in the page, which can draw. Gives a picture as a data address. */
@@ -426,7 +431,18 @@ function spreadOverWeeks(): void {
       const cost = (input * 1.25 + output * 10) / 1_000_000
       const times = [300 + (at % 900), 2000 + output * 9, time]
       const id = randomUUID()
-      use.run(id, id, `library::${model}`, model, assistant, input, output, input + output, cost, ...times)
+      use.run(
+        id,
+        id,
+        `library::${model}`,
+        modelNames.get(`library::${model}`),
+        assistant,
+        input,
+        output,
+        input + output,
+        cost,
+        ...times,
+      )
     }
   })()
   database.close()

@@ -163,6 +163,7 @@ function CollapsibleHeader({ group, icon, action, className, ...rest }: Collapsi
         'group/header flex h-[38px] items-center pt-1.5 pr-1 pl-2 text-xs text-muted-foreground',
         className,
       )}
+      onContextMenu={openMenuOf}
     >
       <button
         type="button"
@@ -196,6 +197,16 @@ function CollapsibleHeader({ group, icon, action, className, ...rest }: Collapsi
       )}
     </div>
   )
+}
+
+/** A right click opens what stands behind the button "More", as it does on a row. */
+function openMenuOf(event: MouseEvent<HTMLElement>): void {
+  const button = event.currentTarget.querySelector('[aria-haspopup=menu]')
+  if (!button) return
+  event.preventDefault()
+  event.stopPropagation()
+  // The press of a mouse would open it, too, but only where that is the real one.
+  button.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true }))
 }
 
 export function SectionHeader({ section }: { section: ResourceSection }) {

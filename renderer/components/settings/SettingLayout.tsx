@@ -40,7 +40,12 @@ export function SettingsContentColumn({
 }: SettingsContentProps & { isWide?: boolean }) {
   return (
     <Scrollbar data-ui="settings.content-column" className={cn(settingsContentScrollClassName, className)}>
-      <div className={cn('mx-auto w-full px-6 pt-1.5 pb-16 @max-xl/settings:px-3', !isWide && 'max-w-180')}>
+      <div
+        className={cn(
+          'mx-auto w-full px-6 pt-1.5 pb-16 @max-xl/settings:px-3',
+          isWide ? 'max-w-320' : 'max-w-180',
+        )}
+      >
         <PageTitle {...head} />
         <div className={cn('flex flex-col gap-7', innerClassName)}>{children}</div>
       </div>

@@ -1,6 +1,7 @@
 import type { TabRecord } from '@shared/data/cache'
 import { PanelLeftIcon, PlusIcon, SearchIcon } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
+import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
 import { CommandTooltip, useResolvedCommand } from '@renderer/command'
@@ -8,6 +9,7 @@ import { Button, isDeleteKey, Tooltip } from '@renderer/components/kit'
 import { usePersistCache } from '@renderer/hooks/useCache'
 
 import { SIDEBAR_WIDTH } from '../sidebar/useSidebarResize'
+import { TabIcon } from '../tabs/TabIcon'
 import { LAUNCHPAD_ROUTE_PATH } from '../tabs/tabList'
 import { useTabs } from '../tabs/TabsProvider'
 import { computeThawedTabWidth, THAW_MS } from './stripWidth'
@@ -28,11 +30,17 @@ export function AppShellTabBar() {
   const { frozenWidth, freeze, thaw } = useFrozenWidth(strip, () =>
     normalTabs.flatMap(({ id }) => elements.get(id) ?? []),
   )
-  const dragOf = useTabDrag({ findElement: (id) => elements.get(id), onMove: moveTab, onDetach: detachTab })
+  const { dragOf, pulledOut } = useTabDrag({
+    findElement: (id) => elements.get(id),
+    onMove: moveTab,
+    onDetach: detachTab,
+  })
   useTabKeys()
   useEffect(() => {
     elements.get(activeTabId)?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
   }, [elements, activeTabId])
+
+  const drawnTabs = [...pinnedTabs, ...normalTabs]
 
   const close = (tab: TabRecord) => {
     freeze(elements.get(tab.id))
@@ -105,7 +113,7 @@ export function AppShellTabBar() {
             size="icon-sm"
             aria-label={t('tab.new')}
             // It stays in view over the end of a row that is longer than its room.
-            className="sticky -right-1 z-10 rounded-full bg-sidebar shadow-[0_0_0_8px_var(--sidebar)] hover:bg-[color-mix(in_oklab,var(--foreground)_9%,var(--sidebar))]"
+            className="sticky -right-1 z-10 rounded-full bg-sidebar shadow-[0_0_0_4px_var(--sidebar)] hover:bg-[color-mix(in_oklab,var(--foreground)_9%,var(--sidebar))]"
             onClick={() => tabs.openTab(LAUNCHPAD_ROUTE_PATH)}
           >
             <PlusIcon aria-hidden size={16} strokeWidth={1.6} />
@@ -113,11 +121,42 @@ export function AppShellTabBar() {
         </Tooltip>
       </div>
       <SearchButton />
+      {pulledOut && <PulledOutTab tab={drawnTabs.find(({ id }) => id === pulledOut.id)} {...pulledOut} />}
     </header>
   )
 }
 
 const idsOf = (tabs: readonly TabRecord[]) => tabs.map(({ id }) => id)
+
+interface PulledOutTabProps {
+  tab: TabRecord | undefined
+  x: number
+  y: number
+}
+
+/** Hangs at the pointer, and at the edge of the window where the pointer has left it: nothing can be drawn outside. */
+function PulledOutTab({ tab, x, y }: PulledOutTabProps) {
+  const { t } = useTranslation()
+  if (!tab) return null
+  const left = Math.min(Math.max(x - 24, 8), innerWidth - 224)
+  const top = Math.min(Math.max(y - 16, 8), innerHeight - 60)
+  return createPortal(
+    <div
+      aria-hidden
+      className="pointer-events-none fixed top-0 left-0 z-1000 flex w-54 items-center gap-2.5 rounded-xl border bg-popover px-3 py-2 text-sm shadow-lg"
+      style={{ transform: `translate(${left}px, ${top}px)` }}
+    >
+      <TabIcon tab={tab} size={16} />
+      <span className="min-w-0">
+        <span dir="auto" className="block truncate">
+          {tab.title}
+        </span>
+        <span className="block truncate text-xs text-muted-foreground">{t('tab.open_in_new_window')}</span>
+      </span>
+    </div>,
+    document.body,
+  )
+}
 
 function SearchButton() {
   const { label, enabled, execute } = useResolvedCommand('app.search')

@@ -28,6 +28,8 @@ interface Drag {
   to: number
   x: number
   isOutside: boolean
+  /** In the window; outside of it where it has left. */
+  pointer: { x: number; y: number }
 }
 
 interface TabDragOptions {
@@ -66,7 +68,7 @@ export function useTabDrag(options: TabDragOptions) {
       const isOutside =
         latest.current.onDetach !== undefined &&
         (clientY < own.top - LEAVE_DISTANCE || clientY > own.bottom + LEAVE_DISTANCE)
-      current = { id, ids, boxes, from, to, x, isOutside }
+      current = { id, ids, boxes, from, to, x, isOutside, pointer: { x: clientX, y: clientY } }
       setDrag(current)
     }
     const listeners = new AbortController()
@@ -94,13 +96,14 @@ export function useTabDrag(options: TabDragOptions) {
   }
 
   /** `ids` are the tabs that this one can change places with; without any it stays where it is. */
-  return (id: string, ids: readonly string[] | undefined): TabDragState => ({
+  const dragOf = (id: string, ids: readonly string[] | undefined): TabDragState => ({
     isDragging: drag?.id === id,
     isGhost: drag?.id === id && drag.isOutside,
     noTransition: hasDropped,
     translateX: drag ? shiftOf(drag, id) : 0,
     onPointerDown: (event) => ids && begin(event, id, ids),
   })
+  return { dragOf, pulledOut: drag?.isOutside ? { id: drag.id, ...drag.pointer } : undefined }
 }
 
 /** The others make room. */

@@ -9,11 +9,11 @@ import type { QuickPanelState } from './useQuickPanel'
 
 interface QuickPanelProps {
   panel: QuickPanelState
-  /** The CSS name of what it stands above. */
+  /** The CSS name of what it stands at. */
   anchorName: string
 }
 
-/** The list above a composer. The focus stays in the text, which names the row that is chosen. */
+/** The list at a composer. The focus stays in the text, which names the row that is chosen. */
 export function QuickPanel({ panel, anchorName }: QuickPanelProps) {
   const { t } = useTranslation()
   const box = useRef<HTMLDivElement>(null)
@@ -24,8 +24,14 @@ export function QuickPanel({ panel, anchorName }: QuickPanelProps) {
       ref={box}
       popover="manual"
       data-ui="ui.quick-panel"
-      className="window-no-drag m-0 mb-2 flex max-h-[min(22rem,100%)] flex-col overflow-hidden rounded-xl border bg-popover p-0 text-popover-foreground shadow-lg"
-      style={{ positionAnchor: anchorName, positionArea: 'top', width: 'anchor-size(width)' }}
+      className="window-no-drag mx-0 my-2 flex max-h-[min(22rem,calc(100%-3.5rem))] flex-col overflow-hidden rounded-xl border bg-popover p-0 text-popover-foreground shadow-lg"
+      style={{
+        positionAnchor: anchorName,
+        positionArea: 'top',
+        // Below, where there is more room: the composer of a new conversation stands high up.
+        positionTry: 'most-height flip-block',
+        width: 'anchor-size(width)',
+      }}
       onMouseDown={(event) => event.preventDefault()}
     >
       <div role="listbox" id={listId} aria-label={title} className="min-h-0 flex-1 overflow-y-auto p-1">

@@ -33,8 +33,9 @@ export function ImageBlock({ images, isPending = false, isSingle = false }: Imag
   }
   if (images.length === 0) return null
   const items = images.map((src, position) => ({ id: `${position}:${src}`, src }))
+  // One picture makes a bubble as wide as it is shown, not as it could be.
   return (
-    <div data-ui="chat.image-block" className="flex flex-wrap gap-2.5">
+    <div data-ui="chat.image-block" className={cn('flex flex-wrap gap-2.5', isSingle && 'max-w-[500px]')}>
       {items.map(({ id, src }) => (
         <ImageViewer
           key={id}
@@ -42,7 +43,7 @@ export function ImageBlock({ images, isPending = false, isSingle = false }: Imag
           preview={{ items }}
           className={cn(
             'rounded-lg',
-            isSingle ? 'max-h-[min(500px,50vh)] max-w-[min(500px,100%)]' : 'size-70 object-cover',
+            isSingle ? 'max-h-[min(500px,50vh)] max-w-full' : 'size-70 object-cover',
           )}
         />
       ))}

@@ -32,7 +32,8 @@ export function McpServerCatalogGrid({ enabledIds, onChange }: McpServerCatalogG
     }[state]
     const badges = [
       ...(isActive ? [] : [{ label: t('library.config.tools.inactive_badge') }]),
-      ...(badge && isActive ? [badge] : []),
+      // Green beside a switch that is off would say both.
+      ...(badge && isActive && (state !== 'connected' || enabledIds.includes(id)) ? [badge] : []),
     ]
     return { id, name: getTitle(name), description, badges, pickable: isActive }
   })
