@@ -168,7 +168,7 @@ function CollapsibleHeader({ group, icon, action, className, ...rest }: Collapsi
       <button
         type="button"
         aria-expanded={!collapsed}
-        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md text-left outline-none focus-visible:text-foreground"
+        className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md text-left -outline-offset-2"
         onClick={() => toggleGroup(group.id)}
       >
         {icon}

@@ -1,5 +1,4 @@
 import type { McpServerRecord } from '@shared/data/mcp'
-import { PlugIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -58,7 +57,7 @@ export function ServersPage() {
       {linkedServers}
       {!isLoading && mcpServers.length === 0 && (
         <EmptyState
-          icon={PlugIcon}
+          compact
           title={t('settings.mcp.empty')}
           description={t('settings.mcp.emptyHelp')}
           actionLabel={t('settings.mcp.menu.builtin')}
