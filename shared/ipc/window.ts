@@ -23,6 +23,7 @@ const movedTabSchema = z.strictObject({
   type: z.enum(['route', 'webview']),
   url: z.string().min(1),
   title: z.string(),
+  titleKey: z.string().optional(),
   icon: z.string().optional(),
   isPinned: z.boolean().optional(),
   isDormant: z.boolean().optional(),
