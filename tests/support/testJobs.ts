@@ -4,11 +4,15 @@ import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
 import { application } from '@main/core/application'
 import { BaseService, DependsOn, Injectable } from '@main/core/lifecycle'
-import type { JobHandler } from '@main/services/jobs/jobHandler'
+import type { JobContext, JobHandler } from '@main/services/jobs/jobHandler'
 import { JobManager } from '@main/services/jobs/JobManager'
 import { SchedulerService } from '@main/services/scheduler/SchedulerService'
 
 import { testApp } from './testApp'
+
+/** A job that ends as soon as its signal aborts. */
+export const untilAborted = ({ signal }: JobContext): Promise<unknown> =>
+  new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason as Error)))
 
 /** Jobs on a fresh profile, with a clock that the test sets; each start registers the handlers anew. */
 export async function testJobs(handlers: Record<string, JobHandler>, startsAt = '2026-03-02T12:00:00Z') {

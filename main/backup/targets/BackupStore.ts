@@ -1,5 +1,7 @@
 import type { BackupFileRecord } from '@shared/ipc/backup'
 
+import { ARCHIVE_ENDING } from '../archiveNames'
+
 /** A place for archives. Names are plain file names. */
 export interface BackupStore {
   /** Keeps the archive under the name, whole or not at all, and makes sure of it. Answers where it is now. */
@@ -13,5 +15,6 @@ export interface BackupStore {
 
 const timeOf = ({ modifiedTime }: BackupFileRecord): number => Date.parse(modifiedTime) || 0
 
-export const newestFirst = (files: BackupFileRecord[]): BackupFileRecord[] =>
-  files.toSorted((a, b) => timeOf(b) - timeOf(a))
+/** The archives among them, the newest first. */
+export const listArchives = (files: BackupFileRecord[]): BackupFileRecord[] =>
+  files.filter(({ fileName }) => fileName.endsWith(ARCHIVE_ENDING)).toSorted((a, b) => timeOf(b) - timeOf(a))

@@ -8,7 +8,7 @@ import { fsyncDirectoryOf } from '../../core/atomicFiles/atomicWrite'
 import { untilFree } from '../../core/atomicFiles/heldFiles'
 import { isNodeError } from '../../core/fs'
 import { ARCHIVE_ENDING, assertPlainName } from '../archiveNames'
-import { type BackupStore, newestFirst } from './BackupStore'
+import { type BackupStore, listArchives } from './BackupStore'
 
 export function folderStore(folder: string): BackupStore {
   const placeOf = (fileName: string) => path.join(folder, assertPlainName(fileName))
@@ -37,7 +37,7 @@ export function folderStore(folder: string): BackupStore {
         if (stats?.isFile())
           files.push({ fileName, modifiedTime: stats.mtime.toISOString(), size: stats.size })
       }
-      return newestFirst(files)
+      return listArchives(files)
     },
     remove: async (fileName) => rm(await existing(fileName)),
     fetch: async (fileName, target) => copyFile(await existing(fileName), target),

@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises'
 
 import { loggerService } from '../../core/logger'
-import { ARCHIVE_ENDING, assertPlainName } from '../archiveNames'
-import { type BackupStore, newestFirst } from './BackupStore'
+import { assertPlainName } from '../archiveNames'
+import { type BackupStore, listArchives } from './BackupStore'
 import { readXml, refusal } from './remoteRequest'
 import { hashPart, S3Client, type S3Settings } from './s3Client'
 import { PART_BYTES, removeLeftParts, sendInParts } from './s3Parts'
@@ -63,8 +63,7 @@ export function s3Store(settings: S3Settings): BackupStore {
       }
       throw new Error(`The server took the backup but has ${stored?.size ?? 0} of its ${size} bytes`)
     },
-    list: async (signal) =>
-      newestFirst((await list(signal)).filter(({ fileName }) => fileName.endsWith(ARCHIVE_ENDING))),
+    list: async (signal) => listArchives(await list(signal)),
     async remove(fileName, signal) {
       const answer = await client.ask('DELETE', keyOf(fileName), { signal })
       if (answer.status >= 300) throw refusal('The backup was not deleted', answer)

@@ -1,8 +1,8 @@
 import { stat } from 'node:fs/promises'
 
 import { loggerService } from '../../core/logger'
-import { ARCHIVE_ENDING, assertPlainName, UNFINISHED_ENDING } from '../archiveNames'
-import { type BackupStore, newestFirst } from './BackupStore'
+import { assertPlainName, UNFINISHED_ENDING } from '../archiveNames'
+import { type BackupStore, listArchives } from './BackupStore'
 import { askRemote, readXml, refusal, type RemoteAnswer, type RemoteRequest } from './remoteRequest'
 
 const logger = loggerService.withContext('BackupManager')
@@ -147,8 +147,7 @@ export function webdavStore(settings: WebdavSettings): BackupStore {
       }
       return fileName
     },
-    list: async (signal) =>
-      newestFirst((await list(signal)).filter(({ fileName }) => fileName.endsWith(ARCHIVE_ENDING))),
+    list: async (signal) => listArchives(await list(signal)),
     async remove(fileName, signal) {
       const answer = await client.ask('DELETE', urlOf(fileName), { signal })
       if (answer.status >= 300) throw refusal('The backup was not deleted', answer)

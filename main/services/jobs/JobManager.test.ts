@@ -1,5 +1,6 @@
 import { JOB_ERROR_CODES, type JobSnapshot } from '@shared/data/job'
 import { testApp } from '@tests/support/testApp'
+import { untilAborted } from '@tests/support/testJobs'
 import { setTimeout as delay } from 'node:timers/promises'
 import { beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
 
@@ -44,9 +45,6 @@ function gated(more: Partial<JobHandler> = {}) {
   })
   return { open: gate.resolve, fail: gate.reject }
 }
-/** Ends as soon as its signal aborts. */
-const obedient: JobHandler['execute'] = ({ signal }) =>
-  new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason as Error)))
 
 describe('a run', () => {
   it('is repeated after failures, with what it remembered, until it succeeds', async () => {
@@ -96,7 +94,7 @@ describe('a run', () => {
   })
 
   it('is aborted when it takes too long, and given up when it does not listen', async () => {
-    handle({ defaultTimeoutMs: 20, defaultRetryPolicy: quickly, execute: obedient })
+    handle({ defaultTimeoutMs: 20, defaultRetryPolicy: quickly, execute: untilAborted })
     const error = { code: JOB_ERROR_CODES.TIMED_OUT, message: 'Job timed out after 20ms' }
     expect(await run()).toMatchObject({ status: 'failed', attempt: 2, error })
 
@@ -249,7 +247,7 @@ describe('enqueueing', () => {
 describe('cancelling', () => {
   it('ends a waiting job at once and a running one as soon as it listens', async () => {
     const onSettled = vi.fn()
-    handle({ execute: obedient, onSettled })
+    handle({ execute: untilAborted, onSettled })
     const [running, waiting] = [jobs.enqueue('work'), jobs.enqueue('work')]
     await vi.waitFor(() => expect(jobService.getById(running.id)?.status).toBe('running'))
     const outcomes = [await jobs.cancel(waiting.id), await jobs.cancel(running.id, 'no longer needed')]
@@ -278,7 +276,7 @@ describe('cancelling', () => {
 
   it('empties a whole queue, and everybody who waits for its jobs hears of it', async () => {
     const onSettled = vi.fn()
-    handle({ execute: obedient, onSettled })
+    handle({ execute: untilAborted, onSettled })
     const all = Array.from({ length: 3 }, () => jobs.enqueue('work'))
     const other = jobs.enqueue('work', null, { queue: 'other' })
     await vi.waitFor(() => expect(jobs.list({ status: ['running'] })).toHaveLength(2))

@@ -1,6 +1,6 @@
 import { JOB_ERROR_CODES, type JobSnapshot } from '@shared/data/job'
 import { bundleProgram, startProgram } from '@tests/support/ownProcess'
-import { testJobs } from '@tests/support/testJobs'
+import { testJobs, untilAborted } from '@tests/support/testJobs'
 import { once } from 'node:events'
 import { mkdtempSync, rmSync } from 'node:fs'
 import { tmpdir } from 'node:os'
@@ -11,7 +11,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import { application } from '../../core/application'
 import { type LifecycleEventPayload, LifecycleEvents, LifecycleManager } from '../../core/lifecycle'
 import { jobService } from '../../data/job/JobService'
-import type { JobContext, JobHandler } from './jobHandler'
+import type { JobHandler } from './jobHandler'
 import { settleLeftover } from './startupRecovery'
 
 const ROOT = path.resolve(import.meta.dirname, '../../..')
@@ -50,9 +50,6 @@ it('gives up a job that crashes the program again and again', () => {
 })
 
 describe('a quit', () => {
-  const untilAborted = ({ signal }: JobContext): Promise<unknown> =>
-    new Promise((_, reject) => signal.addEventListener('abort', () => reject(signal.reason as Error)))
-
   it('costs a job none of its runs, and leaves the others to the next start', async () => {
     const execute = vi.fn(untilAborted)
     const onSettled = vi.fn()

@@ -7,6 +7,7 @@ import { chromium, type Page } from 'playwright-core'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 
 import { askDataApi } from '@tests/support/askDataApi'
+import { requestRoute } from '@tests/support/askRoute'
 import { freePort } from '@tests/support/freePort'
 import {
   hasBrowser,
@@ -57,9 +58,6 @@ async function windowOf(name: string): Promise<Page> {
   throw new Error(`No window "${name}":\n${app.log()}`)
 }
 
-const request = (page: Page, route: string, input?: unknown) =>
-  page.evaluate(([name, value]) => window.api.ipcApi.request(name as string, value), [route, input])
-
 async function topicNames(page: Page): Promise<string[]> {
   const { items } = await askDataApi<{ items: { name: string }[] }>(page, 'GET', '/topics')
   return items.map(({ name }) => name)
@@ -90,12 +88,12 @@ it('moves a profile, also when it is killed on the way, and leaves the old folde
   mkdirSync(target, { recursive: true })
 
   expect(
-    await request(main, 'app.user_data_relocation.request', { path: userData, copy: true }),
+    await requestRoute(main, 'app.user_data_relocation.request', { path: userData, copy: true }),
   ).toMatchObject({
     ok: false,
     error: { code: 'same_path' },
   })
-  request(main, 'app.user_data_relocation.request', { path: target, copy: true }).catch(() => {}) // It ends the page.
+  requestRoute(main, 'app.user_data_relocation.request', { path: target, copy: true }).catch(() => {}) // It ends the page.
   while (readdirSync(path.dirname(target)).length === 1) await delay(50) // The copy begins beside the target.
   while (hasBrowser(folder)) await delay(50)
 
@@ -115,10 +113,10 @@ it('forgets everything after a reset but the files that it did not make', async 
   await main.evaluate(() => localStorage.setItem('draft', 'secret'))
   writeFileSync(path.join(userData, 'photo.jpg'), 'photo')
 
-  expect(await request(main, 'app.data_reset.request')).toEqual({ ok: true }) // Declined.
+  expect(await requestRoute(main, 'app.data_reset.request')).toEqual({ ok: true }) // Declined.
   expect(await topicNames(main)).toContain('Travels')
   const before = lastProcess(app)
-  request(main, 'app.data_reset.request').catch(() => {}) // It ends the page.
+  requestRoute(main, 'app.data_reset.request').catch(() => {}) // It ends the page.
   while (lastProcess(app) === before) await delay(50)
 
   const fresh = await windowOf('main')

@@ -1,10 +1,8 @@
 import type { Page } from 'playwright-core'
 import { describe, expect, it, vi } from 'vitest'
 
+import { requestRoute } from '@tests/support/askRoute'
 import { startApp } from '@tests/support/startApp'
-
-const request = (page: Page, route: string, input?: unknown) =>
-  page.evaluate(([name, value]) => window.api.ipcApi.request(name as string, value), [route, input])
 
 /** How the browser has the window: the truth behind what the program believes. */
 async function browserBounds(page: Page) {
@@ -21,9 +19,9 @@ async function crash(page: Page): Promise<void> {
 describe('the main window', () => {
   it('serves its own page alone', async () => {
     await using app = await startApp()
-    expect(await request(app.page, 'window.is_maximized')).toEqual({ ok: true, data: false })
-    expect(await request(app.page, 'constructor')).toMatchObject({ error: { code: 'ROUTE_NOT_FOUND' } })
-    expect(await request(app.page, 'window.set_full_screen', 'yes')).toMatchObject({
+    expect(await requestRoute(app.page, 'window.is_maximized')).toEqual({ ok: true, data: false })
+    expect(await requestRoute(app.page, 'constructor')).toMatchObject({ error: { code: 'ROUTE_NOT_FOUND' } })
+    expect(await requestRoute(app.page, 'window.set_full_screen', 'yes')).toMatchObject({
       error: { code: 'VALIDATION_FAILED', data: { issues: [{ code: 'invalid_type' }] } },
     })
 
@@ -54,7 +52,7 @@ describe('the main window', () => {
 
   it('comes forward when the program is started again', async () => {
     await using app = await startApp()
-    await request(app.page, 'window.minimize')
+    await requestRoute(app.page, 'window.minimize')
     await vi.waitFor(async () => expect((await browserBounds(app.page)).windowState).toBe('minimized'))
     const second = await startApp({ folder: app.folder, waitForWindow: false })
     expect(await second.ended).toBe(0)

@@ -2,6 +2,7 @@ import { TriangleAlertIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { cn, DotsLoader, Tooltip } from '@renderer/components/kit'
+import { formatPercent } from '@renderer/i18n/formats'
 
 import { isActiveStatus, type ToolStatus } from '../toolResponse'
 
@@ -32,7 +33,7 @@ export function ToolStatusIndicator({
   progress,
   errorText,
 }: ToolStatusIndicatorProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const isFailed = status === 'error' || (status === 'done' && hasError)
   const [textKey, colour] = STATUSES[isFailed ? 'error' : status]
   return (
@@ -49,7 +50,7 @@ export function ToolStatusIndicator({
         {isFailed && <TriangleAlertIcon size={13} aria-hidden />}
         {t(textKey)}
         {status === 'invoking' && progress !== undefined && (
-          <span className="tabular-nums">{progress.toLocaleString(i18n.language, { style: 'percent' })}</span>
+          <span className="tabular-nums">{formatPercent(progress)}</span>
         )}
         {isActiveStatus(status) && status !== 'waiting' && <DotsLoader size={3} speed={0.8} />}
       </span>
