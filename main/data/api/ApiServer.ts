@@ -63,7 +63,7 @@ export class ApiServer {
       await this.middlewares.executeMiddlewares(context)
       if (!response.error) {
         const call = { params: found.params, query: request.params, body: request.body }
-        fill(response, method, await clock.time(() => run(found.handler, call)))
+        fill(response, method, await clock.time(async () => found.handler(call)))
       }
       if (clock.isOn) response.metadata = { ...response.metadata, ...clock.read() }
       clock.reportIfSlow(request)
@@ -111,15 +111,6 @@ export class ApiServer {
 
   private handlerOf(path: string, method: HttpMethod): ApiHandler | undefined {
     return Object.hasOwn(this.handlers, path) ? this.handlers[path]![method] : undefined
-  }
-}
-
-async function run(handler: ApiHandler, call: Parameters<ApiHandler>[0]): Promise<unknown> {
-  try {
-    return await handler(call)
-  } catch (error) {
-    logger.error('Handler execution failed', error)
-    throw error
   }
 }
 
