@@ -54,7 +54,11 @@ export const formatNumber = (value: number, options?: Intl.NumberFormatOptions):
 
 /** "0.5" */
 export const formatDecimal = (value: number, digits: number): string =>
-  formatNumber(value, { minimumFractionDigits: digits, maximumFractionDigits: digits })
+  formatNumber(value, {
+    minimumFractionDigits: digits,
+    maximumFractionDigits: digits,
+    useGrouping: false,
+  })
 
 /** "1.2K": for numbers whose last digits nobody needs. */
 export const formatCount = (value: number): string =>

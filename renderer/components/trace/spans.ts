@@ -2,6 +2,8 @@ import type { SpanEntity } from '@shared/ai/spanEntity'
 import { isUniqueModelId, parseUniqueModelId } from '@shared/data/model'
 import { parseJSON } from '@shared/utils/parseJson'
 
+import { formatDecimal } from '@renderer/i18n/formats'
+
 export interface TraceRow {
   span: SpanEntity
   depth: number
@@ -51,11 +53,11 @@ export function buildTraceRows(
 /** Fewer digits the longer it took. */
 export function convertTime(ms: number | null | undefined): string {
   if (ms === undefined || ms === null) return ''
-  if (ms > 100_000) return `${(ms / 1000).toFixed(0)}s`
-  if (ms > 10_000) return `${(ms / 1000).toFixed(1)}s`
-  if (ms > 1000) return `${(ms / 1000).toFixed(2)}s`
-  if (ms > 100) return `${ms.toFixed(0)}ms`
-  return `${ms.toFixed(ms > 10 ? 1 : 2)}ms`
+  if (ms > 100_000) return `${formatDecimal(ms / 1000, 0)}s`
+  if (ms > 10_000) return `${formatDecimal(ms / 1000, 1)}s`
+  if (ms > 1000) return `${formatDecimal(ms / 1000, 2)}s`
+  if (ms > 100) return `${formatDecimal(ms, 0)}ms`
+  return `${formatDecimal(ms, ms > 10 ? 1 : 2)}ms`
 }
 
 /** "2026-01-31 09:05:07.042" */

@@ -36,12 +36,13 @@ type PermissionMode = PermissionModeCard['mode']
 /** What an agent may do in it, and what can come of that. */
 export function PermissionModeDescription({ card }: { card: PermissionModeCard }) {
   const { t } = useTranslation()
+  const description = t(`agent.settings.permissionMode.${card.mode}.description`)
   return (
     <>
-      {t(`agent.settings.permissionMode.${card.mode}.description`)}
+      {description}
       {'hasWarning' in card && (
         <span className={'isDangerous' in card ? 'text-destructive' : 'text-warning'}>
-          {' · '}
+          {/[.。]$/.test(description) ? ' ' : ' · '}
           {t(`agent.settings.permissionMode.${card.mode}.warning`)}
         </span>
       )}

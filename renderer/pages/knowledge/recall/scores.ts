@@ -1,2 +1,4 @@
-export const formatRecallScore = (score: number): string => score.toFixed(2)
-export const formatRecallPercent = (score: number): string => `${Math.round(score * 100)} %`
+import { formatDecimal, formatPercent } from '@renderer/i18n/formats'
+
+export const formatRecallScore = (score: number): string => formatDecimal(score, 2)
+export const formatRecallPercent = formatPercent

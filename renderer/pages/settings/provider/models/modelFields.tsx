@@ -259,7 +259,7 @@ export function ModelPurposeFields({
         {PURPOSES.map((option) => (
           <label key={option} className="flex items-center gap-2 text-sm">
             <RadioGroupItem value={option} />
-            {t(PURPOSE_LABEL_KEYS[option].label)}
+            <span className="shrink-0">{t(PURPOSE_LABEL_KEYS[option].label)}</span>
             <span className="text-xs text-muted-foreground">{t(PURPOSE_LABEL_KEYS[option].description)}</span>
           </label>
         ))}
