@@ -1,4 +1,4 @@
-import { type RefObject, useInsertionEffect, useRef } from 'react'
+import { type RefObject, useInsertionEffect, useRef, useState } from 'react'
 
 /** The value of the latest render, for callbacks that must not change with it. */
 export function useLatest<Value>(value: Value): Readonly<RefObject<Value>> {
@@ -7,4 +7,19 @@ export function useLatest<Value>(value: Value): Readonly<RefObject<Value>> {
     ref.current = value
   })
   return ref
+}
+
+type Actions = Record<string, (...args: never[]) => unknown>
+
+/** The same functions for good, for contexts: each does what the latest render has given it to do. */
+export function useSteadyActions<Given extends Actions>(actions: Given): Given {
+  const latest = useLatest(actions)
+  const [steady] = useState(() => {
+    const steadily =
+      (name: string) =>
+      (...args: never[]) =>
+        latest.current[name]!(...args)
+    return Object.fromEntries(Object.keys(actions).map((name) => [name, steadily(name)])) as Given
+  })
+  return steady
 }

@@ -7,7 +7,7 @@ import { PageFrame } from '@renderer/shell/page/PageFrame'
 import { NotesSidebar } from './list/NotesSidebar'
 import { NotePane } from './note/NotePane'
 import { useNoteAddress } from './useNoteAddress'
-import { NotesPageProvider, useNotesPage } from './useNotesPage'
+import { NotesPageProvider, useNotesActions, useNotesPage } from './useNotesPage'
 import { useShowWorkspace } from './useShowWorkspace'
 
 /** The user's notes: Markdown files in a folder of their own. */
@@ -32,7 +32,8 @@ function NotesPageContent() {
 
 function NoNote() {
   const { t } = useTranslation()
-  const { create, nodes } = useNotesPage()
+  const { nodes } = useNotesPage()
+  const { create } = useNotesActions()
   useTabSelfVisuals({ titleKey: 'title.notes', appId: 'notes' })
   return (
     <EmptyState

@@ -4,18 +4,18 @@ import { useEffect, useRef } from 'react'
 import type { RouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
-import { findNode, normalizePathValue } from './noteNodes'
-import { pathOf, useNotesPage } from './useNotesPage'
+import { findNode } from './noteNodes'
+import { useNotesActions, useNotesPage } from './useNotesPage'
 
 const readNotePath = ({ note }: RouteSearch) => (typeof note === 'string' ? note : undefined)
 
 /** The tab's address names the open note, so that it is there again after a restart. */
 export function useNoteAddress(): void {
-  const { nodes, isLoading, openNote, select } = useNotesPage()
+  const { nodes, isLoading, openPath: path } = useNotesPage()
+  const { select } = useNotesActions()
   const { history } = useRouter()
   const told = useRouteSearch(readNotePath)
   const navigate = useTabNavigate()
-  const path = openNote && normalizePathValue(pathOf(openNote))
   const shown = useRef<string>(undefined)
   useEffect(() => {
     if (isLoading) return

@@ -1,6 +1,7 @@
 import { useDeferredValue, useMemo, useState } from 'react'
 
 import { useDirectoryTree } from '@renderer/hooks/directoryTree'
+import { shareStructure } from '@renderer/services/shareStructure'
 
 import { type DropPosition, type NotesTreeNode, reorderTreeNodes } from './noteNodes'
 import { projectChild, sortTree } from './projectTree'
@@ -46,5 +47,12 @@ export function useNotesTree(folder: string | undefined) {
   )
   const reorder = (move: Move) =>
     setMoves((now) => [...now.filter(({ source }) => source !== move.source), move])
-  return { nodes, isLoading: isLoading || !folder, error, treeId, reorder }
+  return { nodes: useKeptIdentity(nodes), isLoading: isLoading || !folder, error, treeId, reorder }
+}
+
+/** A note that was stored is another one; all others stay what they were, and are not drawn again. */
+function useKeptIdentity(given: NotesTreeNode[]): NotesTreeNode[] {
+  const [kept, setKept] = useState({ given, nodes: given })
+  if (kept.given !== given) setKept({ given, nodes: shareStructure(kept.nodes, given) })
+  return kept.nodes
 }

@@ -8,7 +8,7 @@ import {
   SparklesIcon,
   Trash2Icon,
 } from 'lucide-react'
-import { useState } from 'react'
+import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command'
@@ -16,7 +16,8 @@ import { cn, DELETE_KEY, isDeleteKey, Spinner, toast } from '@renderer/component
 
 import { useNoteExports } from '../note/useNoteExports'
 import type { NotesTreeNode } from '../noteNodes'
-import { type NoteDropPosition, useNotesPage } from '../useNotesPage'
+import type { NoteDropPosition } from '../useNoteActions'
+import { useNotesActions } from '../useNotesPage'
 import { NameField } from './NameField'
 
 const INDENT = 14
@@ -25,23 +26,29 @@ interface NoteRowProps {
   node: NotesTreeNode
   depth: number
   isExpanded: boolean
+  isSelected: boolean
+  /** Its name is being written. */
+  isEdited: boolean
+  isBusy: boolean
+  /** A model has just named it. */
+  isNewlyNamed: boolean
   /** The id of the row that is being dragged. */
   dragged: string | undefined
   onDrag: (id: string | undefined) => void
 }
 
-export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowProps) {
+/** Drawn again only when something of it has changed: there may be many. */
+export const NoteRow = memo(function NoteRow({ node, depth, dragged, onDrag, ...state }: NoteRowProps) {
+  const { isExpanded, isSelected, isEdited, isBusy, isNewlyNamed } = state
   const { t } = useTranslation()
-  const page = useNotesPage()
-  const { selectedId, editingId, edit, endEdit, busyIds, select, rename, remove, move, writeText } = page
+  const { edit, endEdit, select, rename, remove, move, writeText } = useNotesActions()
   const getMenu = useRowMenu(node)
   const [position, setPosition] = useState<NoteDropPosition>()
   const isFolder = node.type === 'folder'
-  const isSelected = node.id === selectedId
   const Glyph = isFolder ? (isExpanded ? FolderOpenIcon : FolderIcon) : FileTextIcon
   const indent = { paddingLeft: 6 + depth * INDENT }
 
-  if (editingId === node.id) {
+  if (isEdited) {
     return (
       <div className="flex h-8 items-center pr-1" style={indent}>
         <NameField
@@ -67,7 +74,7 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
         aria-selected={isSelected}
         aria-expanded={isFolder ? isExpanded : undefined}
         aria-level={depth + 1}
-        aria-busy={busyIds.has(node.id)}
+        aria-busy={isBusy}
         draggable
         style={indent}
         className={cn(
@@ -119,7 +126,7 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
             !isFolder && 'invisible',
           )}
         />
-        {busyIds.has(node.id) ? (
+        {isBusy ? (
           <Spinner className="size-3.75 shrink-0" />
         ) : (
           <Glyph size={15} aria-hidden className="shrink-0 text-icon" />
@@ -127,17 +134,14 @@ export function NoteRow({ node, depth, isExpanded, dragged, onDrag }: NoteRowPro
         <span
           dir="auto"
           title={node.name}
-          className={cn(
-            'truncate transition-colors duration-300',
-            page.newlyNamedIds.has(node.id) && 'text-primary',
-          )}
+          className={cn('truncate transition-colors duration-300', isNewlyNamed && 'text-primary')}
         >
           {node.name}
         </span>
       </button>
     </CommandContextMenu>
   )
-}
+})
 
 /** The edges of a row mean beside it; the middle of a folder means into it. */
 function positionOf(event: React.DragEvent, isFolder: boolean): NoteDropPosition {
@@ -166,7 +170,7 @@ function findRowBeside(from: HTMLElement, { id }: NotesTreeNode): HTMLElement | 
 
 function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
   const { t } = useTranslation()
-  const { edit, autoRename, remove } = useNotesPage()
+  const { edit, autoRename, remove } = useNotesActions()
   const { getExportItems } = useNoteExports()
   const isNote = node.type === 'file'
   return () => [

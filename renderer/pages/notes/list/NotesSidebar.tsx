@@ -7,7 +7,7 @@ import { Button, cn, IconButton, SearchInput } from '@renderer/components/kit'
 import { PageList } from '@renderer/shell/page/PageList'
 
 import { readDroppedFiles, toUploads } from '../uploadNotes'
-import { useNotesPage } from '../useNotesPage'
+import { useNotesActions, useNotesList } from '../useNotesPage'
 import { useNotesSettings } from '../useNotesSettings'
 import { NotesTree } from './NotesTree'
 import { SearchResults } from './SearchResults'
@@ -24,7 +24,8 @@ const SORT_TYPES = [
 /** All notes and folders, with the search through their texts. */
 export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
   const { t } = useTranslation()
-  const { create, upload, newNode } = useNotesPage()
+  const { newNode } = useNotesList()
+  const { create, upload } = useNotesActions()
   const [keyword, setKeyword] = useState('')
   const [useRegex, setUseRegex] = useState(false)
   const [isDragOver, setIsDragOver] = useState(false)
@@ -99,7 +100,7 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
 /** What is needed less often: notes from elsewhere, and the order. */
 function ListMenu() {
   const { t } = useTranslation()
-  const { upload } = useNotesPage()
+  const { upload } = useNotesActions()
   const { sortType, updateSortType } = useNotesSettings()
   const getItems = (): CommandMenuExtraItem[] => [
     {

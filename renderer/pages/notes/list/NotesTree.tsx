@@ -11,7 +11,7 @@ import { flattenTree } from '@renderer/components/tree-view'
 import { formatErrorMessage } from '@renderer/services/errors'
 
 import { type NotesTreeNode, showNewNode } from '../noteNodes'
-import { useNotesPage } from '../useNotesPage'
+import { useNotesActions, useNotesList, useNotesPage } from '../useNotesPage'
 import { NoteRow } from './NoteRow'
 
 const ROW_HEIGHT = 32
@@ -22,8 +22,9 @@ const ADAPTER = {
 
 export function NotesTree() {
   const { t } = useTranslation()
-  const { folder, nodes, error, isLoading, expandedIds, selectedId, editingId, newNode, move } =
-    useNotesPage()
+  const { folder, nodes, error, isLoading } = useNotesPage()
+  const { expandedIds, selectedId, editingId, newNode, busyIds, newlyNamedIds } = useNotesList()
+  const { move } = useNotesActions()
   const rows = useMemo(
     () => flattenTree(newNode ? showNewNode(nodes, folder, newNode) : nodes, ADAPTER, expandedIds),
     [folder, nodes, newNode, expandedIds],
@@ -111,6 +112,10 @@ export function NotesTree() {
             node={node}
             depth={depth}
             isExpanded={expandedIds.has(node.id)}
+            isSelected={node.id === selectedId}
+            isEdited={node.id === editingId}
+            isBusy={busyIds.has(node.id)}
+            isNewlyNamed={newlyNamedIds.has(node.id)}
             dragged={dragged}
             onDrag={setDragged}
           />

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { DynamicVirtualList } from '@renderer/components/kit'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 
-import { useNotesPage } from '../useNotesPage'
+import { useNotesActions, useNotesList } from '../useNotesPage'
 import { type NotesSearchResult, useNotesSearch } from '../useNotesSearch'
 
 /** So many places of a note are shown. */
@@ -36,7 +36,8 @@ export function SearchResults({ keyword, useRegex }: { keyword: string; useRegex
 }
 
 function Result({ result }: { result: NotesSearchResult }) {
-  const { selectedId, select } = useNotesPage()
+  const { selectedId } = useNotesList()
+  const { select } = useNotesActions()
   const show = ({ lineNumber, lineContent }: NotesSearchMatch) =>
     void EventEmitter.emit(EVENT_NAMES.LOCATE_NOTE_LINE, { noteId: result.id, lineNumber, lineContent })
   return (

@@ -1,14 +1,14 @@
-import { useCallback, useEffect, useEffectEvent, useRef } from 'react'
+import { useCallback, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn, CodeEditor, type CodeEditorHandle } from '@renderer/components/kit'
 import { RichEditor, type RichEditorHandle } from '@renderer/components/rich-editor'
 import { type FileEditSession, useFileEditState, useLoadedText } from '@renderer/hooks/fileEdit'
-import { useLatest } from '@renderer/hooks/useLatest'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { type LocatedLine, pathOf, useNotesPage } from '../useNotesPage'
+import { type LocatedLine, useNotesActions, useNotesPage } from '../useNotesPage'
 import { useNotesSettings } from '../useNotesSettings'
+import { pathOf } from '../useOpenNote'
 
 const logger = loggerService.withContext('NotesPage')
 
@@ -31,9 +31,8 @@ export const NoteEditor = ({ mode, session }: NoteEditorProps) =>
 function TextView({ session, editable }: { session: FileEditSession; editable: boolean }) {
   const { t } = useTranslation()
   const { settings } = useNotesSettings()
-  const { openLinkedNote, focusAwaitedText } = useNotesPage()
-  const onReady = useEffectEvent(focusAwaitedText)
-  useEffect(() => void onReady(), [])
+  const { openLinkedNote, focusAwaitedText } = useNotesActions()
+  useEffect(() => void focusAwaitedText(), [focusAwaitedText])
   const notePath = useFileEditState(session, () => pathOf(session))
   const loaded = useLoadedText(session)
   const editor = useRef<RichEditorHandle>(null)
@@ -45,13 +44,12 @@ function TextView({ session, editable }: { session: FileEditSession; editable: b
   useLocatedLine(session, ({ lineNumber, lineContent }) =>
     editor.current?.scrollToLine(lineNumber, { highlight: true, lineContent }),
   )
-  const openNote = useLatest(openLinkedNote)
   const openLink = useCallback(
     (href: string) => {
       if (/^(?:https?|mailto):/i.test(href)) void window.api.openExternal(href)
-      else openNote.current(pathOf(session), href)
+      else openLinkedNote(pathOf(session), href)
     },
-    [openNote, session],
+    [openLinkedNote, session],
   )
   return (
     <div className="min-h-0 flex-1">
@@ -77,14 +75,14 @@ function SourceView({ session }: { session: FileEditSession }) {
   const { settings } = useNotesSettings()
   const { text } = useLoadedText(session)
   const editor = useRef<CodeEditorHandle>(null)
-  const onReady = useLatest(useNotesPage().focusAwaitedText)
+  const { focusAwaitedText } = useNotesActions()
   /** Its program may come later than the page. */
   const attach = useCallback(
     (handle: CodeEditorHandle | null) => {
       editor.current = handle
-      if (handle) onReady.current()
+      if (handle) focusAwaitedText()
     },
-    [onReady],
+    [focusAwaitedText],
   )
   useLocatedLine(session, ({ lineNumber }) => editor.current?.scrollToLine(lineNumber, { highlight: true }))
   return (

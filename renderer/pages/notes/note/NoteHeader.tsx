@@ -7,8 +7,9 @@ import { type FileEditSession, useFileEditState, useHasUnsavedText } from '@rend
 import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
 import { useKeepTabAwake } from '@renderer/shell/tabs/useKeepTabAwake'
 
-import { pathOf, useNotesPage } from '../useNotesPage'
+import { useNotesActions, useNotesPage } from '../useNotesPage'
 import { useNotesSettings } from '../useNotesSettings'
+import { pathOf } from '../useOpenNote'
 import { useShowWorkspace } from '../useShowWorkspace'
 import { BreadcrumbItem, BreadcrumbList, BreadcrumbSeparator } from './Breadcrumbs'
 import type { NoteMode } from './NoteEditor'
@@ -23,7 +24,8 @@ interface NoteHeaderProps {
 /** Where the note is, its name, and what can be done with it. */
 export function NoteHeader({ session, mode, onModeChange }: NoteHeaderProps) {
   const { t } = useTranslation()
-  const { folder, revealFolder } = useNotesPage()
+  const { folder } = useNotesPage()
+  const { revealFolder } = useNotesActions()
   const { settings } = useNotesSettings()
   const { showWorkspace, toggleShowWorkspace } = useShowWorkspace()
   const path = useFileEditState(session, () => pathOf(session)).replaceAll('\\', '/')
@@ -99,7 +101,7 @@ const ModeButton = ({ label, isOn, onClick, children }: ModeButtonProps) => (
 /** The name of the file: stored when the field is left or with Enter; Escape takes it back. */
 function TitleField({ path, name }: { path: string; name: string }) {
   const { t } = useTranslation()
-  const { rename, writeText } = useNotesPage()
+  const { rename, writeText } = useNotesActions()
   const [draft, setDraft] = useState<string>()
   const commit = async () => {
     const wished = draft?.trim()
