@@ -7,6 +7,9 @@ import { timing } from './timing'
 /** The platform doesn't take the key. To try it again would be of no use, and platforms lock out who does. */
 export class RefusedError extends Error {}
 
+/** Nobody has entered the key yet, as in each new channel. */
+export class MissingKeyError extends RefusedError {}
+
 interface Connection {
   signal: AbortSignal
   log: ChannelLogger
@@ -23,16 +26,17 @@ export async function keepConnected({ signal, log, hold, onLost }: Connection): 
   for (let attempt = 1; !signal.aborted; attempt += 1) {
     let connectedAt = Infinity
     let reason = 'The connection was closed'
-    let isRefused = false
+    let failure: unknown
     try {
       await hold(() => (connectedAt = Date.now()))
     } catch (error) {
       reason = getErrorMessage(error)
-      isRefused = error instanceof RefusedError
+      failure = error
     }
     if (signal.aborted) return
     onLost(reason)
-    if (isRefused) return log.error(reason)
+    if (failure instanceof MissingKeyError) return log.info(reason)
+    if (failure instanceof RefusedError) return log.error(reason)
     if (Date.now() - connectedAt >= timing.stableAfterMs) attempt = 1
     const pause = timing.reconnectMs[attempt - 1] ?? timing.reconnectMs.at(-1)!
     log.warn(`${reason}. Reconnecting in ${pause} ms (attempt ${attempt})`)

@@ -6,7 +6,7 @@ import { t } from '../../../core/i18n'
 import { ChannelAdapter, type FileAttachment, type MessageId } from '../../ChannelAdapter'
 import { SLASH_COMMANDS } from '../../chatSessions'
 import { downloadMedia } from '../../content/downloads'
-import { RefusedError } from '../../keepConnected'
+import { MissingKeyError } from '../../keepConnected'
 import { withoutTables } from '../../content/writeMarkdown'
 import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
@@ -40,7 +40,7 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
   }
 
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
-    if (!this.config.bot_token) throw new RefusedError('Discord bot token is required')
+    if (!this.config.bot_token) throw new MissingKeyError('Discord bot token is required')
     await this.gateway.hold(signal, (name, data) => this.hear(name, data, connected))
   }
 

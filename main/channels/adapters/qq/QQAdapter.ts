@@ -3,7 +3,7 @@ import { delay } from '@shared/utils/delay'
 import { ChannelAdapter, type MessageId, type SendOptions } from '../../ChannelAdapter'
 import { downloadMedia } from '../../content/downloads'
 import { type HeldSocket, holdSocket } from '../../holdSocket'
-import { RefusedError } from '../../keepConnected'
+import { MissingKeyError } from '../../keepConnected'
 import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
 import { splitMessage } from '../../replies/splitMessage'
 import { timing } from '../../timing'
@@ -57,7 +57,7 @@ export class QQAdapter extends ChannelAdapter<'qq'> {
 
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
     if (!this.config.app_id || !this.config.client_secret) {
-      throw new RefusedError('QQ app ID and client secret are required')
+      throw new MissingKeyError('QQ app ID and client secret are required')
     }
     const token = `QQBot ${await this.api.getAccessToken({ signal })}`
     const { url } = await this.api.call('/gateway', { signal })

@@ -4,7 +4,7 @@ import { hasMatchingConfiguredOrigin } from '../../../web/remoteFetch'
 import { ChannelAdapter, type FileAttachment, type MessageId, type SendOptions } from '../../ChannelAdapter'
 import { downloadMedia, type MediaSource } from '../../content/downloads'
 import { holdSocket } from '../../holdSocket'
-import { RefusedError } from '../../keepConnected'
+import { MissingKeyError } from '../../keepConnected'
 import { DELIVERY_PATIENCE_MS, platformFetch } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 import { GrowingReply } from '../../replies/GrowingReply'
@@ -38,9 +38,9 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
   protected override readonly allowListKind = 'channels'
 
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
-    if (!this.config.bot_token) throw new RefusedError('Slack bot token (xoxb-...) is required')
+    if (!this.config.bot_token) throw new MissingKeyError('Slack bot token (xoxb-...) is required')
     if (!this.config.app_token) {
-      throw new RefusedError('Slack app-level token (xapp-...) is required for Socket Mode')
+      throw new MissingKeyError('Slack app-level token (xapp-...) is required for Socket Mode')
     }
     const { user_id, user } = await this.bot.call<{ user_id: string; user: string }>(
       'auth.test',

@@ -3,7 +3,7 @@ import { delay } from '@shared/utils/delay'
 import { raceWithAbort } from '../../../core/raceWithAbort'
 import { ChannelAdapter, type FileAttachment, type SendOptions } from '../../ChannelAdapter'
 import { downloadMedia, type MediaSource } from '../../content/downloads'
-import { RefusedError } from '../../keepConnected'
+import { MissingKeyError } from '../../keepConnected'
 import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 import { GrowingReply } from '../../replies/GrowingReply'
@@ -36,7 +36,7 @@ export class TelegramAdapter extends ChannelAdapter<'telegram'> {
   private draftCount = 0
 
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
-    if (!this.config.bot_token) throw new RefusedError('Telegram bot token is required')
+    if (!this.config.bot_token) throw new MissingKeyError('Telegram bot token is required')
     const { username } = await this.api.call<{ username: string }>('getMe', {}, { signal })
     this.log.info(`Connected as @${username}`)
     connected()
