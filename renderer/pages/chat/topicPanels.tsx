@@ -4,7 +4,6 @@ import { lazy, type ReactNode, Suspense, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { usePreference } from '@renderer/hooks/usePreference'
-import i18n from '@renderer/i18n'
 import {
   RESOURCE_PANE_TAB,
   type RightPanelCapability,
@@ -37,20 +36,20 @@ interface TopicPanelScope {
 /** What can stand beside a topic. */
 const topicPanels: readonly RightPanelCapability<TopicPanelScope>[] = [
   {
-    resolve: ({ resourcePane }) =>
+    resolve: ({ resourcePane }, t) =>
       resourcePane
-        ? { id: RESOURCE_PANE_TAB, instanceKey: RESOURCE_PANE_TAB, title: i18n.t('chat.topics.title') }
+        ? { id: RESOURCE_PANE_TAB, instanceKey: RESOURCE_PANE_TAB, title: t('chat.topics.title') }
         : null,
     component: ({ scope }) => scope.resourcePane,
   },
   {
-    resolve: ({ topicId }) =>
+    resolve: ({ topicId }, t) =>
       topicId === undefined
         ? null
         : {
             id: BRANCH_PANEL_ID,
             instanceKey: topicId,
-            title: i18n.t('chat.message.flow.title'),
+            title: t('chat.message.flow.title'),
             canMaximize: true,
           },
     component: ({ scope: { topicId, onShowMessage, onOpenTopic } }) => (
@@ -60,9 +59,9 @@ const topicPanels: readonly RightPanelCapability<TopicPanelScope>[] = [
     ),
   },
   {
-    resolve: ({ topicId, isDeveloper }) =>
+    resolve: ({ topicId, isDeveloper }, t) =>
       topicId !== undefined && isDeveloper
-        ? { id: TRACE_PANEL_ID, instanceKey: topicId, title: i18n.t('trace.label'), canMaximize: true }
+        ? { id: TRACE_PANEL_ID, instanceKey: topicId, title: t('trace.label'), canMaximize: true }
         : null,
     component: ({ scope: { topicId, traceId } }) => (
       <Suspense>

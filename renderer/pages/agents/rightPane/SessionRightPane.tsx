@@ -7,7 +7,6 @@ import { useTranslation } from 'react-i18next'
 import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
 import type { MessageListActions } from '@renderer/components/message-list'
 import { useLatest } from '@renderer/hooks/useLatest'
-import i18n from '@renderer/i18n'
 import { resolveInlineFilePath } from '@renderer/services/files/inlineFilePath'
 import { ipcApi } from '@renderer/services/ipcApi'
 import {
@@ -51,19 +50,19 @@ interface PaneScope {
 /** What can stand beside a session. */
 const panels: readonly RightPanelCapability<PaneScope>[] = [
   {
-    resolve: ({ resourcePane }) =>
+    resolve: ({ resourcePane }, t) =>
       resourcePane
-        ? { id: RESOURCE_PANE_TAB, instanceKey: RESOURCE_PANE_TAB, title: i18n.t('agent.session.list') }
+        ? { id: RESOURCE_PANE_TAB, instanceKey: RESOURCE_PANE_TAB, title: t('agent.session.list') }
         : null,
     component: ({ scope }) => scope.resourcePane,
   },
   {
-    resolve: ({ session }) =>
+    resolve: ({ session }, t) =>
       session
         ? {
             id: FILES,
             instanceKey: session.workspace.path,
-            title: i18n.t('agent.right_pane.tabs.files'),
+            title: t('agent.right_pane.tabs.files'),
             canMaximize: true,
           }
         : null,
@@ -74,12 +73,12 @@ const panels: readonly RightPanelCapability<PaneScope>[] = [
     ),
   },
   {
-    resolve: ({ session }) =>
+    resolve: ({ session }, t) =>
       session
         ? {
             id: STATUS,
             instanceKey: session.id,
-            title: i18n.t('agent.right_pane.tabs.status'),
+            title: t('agent.right_pane.tabs.status'),
             canMaximize: true,
           }
         : null,
@@ -90,10 +89,8 @@ const panels: readonly RightPanelCapability<PaneScope>[] = [
     ),
   },
   {
-    resolve: ({ session }) =>
-      session
-        ? { id: TRACE, instanceKey: session.id, title: i18n.t('trace.label'), canMaximize: true }
-        : null,
+    resolve: ({ session }, t) =>
+      session ? { id: TRACE, instanceKey: session.id, title: t('trace.label'), canMaximize: true } : null,
     component: ({ scope: { session } }) => (
       <Suspense>
         <TracePanel session={session!} />

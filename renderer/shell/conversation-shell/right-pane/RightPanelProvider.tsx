@@ -1,4 +1,5 @@
 import { createContext, type ReactNode, use, useMemo, useState } from 'react'
+import { useTranslation } from 'react-i18next'
 
 import { useLatest } from '@renderer/hooks/useLatest'
 
@@ -73,7 +74,8 @@ export function RightPanelProvider<Scope>({
   present = true,
   children,
 }: RightPanelProviderProps<Scope>) {
-  const entries = useMemo(() => resolveRightPanelEntries(capabilities, scope), [capabilities, scope])
+  const { t } = useTranslation()
+  const entries = useMemo(() => resolveRightPanelEntries(capabilities, scope, t), [capabilities, scope, t])
   const [activePanelId, setActivePanelId] = useState(defaultPanelId)
   const [isOpen, setIsOpen] = useState(defaultOpen)
   const [isMaximized, setIsMaximized] = useState(false)

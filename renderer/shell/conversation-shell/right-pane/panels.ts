@@ -1,3 +1,4 @@
+import type { TFunction } from 'i18next'
 import type { ReactNode } from 'react'
 
 /** A panel as it is for one conversation. */
@@ -23,7 +24,7 @@ type Panel<Scope> = (props: RightPanelProps<Scope>) => ReactNode
 
 /** One kind of panel; `resolve` answers null where there is none. A page lists those that it has. */
 export interface RightPanelCapability<Scope> {
-  resolve: (scope: Scope) => RightPanelInstance | null
+  resolve: (scope: Scope, t: TFunction) => RightPanelInstance | null
   component: Panel<Scope>
 }
 
@@ -36,9 +37,10 @@ export const isReady = ({ readiness }: RightPanelInstance): boolean => readiness
 export function resolveRightPanelEntries<Scope>(
   capabilities: readonly RightPanelCapability<Scope>[],
   scope: Scope,
+  t: TFunction,
 ): RightPanelEntry<Scope>[] {
   const entries = capabilities.flatMap(({ resolve, component }) => {
-    const instance = resolve(scope)
+    const instance = resolve(scope, t)
     return instance ? [{ ...instance, component }] : []
   })
   const double = entries.find(({ id }, index) => entries.findIndex((other) => other.id === id) !== index)
