@@ -9,7 +9,7 @@ import {
   jobScheduleTable,
 } from '../../data/db/schema'
 import type { MigrationContext, Migrator } from '../../data/migration/types'
-import { writeAgents, writeSkills } from './agentRecords'
+import { copyingOf, writeAgents, writeSkills } from './agentRecords'
 import { OldAgentsDatabase } from './OldAgentsDatabase'
 import { findProgramFiles } from './oldFolders'
 import { writeSessions } from './sessionRecords'
@@ -38,7 +38,7 @@ export class AgentsMigrator implements Migrator {
   async execute(context: MigrationContext): Promise<void> {
     if (!context.old.agents) return
     const old = new OldAgentsDatabase(context.old.agents)
-    const files = await findProgramFiles()
+    const files = await findProgramFiles(copyingOf(context, 0))
     await writeAgents(context, old)
     await writeSkills(context, old, files.skills)
     await writeSessions(context, old, files.transcripts)

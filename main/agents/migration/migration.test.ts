@@ -1,5 +1,5 @@
 import Database from 'better-sqlite3'
-import { existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import { chmodSync, existsSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 
@@ -118,4 +118,23 @@ it('says of sessions on the own account that they begin anew', async () => {
     .run()
   const { warned } = await migration.run(new AgentsMigrator(), { agents: old })
   expect(warned).toContain('begins_anew: To Vienna')
+})
+
+// An administrator may read everything.
+it.skipIf(!process.getuid?.())('brings back the rest where agents have left folders that nobody may read', async () => {
+  await using _ = await testApp({ services: {} })
+  const userData = application.getPath('app.userdata')
+  writeFiles(userData, false)
+  const old = new Database(path.join(userData, 'Data/agents.db'))
+  onTestFinished(() => void old.close())
+  old.exec(`UPDATE sessions SET agent_id = '${OLD.agent}'`)
+  const workspace = path.join(userData, 'Data/Agents', OLD.agent.slice(-9))
+  const closed = [path.join(workspace, 'database'), path.join(userData, '.claude/cache')]
+  for (const folder of closed) mkdirSync(folder, { mode: 0 })
+  const { warned } = await testMigration()
+    .run(new AgentsMigrator(), { agents: old })
+    .finally(() => closed.forEach((folder) => chmodSync(folder, 0o700)))
+  expect(warned).toEqual(
+    expect.arrayContaining([...closed.map((folder) => `unreadable_file: ${folder}`), 'without_work: Lost']),
+  )
 })

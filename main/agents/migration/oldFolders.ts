@@ -106,9 +106,9 @@ async function unlessUnreadable<Result>(
 
 const UNREADABLE = ['EACCES', 'EPERM', 'EBUSY', 'ENOENT', 'ENAMETOOLONG']
 
-async function listIfThere(folder: string, recursive = false): Promise<Dirent[]> {
+async function listIfThere(folder: string): Promise<Dirent[]> {
   try {
-    return await readdir(folder, { withFileTypes: true, recursive })
+    return await readdir(folder, { withFileTypes: true })
   } catch (error) {
     if (isNodeError(error, 'ENOENT') || isNodeError(error, 'ENOTDIR')) return []
     throw error
@@ -127,12 +127,11 @@ interface OldProgramFiles {
   skills: Map<string, string>
 }
 
-export async function findProgramFiles(): Promise<OldProgramFiles> {
+export async function findProgramFiles(copying: Copying): Promise<OldProgramFiles> {
   const found: OldProgramFiles = { transcripts: new Map(), skills: new Map() }
   const places = [application.getPath('v1.agents.claude'), application.getPath('feature.agents.skills')]
   for (const place of places) {
-    for (const entry of await listIfThere(place, true)) {
-      if (!entry.isFile()) continue
+    for (const entry of await listFiles(place, copying)) {
       const { name, parentPath } = entry
       if (name.endsWith(TRANSCRIPT)) {
         found.transcripts.set(name.slice(0, -TRANSCRIPT.length), path.join(parentPath, name))
@@ -142,6 +141,16 @@ export async function findProgramFiles(): Promise<OldProgramFiles> {
     }
   }
   return found
+}
+
+/** Also those of all folders below. */
+async function listFiles(folder: string, copying: Copying): Promise<Dirent[]> {
+  const files: Dirent[] = []
+  for (const entry of await listReadable(folder, copying)) {
+    if (entry.isDirectory()) files.push(...(await listFiles(path.join(folder, entry.name), copying)))
+    else if (entry.isFile()) files.push(entry)
+  }
+  return files
 }
 
 /** Longer names the program cuts, in a way of its own. */

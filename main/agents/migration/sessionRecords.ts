@@ -162,7 +162,9 @@ async function copyWorkspaces(context: MigrationContext, sessions: readonly Sess
   for (const [shared, all] of sharing) {
     if (!shared || !isThere(shared)) continue
     const newestFirst = all.toSorted((a, b) => b.updatedAt - a.updatedAt)
-    const isLarge = all.length > 1 && (await measureTree(shared)) * all.length > MOST_COPIED
+    // What can't be measured, since the person may not look into all of it, counts as large.
+    const size = all.length > 1 ? await measureTree(shared).catch(() => Infinity) : 0
+    const isLarge = size * all.length > MOST_COPIED
     for (const { workspace } of isLarge ? newestFirst.slice(0, 1) : newestFirst) {
       await copyWork(shared, workspace, copyingOf(context, 1))
     }
