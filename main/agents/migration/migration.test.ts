@@ -23,17 +23,23 @@ import { McpServerService } from '../../data/mcp/McpServerService'
 import { testMigration } from '../../data/migration/testMigration'
 import { AgentsMigrator } from './AgentsMigrator'
 
+function openOldAgents(): Database.Database {
+  const userData = application.getPath('app.userdata')
+  writeFiles(userData, false)
+  const old = new Database(path.join(userData, 'Data/agents.db'))
+  onTestFinished(() => void old.close())
+  return old
+}
+
 const read = (...segments: string[]) => readFileSync(path.join(...segments), 'utf8')
 
 it('brings back agents with their sessions, tasks, bots and files, also when it begins anew', async () => {
   await using _ = await testApp({ services: {} })
   const userData = application.getPath('app.userdata')
-  writeFiles(userData, false)
+  const old = openOldAgents()
   const skill = path.join(userData, '.claude/skills/timetables')
   mkdirSync(skill, { recursive: true })
   writeFileSync(path.join(skill, 'SKILL.md'), '# Timetables')
-  const old = new Database(path.join(userData, 'Data/agents.db'))
-  onTestFinished(() => void old.close())
 
   for (let run = 0; run < 2; run += 1) {
     const migration = testMigration()
@@ -96,10 +102,7 @@ it('brings back agents with their sessions, tasks, bots and files, also when it 
 
 it('says of sessions on the own account that they begin anew', async () => {
   await using _ = await testApp({ services: {} })
-  const userData = application.getPath('app.userdata')
-  writeFiles(userData, false)
-  const old = new Database(path.join(userData, 'Data/agents.db'))
-  onTestFinished(() => void old.close())
+  const old = openOldAgents()
   old.exec(`UPDATE agents SET model = 'claude-code:sonnet'`)
   const migration = testMigration()
   migration.db
@@ -120,21 +123,30 @@ it('says of sessions on the own account that they begin anew', async () => {
   expect(warned).toContain('begins_anew: To Vienna')
 })
 
-// An administrator may read everything.
-it.skipIf(!process.getuid?.())('brings back the rest where agents have left folders that nobody may read', async () => {
+it('brings back a task without the bot that it told, when nobody knows that platform any more', async () => {
   await using _ = await testApp({ services: {} })
-  const userData = application.getPath('app.userdata')
-  writeFiles(userData, false)
-  const old = new Database(path.join(userData, 'Data/agents.db'))
-  onTestFinished(() => void old.close())
-  old.exec(`UPDATE sessions SET agent_id = '${OLD.agent}'`)
-  const workspace = path.join(userData, 'Data/Agents', OLD.agent.slice(-9))
-  const closed = [path.join(workspace, 'database'), path.join(userData, '.claude/cache')]
-  for (const folder of closed) mkdirSync(folder, { mode: 0 })
-  const { warned } = await testMigration()
-    .run(new AgentsMigrator(), { agents: old })
-    .finally(() => closed.forEach((folder) => chmodSync(folder, 0o700)))
-  expect(warned).toEqual(
-    expect.arrayContaining([...closed.map((folder) => `unreadable_file: ${folder}`), 'without_work: Lost']),
-  )
+  const old = openOldAgents()
+  old.exec(`UPDATE channels SET type = 'pigeon'`)
+  const { skipped } = await testMigration().run(new AgentsMigrator(), { agents: old })
+  expect(skipped).toEqual(['missing_file: Timetables', 'without_owner: Lost', 'damaged: Platform 9'])
 })
+
+// An administrator may read everything.
+it.skipIf(!process.getuid?.())(
+  'brings back the rest where agents have left folders that nobody may read',
+  async () => {
+    await using _ = await testApp({ services: {} })
+    const old = openOldAgents()
+    old.exec(`UPDATE sessions SET agent_id = '${OLD.agent}'`)
+    const userData = application.getPath('app.userdata')
+    const places = [`Data/Agents/${OLD.agent.slice(-9)}/database`, '.claude/cache']
+    const closed = places.map((place) => path.join(userData, place))
+    for (const folder of closed) mkdirSync(folder, { mode: 0 })
+    const { warned } = await testMigration()
+      .run(new AgentsMigrator(), { agents: old })
+      .finally(() => closed.forEach((folder) => chmodSync(folder, 0o700)))
+    expect(warned).toEqual(
+      expect.arrayContaining([...closed.map((folder) => `unreadable_file: ${folder}`), 'without_work: Lost']),
+    )
+  },
+)

@@ -49,10 +49,17 @@ function readConfig({ type, config }: Row): ChannelConfig | undefined {
 
 /** What agents do by themselves when its time has come. */
 export async function writeTasks(context: MigrationContext, old: OldAgentsDatabase): Promise<void> {
-  const { ids, warn } = context
+  const { database, ids, warn } = context
   const names = new Set<string>()
   const subscriptions = Map.groupBy(old.readAll('channel_task_subscriptions'), ({ task_id }) => task_id)
-  const agentOfChannel = new Map(old.readAll('channels').map(({ id, agent_id }) => [id, agent_id]))
+  const agentOfChannel = new Map(
+    database
+      .getDb()
+      .select({ id: agentChannelTable.id, agentId: agentChannelTable.agentId })
+      .from(agentChannelTable)
+      .all()
+      .map(({ id, agentId }) => [id, agentId]),
+  )
   const tasks = old.readAll('scheduled_tasks')
   await writeEach(context, tasks, {
     nameOf,
@@ -79,9 +86,9 @@ export async function writeTasks(context: MigrationContext, old: OldAgentsDataba
       })
       names.add(name)
       const channels = (subscriptions.get(task.id) ?? [])
-        .map(({ channel_id }) => channel_id)
-        .filter((channel) => agentOfChannel.get(channel) === task.agent_id)
-      agentChannelService.replaceTaskSubscriptionsTx(tx, id, channels.map(newIdOf))
+        .map(({ channel_id }) => newIdOf(channel_id))
+        .filter((channel) => agentOfChannel.get(channel) === agentId)
+      agentChannelService.replaceTaskSubscriptionsTx(tx, id, channels)
     },
   })
   const ran = new Set(old.readAll('task_run_logs').map(({ task_id }) => task_id))
