@@ -64,6 +64,13 @@ it('has the program ready for whoever comes back, with its tools, unless somethi
   change({ instructions: 'Speak in rhymes' })
   expect((await comeBack()).said.includes('Speak in rhymes')).toBe(true)
   await vi.waitFor(() => expect(programs.count).toBe(1))
+
+  // Who comes back earlier gets a program of their own, and a second one would not know what was said since.
+  spawn.mockClear()
+  const prepared = claudeCodeWarmQueryManager.prewarmAgentSession(session.id)
+  claudeCodeWarmQueryManager.clear(session.id)
+  await prepared
+  expect(spawn).not.toHaveBeenCalled()
 })
 
 it('asks before it changes a file, and does what it may', async () => {

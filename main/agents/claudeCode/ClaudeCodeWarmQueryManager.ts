@@ -46,12 +46,17 @@ export const toStartOptions = ({ request, resumeToken }: WarmStart): Options => 
 /** Keeps one program ready for the session that was left last, so that its next answer comes at once. */
 class ClaudeCodeWarmQueryManager {
   private entry: Entry | undefined
+  /** The session for which one is about to be started, unless somebody asks there for a program before. */
+  private preparing: string | undefined
 
   async prewarmAgentSession(sessionId: string): Promise<void> {
+    this.preparing = sessionId
     try {
       const request = await buildClaudeCodeWarmQueryRequestForAgentSession(sessionId)
+      if (!request) return
+      if (this.preparing !== sessionId) return request.close()
       const resumeToken = agentSessionMessageService.getLastRuntimeResumeToken(sessionId) ?? undefined
-      if (request) await this.keep(sessionId, { request, resumeToken })
+      await this.keep(sessionId, { request, resumeToken })
     } catch (error) {
       // Whoever asks the agent something hears of it.
       logger.debug('An agent can not be made ready', { sessionId }, serializeError(error))
@@ -81,7 +86,10 @@ class ClaudeCodeWarmQueryManager {
    */
   async consume(sessionId: string, wanted: WarmStart): Promise<WarmProgram | undefined> {
     const { entry } = this
-    if (entry?.sessionId !== sessionId) return undefined
+    if (entry?.sessionId !== sessionId) {
+      this.clear(sessionId)
+      return undefined
+    }
     if (entry.signature !== signatureOf(wanted)) {
       logger.info('The program that was started ahead of time does not fit any more', { sessionId })
       this.clear()
@@ -96,9 +104,11 @@ class ClaudeCodeWarmQueryManager {
   }
 
   /** Of one session or of any. */
-  clear(sessionId = this.entry?.sessionId): void {
+  clear(sessionId?: string): void {
+    const isMeant = (id: string | undefined) => sessionId === undefined || id === sessionId
+    if (isMeant(this.preparing)) this.preparing = undefined
     const { entry } = this
-    if (!entry || entry.sessionId !== sessionId) return
+    if (!entry || !isMeant(entry.sessionId)) return
     clearTimeout(entry.timer)
     this.entry = undefined
     void entry.ready.then((program) => {
