@@ -12,7 +12,7 @@ import {
   useSensors,
 } from '@dnd-kit/core'
 import { sortableKeyboardCoordinates } from '@dnd-kit/sortable'
-import { type ReactNode, useMemo, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { createPortal } from 'react-dom'
 
 import { DynamicVirtualList, layers, PortalSafePointerSensor, useDragSpeech } from '../kit'
@@ -37,8 +37,8 @@ import {
   shouldDropPayload,
   targetIdOf,
 } from './drag'
-import { estimateRow, type GroupedVirtualListProps, renderRow } from './GroupedVirtualList'
-import { buildGroupedVirtualRows, type GroupedRow } from './rows'
+import { estimateRow, type GroupedVirtualListProps, renderRow, useGroupedRows } from './GroupedVirtualList'
+import type { GroupedRow } from './rows'
 import { GroupFooterRow, GroupHeaderRow, SortableItemRow } from './rowViews'
 
 interface GroupedSortableVirtualListProps<
@@ -85,13 +85,6 @@ const TOUCH_HOLD = { delay: 250, tolerance: 5 }
  * between them little would be learnt from rows that make room; a line shows the place instead.
  */
 export function GroupedSortableVirtualList<Group, Item, Header = ReactNode, Footer = ReactNode>({
-  groups,
-  renderItem,
-  estimateItemSize,
-  renderGroupHeader,
-  estimateGroupHeaderSize,
-  renderGroupFooter,
-  estimateGroupFooterSize,
   getGroupId,
   getItemId,
   disabled = false,
@@ -104,7 +97,7 @@ export function GroupedSortableVirtualList<Group, Item, Header = ReactNode, Foot
   onMoveEnd,
   onMove,
   hasKeyboardDrag = true,
-  ...rest
+  ...listProps
 }: GroupedSortableVirtualListProps<Group, Item, Header, Footer>) {
   type Row = GroupedRow<Group, Item, Header, Footer>
   type DragData = GroupedDragData<Group, Item>
@@ -117,12 +110,7 @@ export function GroupedSortableVirtualList<Group, Item, Header = ReactNode, Foot
     useSensor(KeyboardSensor, { coordinateGetter: pastTheNextRow }),
   )
 
-  const hasHeaders = renderGroupHeader !== undefined
-  const hasFooters = renderGroupFooter !== undefined
-  const rows = useMemo(
-    () => buildGroupedVirtualRows(groups, hasHeaders, hasFooters),
-    [groups, hasHeaders, hasFooters],
-  )
+  const { rows, functions, rest } = useGroupedRows(listProps)
   const capabilities: DragCapabilities = {
     groups: false,
     items: true,
@@ -131,14 +119,6 @@ export function GroupedSortableVirtualList<Group, Item, Header = ReactNode, Foot
     ...dragCapabilities,
   }
   const rules = { capabilities, canDropGroup, canDropItem }
-  const functions = {
-    renderItem,
-    estimateItemSize,
-    renderGroupHeader,
-    estimateGroupHeaderSize,
-    renderGroupFooter,
-    estimateGroupFooterSize,
-  }
   const dataOf = (row: Row): DragData =>
     dragDataOf(row, getGroupId(row.group, row.groupIndex), (of) =>
       getItemId(of.item, of.itemIndex, of.group, of.groupIndex, of.itemIndexInGroup),

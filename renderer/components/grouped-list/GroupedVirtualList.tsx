@@ -39,8 +39,8 @@ type RowFunctions<Group, Item, Header, Footer> = Pick<
   | 'estimateGroupFooterSize'
 >
 
-/** Groups with their headers, items and footers in one long list; only what is in sight is in the page. */
-export function GroupedVirtualList<Group, Item, Header = ReactNode, Footer = ReactNode>({
+/** The rows of all groups, how they are drawn, and what is left for the list itself. */
+export function useGroupedRows<Group, Item, Header, Footer>({
   groups,
   renderItem,
   estimateItemSize,
@@ -50,6 +50,12 @@ export function GroupedVirtualList<Group, Item, Header = ReactNode, Footer = Rea
   estimateGroupFooterSize,
   ...rest
 }: GroupedVirtualListProps<Group, Item, Header, Footer>) {
+  const hasHeaders = renderGroupHeader !== undefined
+  const hasFooters = renderGroupFooter !== undefined
+  const rows = useMemo(
+    () => buildGroupedVirtualRows(groups, hasHeaders, hasFooters),
+    [groups, hasHeaders, hasFooters],
+  )
   const functions = {
     renderItem,
     estimateItemSize,
@@ -58,12 +64,14 @@ export function GroupedVirtualList<Group, Item, Header = ReactNode, Footer = Rea
     renderGroupFooter,
     estimateGroupFooterSize,
   }
-  const hasHeaders = renderGroupHeader !== undefined
-  const hasFooters = renderGroupFooter !== undefined
-  const rows = useMemo(
-    () => buildGroupedVirtualRows(groups, hasHeaders, hasFooters),
-    [groups, hasHeaders, hasFooters],
-  )
+  return { rows, functions, rest }
+}
+
+/** Groups with their headers, items and footers in one long list; only what is in sight is in the page. */
+export function GroupedVirtualList<Group, Item, Header = ReactNode, Footer = ReactNode>(
+  props: GroupedVirtualListProps<Group, Item, Header, Footer>,
+) {
+  const { rows, functions, rest } = useGroupedRows(props)
   const places = useMemo(() => namePlaces(rows), [rows])
   const getPlace = useCallback((index: number) => places[index]!, [places])
   return (

@@ -1,14 +1,14 @@
 import { clamp } from '@shared/utils/clamp'
 import { Activity, type ReactNode, useEffect, useLayoutEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 
 import { ErrorBoundaryCustomized } from '@renderer/components/error'
 import { cn, useResizeDrag } from '@renderer/components/kit'
 import { usePersistCache } from '@renderer/hooks/useCache'
 
-import { getVerticalSplitterProps, splitterClass } from './splitter'
+import { PaneSplitter } from './PaneSplitter'
 
-const WIDTH = { min: 200, usual: 240, max: 360 } as const
+const WIDTH = { min: 200, max: 360 } as const
+const USUAL_WIDTH = 240
 const MOTION_MS = 180
 
 const clampWidth = (width: number) => clamp(width, WIDTH.min, WIDTH.max)
@@ -28,7 +28,6 @@ interface PageSidebarProps {
 
 /** The list beside a conversation. Closed, it keeps its search and its place. */
 export function PageSidebar({ open, onPaneCollapse, children }: PageSidebarProps) {
-  const { t } = useTranslation()
   const { pane, width, setWidth, isResizing, startResizing } = usePaneResize(onPaneCollapse)
   const isSeen = useLinger(open, MOTION_MS)
   useLayoutEffect(() => {
@@ -53,16 +52,13 @@ export function PageSidebar({ open, onPaneCollapse, children }: PageSidebarProps
         </div>
       </Activity>
       {open && (
-        <div
-          data-resizing={isResizing || undefined}
-          className={cn(splitterClass, '-right-1')}
+        <PaneSplitter
+          {...WIDTH}
+          edge="right"
+          width={width}
+          isResizing={isResizing}
+          onResize={setWidth}
           onPointerDown={startResizing}
-          {...getVerticalSplitterProps({
-            ...WIDTH,
-            width,
-            label: t('common.resize_panel'),
-            onResize: setWidth,
-          })}
         />
       )}
     </div>
@@ -79,7 +75,7 @@ function usePaneResize(onPaneCollapse?: () => void) {
       const next = clientX - left
       if (next >= WIDTH.min || clientX - start > -WIDTH.min) return setWidth(next)
       // It comes back as wide as usual.
-      setWidth(WIDTH.usual)
+      setWidth(USUAL_WIDTH)
       drag.current.isCollapsing = true
       stop()
     },

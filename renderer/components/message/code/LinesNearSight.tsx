@@ -1,6 +1,6 @@
-import { type RefObject, useEffect, useMemo, useRef } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 
-import { VirtualizedRow, type VirtualizedRowProps } from './VirtualizedRow'
+import { type LinesProps, VirtualizedRow, widthOfLongest } from './VirtualizedRow'
 import { useChunksNearSight } from './useChunksNearSight'
 import { useSelectedLines } from './useSelectedLines'
 import { useWholeOnDemand } from './useWholeOnDemand'
@@ -10,28 +10,11 @@ const CHUNK = 100
 /** Texts of so few chunks are drawn whole. */
 const FEW = 4
 
-interface LinesNearSightProps {
-  viewer: RefObject<HTMLElement | null>
-  rawLines: readonly string[]
-  lineHeight: number
-  wrapped: boolean
-  rowAt: (index: number) => VirtualizedRowProps
-  /** Hears how far down the reader has come. */
-  onSight: (lastLine: number) => void
-}
-
 /**
  * The lines of a text that scrolls with the page around it. Of a long one, only those near the part in sight are in
  * the page; whoever copies, prints or makes a picture of it gets all of them.
  */
-export function LinesNearSight({
-  viewer,
-  rawLines,
-  lineHeight,
-  wrapped,
-  rowAt,
-  onSight,
-}: LinesNearSightProps) {
+export function LinesNearSight({ viewer, rawLines, lineHeight, wrapped, rowAt, onSight }: LinesProps) {
   const count = Math.ceil(rawLines.length / CHUNK)
   const isLong = count > FEW
   const list = useRef<HTMLDivElement>(null)
@@ -52,17 +35,12 @@ export function LinesNearSight({
   const lastLine = isWhole ? rawLines.length : (Math.max(0, ...near) + 2) * CHUNK
   useEffect(() => onSight(lastLine), [onSight, lastLine])
 
-  // Lines that aren't there make no room for themselves.
-  const longest = useMemo(
-    () => (isLong && !wrapped ? rawLines.reduce((most, { length }) => Math.max(most, length), 0) : 0),
+  const minWidth = useMemo(
+    () => (isLong && !wrapped ? widthOfLongest(rawLines) : undefined),
     [rawLines, isLong, wrapped],
   )
   return (
-    <div
-      ref={list}
-      className="code-lines"
-      style={longest > 0 ? { minWidth: `calc(${longest}ch + 4em)` } : undefined}
-    >
+    <div ref={list} className="code-lines" style={{ minWidth }}>
       {Array.from({ length: count }, (_, chunk) => {
         const start = chunk * CHUNK
         const length = Math.min(CHUNK, rawLines.length - start)

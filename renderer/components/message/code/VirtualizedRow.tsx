@@ -1,4 +1,4 @@
-import { memo, type Ref } from 'react'
+import { memo, type Ref, type RefObject } from 'react'
 
 import { withDirectionMarks } from './directionMarks'
 import type { TokenLine } from './highlight/types'
@@ -17,6 +17,22 @@ export interface VirtualizedRowProps {
   top?: number
   ref?: Ref<HTMLDivElement>
 }
+
+/** What draws those lines of a text that are in or near sight. */
+export interface LinesProps {
+  /** The element that holds the text, and scrolls where the text has a place of its own. */
+  viewer: RefObject<HTMLElement | null>
+  rawLines: readonly string[]
+  lineHeight: number
+  wrapped: boolean
+  rowAt: (index: number) => VirtualizedRowProps
+  /** Hears how far down the reader has come. */
+  onSight: (lastLine: number) => void
+}
+
+/** Lines that are not there make no room for themselves. */
+export const widthOfLongest = (rawLines: readonly string[]): string =>
+  `calc(${rawLines.reduce((most, { length }) => Math.max(most, length), 0)}ch + 4em)`
 
 /** One line of code. By its attribute and classes a selection finds its way back to the text. */
 export const VirtualizedRow = memo(function VirtualizedRow({

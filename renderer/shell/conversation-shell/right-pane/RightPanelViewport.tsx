@@ -1,13 +1,12 @@
 import { clamp } from '@shared/utils/clamp'
 import { Activity, type ReactNode, type RefObject, useLayoutEffect, useRef, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
 import { ErrorBoundaryCustomized } from '@renderer/components/error'
 import { cn, useResizeDrag } from '@renderer/components/kit'
 import { usePersistCache } from '@renderer/hooks/useCache'
 
-import { getVerticalSplitterProps, splitterClass } from '../splitter'
+import { PaneSplitter } from '../PaneSplitter'
 import { useElementWidth } from '../useElementWidth'
 import { RightPanel } from './RightPanel'
 import { useRightPanelActions, useRightPanelState } from './RightPanelProvider'
@@ -37,7 +36,6 @@ export function useRightPaneWidth(): [width: number, setWidth: (width: number) =
 
 /** The place of the right pane in a conversation. It stands in the element that a maximized pane covers. */
 export function RightPanelViewport({ children = <RightPanel /> }: { children?: ReactNode }) {
-  const { t } = useTranslation()
   const { presentationOpen, presentationMaximized } = useRightPanelState()
   const { close } = useRightPanelActions()
   useToggleCommand()
@@ -86,17 +84,13 @@ export function RightPanelViewport({ children = <RightPanel /> }: { children?: R
           </Activity>
         </div>
         {mode === 'docked' && (
-          <div
-            data-resizing={isResizing || undefined}
-            className={cn(splitterClass, '-left-1')}
+          <PaneSplitter
+            {...WIDTH}
+            edge="left"
+            width={width}
+            isResizing={isResizing}
+            onResize={setWidth}
             onPointerDown={startResizing}
-            {...getVerticalSplitterProps({
-              ...WIDTH,
-              width,
-              label: t('common.resize_panel'),
-              onResize: setWidth,
-              invert: true,
-            })}
           />
         )}
       </aside>

@@ -3,40 +3,21 @@ import type { Assistant, AssistantSettings, UpdateAssistant } from '@shared/data
 import { pickChanged } from '../pickChanged'
 
 /** What can be edited of an assistant. */
-export type AssistantValues = Pick<
-  Assistant,
-  | 'name'
-  | 'emoji'
-  | 'description'
-  | 'modelId'
-  | 'groupId'
-  | 'prompt'
-  | 'knowledgeBaseIds'
-  | 'mcpServerIds'
-  | 'settings'
->
+const FIELDS = [
+  'name',
+  'emoji',
+  'description',
+  'modelId',
+  'groupId',
+  'prompt',
+  'knowledgeBaseIds',
+  'mcpServerIds',
+  'settings',
+] as const satisfies readonly (keyof Assistant)[]
+export type AssistantValues = Pick<Assistant, (typeof FIELDS)[number]>
 
-export const valuesOfAssistant = ({
-  name,
-  emoji,
-  description,
-  modelId,
-  groupId,
-  prompt,
-  knowledgeBaseIds,
-  mcpServerIds,
-  settings,
-}: Assistant): AssistantValues => ({
-  name,
-  emoji,
-  description,
-  modelId,
-  groupId,
-  prompt,
-  knowledgeBaseIds,
-  mcpServerIds,
-  settings,
-})
+export const valuesOfAssistant = (assistant: Assistant): AssistantValues =>
+  Object.fromEntries(FIELDS.map((field) => [field, assistant[field]])) as AssistantValues
 
 /** Only what differs, so that what others change meanwhile stays. A blank name doesn't count. */
 export function diffAssistant(stored: AssistantValues, values: AssistantValues): UpdateAssistant | null {

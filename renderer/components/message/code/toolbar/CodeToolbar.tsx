@@ -8,7 +8,7 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
-  NormalTooltip,
+  IconButton,
 } from '@renderer/components/kit'
 
 /** A button of a code block's toolbar. */
@@ -55,28 +55,20 @@ function CodeToolButton({
   tool: { icon, tooltip, onClick, isDisabled, children },
   expanded,
 }: CodeToolButtonProps) {
-  const button = (
-    <Button
-      variant="ghost"
-      size="icon-sm"
-      aria-label={tooltip}
-      aria-expanded={expanded}
-      disabled={isDisabled}
-      onClick={children ? undefined : onClick}
-    >
-      {icon}
-    </Button>
-  )
   if (!children) {
     return (
-      <NormalTooltip content={tooltip} delayDuration={500}>
-        {button}
-      </NormalTooltip>
+      <IconButton label={tooltip} aria-expanded={expanded} disabled={isDisabled} onClick={onClick}>
+        {icon}
+      </IconButton>
     )
   }
   return (
     <DropdownMenu>
-      <DropdownMenuTrigger asChild>{button}</DropdownMenuTrigger>
+      <DropdownMenuTrigger asChild>
+        <Button variant="ghost" size="icon-sm" aria-label={tooltip} disabled={isDisabled}>
+          {icon}
+        </Button>
+      </DropdownMenuTrigger>
       <DropdownMenuContent align="end">
         {children.map((child) => (
           <DropdownMenuItem key={child.id} onSelect={() => void child.onClick()}>
