@@ -28,16 +28,20 @@ const TABLES = {
 /** Agents with all that belongs to them: their folders, too. */
 export class AgentsMigrator implements Migrator {
   readonly id = 'agents'
+  private old: OldAgentsDatabase | undefined
 
-  prepare({ old }: MigrationContext): number {
-    if (!old.agents) return 0
-    const database = new OldAgentsDatabase(old.agents)
-    return Object.keys(TABLES).reduce((sum, table) => sum + database.count(table as keyof typeof TABLES), 0)
+  prepare({ old: { agents } }: MigrationContext): number {
+    if (!agents) return 0
+    const old = new OldAgentsDatabase(agents)
+    this.old = old
+    const tables = Object.keys(TABLES) as (keyof typeof TABLES)[]
+    return tables.reduce((sum, table) => sum + old.count(table), old.damaged.length)
   }
 
   async execute(context: MigrationContext): Promise<void> {
-    if (!context.old.agents) return
-    const old = new OldAgentsDatabase(context.old.agents)
+    const { old } = this
+    if (!old) return
+    for (const table of old.damaged) context.skip('lost_store', table)
     const files = await findProgramFiles(copyingOf(context, 0))
     await writeAgents(context, old)
     await writeSkills(context, old, files.skills)

@@ -1,8 +1,9 @@
 import type Database from 'better-sqlite3'
 import { v5 } from 'uuid'
 
-import type { LEGACY_AGENTS_TABLES } from '@shared/data/legacyNames'
+import { LEGACY_AGENTS_TABLES } from '@shared/data/legacyNames'
 
+import { isDamage } from '../../data/db/damagedDatabase'
 import { isUsableId, readTime } from '../../data/migration/legacyValues'
 
 export type Row = Record<string, unknown>
@@ -11,8 +12,26 @@ type Table = (typeof LEGACY_AGENTS_TABLES)[number]
 /** The agents database of the previous generation. Any of its tables and columns may be missing. */
 export class OldAgentsDatabase {
   private readonly columns = new Map<string, ReadonlySet<string>>()
+  /** Tables that can't be read to their end. They count as missing. */
+  readonly damaged: readonly Table[]
 
-  constructor(private readonly db: Database.Database) {}
+  constructor(private readonly db: Database.Database) {
+    this.damaged = LEGACY_AGENTS_TABLES.filter((table) => !this.isWhole(table))
+  }
+
+  private isWhole(table: Table): boolean {
+    try {
+      if (this.columnsOf(table).size > 0) {
+        const rows = this.db.prepare(`SELECT * FROM ${table}`).iterate()
+        while (!rows.next().done);
+      }
+      return true
+    } catch (error) {
+      if (!isDamage(error)) throw error
+      this.columns.set(table, new Set())
+      return false
+    }
+  }
 
   /** In the order in which the person has arranged them; the newest first where there is none. */
   readAll(table: Table): Row[] {

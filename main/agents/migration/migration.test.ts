@@ -131,6 +131,24 @@ it('brings back a task without the bot that it told, when nobody knows that plat
   expect(skipped).toEqual(['missing_file: Timetables', 'without_owner: Lost', 'damaged: Platform 9'])
 })
 
+it('brings back what can be read of a damaged database', async () => {
+  await using _ = await testApp({ services: {} })
+  const whole = openOldAgents()
+  const page = whole
+    .prepare(`SELECT rootpage FROM sqlite_master WHERE name = 'session_messages'`)
+    .pluck()
+    .get()
+  const bytes = whole.serialize()
+  const size = whole.pragma('page_size', { simple: true }) as number
+  bytes.fill(0xff, size * (Number(page) - 1), size * Number(page))
+  const migration = testMigration()
+  const { skipped } = await migration.run(new AgentsMigrator(), { agents: new Database(bytes) })
+  expect(skipped).toContain('lost_store: session_messages')
+  expect(migration.db.select().from(agentSessionTable).get()).toMatchObject({ name: 'To Vienna' })
+  const none = { agents: new Database(Buffer.alloc(8192, 'no database')) }
+  expect((await testMigration().run(new AgentsMigrator(), none)).skipped).toContain('lost_store: agents')
+})
+
 // An administrator may read everything.
 it.skipIf(!process.getuid?.())(
   'brings back the rest where agents have left folders that nobody may read',

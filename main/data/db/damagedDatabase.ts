@@ -15,10 +15,12 @@ export function refuseEmptied(file: string): void {
   }
 }
 
+export const isDamage = (error: unknown): boolean =>
+  error instanceof Database.SqliteError && /^SQLITE_(?:CORRUPT|NOTADB)/.test(error.code)
+
 /** For a database that can't be read any more: without a way out nobody could even restore a backup. */
 export function offerNewDatabase(file: string, error: unknown): unknown {
-  const isDamaged = error instanceof Database.SqliteError && /^SQLITE_(?:CORRUPT|NOTADB)/.test(error.code)
-  if (!isDamaged) return error
+  if (!isDamage(error)) return error
   return new MendableStartError(
     'The file with your chats and settings is damaged. "Begin Anew" puts it aside and starts with empty data. You can then restore a backup in the settings.',
     { button: 'Begin Anew', apply: () => putAside(file) },
