@@ -80,7 +80,7 @@ export function NewMiniAppPanel({ app, onClose }: NewMiniAppPanelProps) {
       title={t(app ? 'settings.miniApps.custom.edit' : 'settings.miniApps.custom.add')}
       footer={
         <div className="flex justify-end gap-2">
-          <Button variant="ghost" onClick={onClose}>
+          <Button variant="outline" onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button type="submit" form={formId} disabled={isSubmitting || !name.trim() || !url.trim()}>

@@ -97,7 +97,7 @@ export function AppShellTabBar() {
       <div
         ref={strip}
         // High enough for the frames of tabs that the keyboard has reached.
-        className="-my-1 flex min-w-0 flex-1 items-center gap-1 overflow-x-auto p-1 [scrollbar-width:none]"
+        className="-my-1 flex min-w-0 flex-1 items-center gap-1 scroll-pr-10 overflow-x-auto p-1 [scrollbar-width:none]"
         onKeyDown={walkTabs}
         onMouseLeave={thaw}
         onWheel={({ deltaY, currentTarget }) => void (currentTarget.scrollLeft += deltaY)}
@@ -106,19 +106,21 @@ export function AppShellTabBar() {
           {pinnedTabs.map(draw)}
           {normalTabs.map(draw)}
         </div>
-        <Tooltip content={t('tab.new')} placement="bottom" delay={600}>
-          <Button
-            data-launchpad-button
-            variant="ghost"
-            size="icon-sm"
-            aria-label={t('tab.new')}
-            // It stays in view over the end of a row that is longer than its room.
-            className="sticky -right-1 z-10 rounded-full bg-sidebar shadow-[0_0_0_4px_var(--sidebar)] hover:bg-[color-mix(in_oklab,var(--foreground)_9%,var(--sidebar))]"
-            onClick={() => tabs.openTab(LAUNCHPAD_ROUTE_PATH)}
-          >
-            <PlusIcon aria-hidden size={16} strokeWidth={1.6} />
-          </Button>
-        </Tooltip>
+        {/* It stays in view, over the end of a row that is longer than its room. */}
+        <span className="sticky -right-1 z-10 flex shrink-0 rounded-full bg-sidebar shadow-[0_0_0_4px_var(--sidebar)]">
+          <Tooltip content={t('tab.new')} placement="bottom" delay={600}>
+            <Button
+              data-launchpad-button
+              variant="ghost"
+              size="icon-sm"
+              aria-label={t('tab.new')}
+              className="rounded-full"
+              onClick={() => tabs.openTab(LAUNCHPAD_ROUTE_PATH)}
+            >
+              <PlusIcon aria-hidden size={16} strokeWidth={1.6} />
+            </Button>
+          </Tooltip>
+        </span>
       </div>
       <SearchButton />
       {pulledOut && <PulledOutTab tab={drawnTabs.find(({ id }) => id === pulledOut.id)} {...pulledOut} />}

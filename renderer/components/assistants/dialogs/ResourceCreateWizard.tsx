@@ -198,7 +198,7 @@ function WizardContent({
             {t('library.config.dialogs.create.failed')}
           </p>
         )}
-        <Button type="button" variant="ghost" disabled={isSubmitting} onClick={onCancel}>
+        <Button type="button" variant="outline" disabled={isSubmitting} onClick={onCancel}>
           {t('common.cancel')}
         </Button>
         {stepIndex > 0 && (

@@ -173,7 +173,7 @@ export function DialogContent({
         data-slot="dialog-content"
         data-closable={showCloseButton || undefined}
         className={cn(
-          'group/dialog dialog-motion window-no-drag fixed inset-0 m-auto grid h-fit max-h-[calc(100%-2rem)]',
+          'group/dialog dialog-motion window-no-drag fixed inset-0 m-auto grid h-fit grid-cols-1 max-h-[calc(100%-2rem)]',
           'w-[calc(100%-2rem)] max-w-(--dialog-width) [--dialog-width:100vw]',
           'gap-4 rounded-2xl border bg-card p-6 text-card-foreground shadow-xl outline-none',
           'data-overflowing:overflow-y-auto',

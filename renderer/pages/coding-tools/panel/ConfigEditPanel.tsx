@@ -75,7 +75,7 @@ function PanelForm({
       contentClassName="sm:[--dialog-width:480px]"
       footer={
         <div className="flex justify-end gap-2">
-          <Button variant="ghost" onClick={onClose}>
+          <Button variant="outline" onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button disabled={!canSave} loading={isSubmitting} onClick={() => void controller.save()}>

@@ -43,7 +43,7 @@ export function OwnLoginConfigPanel({ cliTool, title, config, onSave, onClose }:
       contentClassName="sm:[--dialog-width:480px]"
       footer={
         <div className="flex justify-end gap-2">
-          <Button variant="ghost" onClick={onClose}>
+          <Button variant="outline" onClick={onClose}>
             {t('common.cancel')}
           </Button>
           <Button disabled={isSameValue(draft, initial)} loading={isSaving} onClick={() => void save()}>

@@ -144,7 +144,7 @@ function AddCustomLanguageForm({ languages, onAdded, onCancel }: AddCustomLangua
       </div>
       {fault && <FieldError>{fault}</FieldError>}
       <div className="flex justify-end gap-2">
-        <Button type="button" variant="ghost" size="sm" onClick={onCancel}>
+        <Button type="button" variant="outline" size="sm" onClick={onCancel}>
           {t('common.cancel')}
         </Button>
         <Button type="submit" size="sm" disabled={isLoading || !langCode || !value.trim() || Boolean(fault)}>
