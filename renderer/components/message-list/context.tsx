@@ -86,13 +86,18 @@ export function MessagePartsScopeProvider({
 }) {
   const outer = use(ScopeContext)
   const scope = useMemo(() => ({ messageId, parts, outer }), [messageId, parts, outer])
-  return <ScopeContext value={scope}>{children}</ScopeContext>
+  return (
+    <ScopeContext value={scope}>
+      <MessageScope value={messageId}>{children}</MessageScope>
+    </ScopeContext>
+  )
 }
 
+/** Around what a message shows: its id, apart from its parts, which change with every piece that comes. */
+export const MessageScope = createContext<string | undefined>(undefined)
+
 /** The message whose parts are being shown. */
-export function useMessagePartsScopeId(): string | undefined {
-  return use(ScopeContext)?.messageId
-}
+export const useMessagePartsScopeId = (): string | undefined => use(MessageScope)
 
 /** What a message says now, in order. */
 export function useMessageParts(messageId: string): MessagePart[] {

@@ -5,11 +5,7 @@ import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 
 import { renderUi } from '@renderer/components/kit/testing'
-import {
-  MessageListProvider,
-  MessagePartsScopeProvider,
-  useMessageParts,
-} from '@renderer/components/message-list'
+import { MessageListProvider } from '@renderer/components/message-list'
 import { useChatRuntimeState } from '@renderer/conversation/actions/useChatRuntimeState'
 import { MODEL, ScriptedTopic, serveTopics, storedMessage } from '@renderer/conversation/testing'
 import { useTopicMessages } from '@renderer/conversation/tree/useTopicMessages'
@@ -24,13 +20,11 @@ const count = (id: string) => void draws.set(id, (draws.get(id) ?? 0) + 1)
 
 const Message = memo(function Message({ message }: { message: ShownMessage }) {
   return (
-    <MessagePartsScopeProvider messageId={message.id} parts={useMessageParts(message.id)}>
-      <Profiler id={message.id} onRender={count}>
-        <article data-id={message.id}>
-          <MessageContent message={message} />
-        </article>
-      </Profiler>
-    </MessagePartsScopeProvider>
+    <Profiler id={message.id} onRender={count}>
+      <article data-id={message.id}>
+        <MessageContent message={message} />
+      </article>
+    </Profiler>
   )
 })
 

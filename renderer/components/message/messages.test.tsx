@@ -11,7 +11,6 @@ import {
   type MessageListActions,
   MessageListProvider,
   type MessageListState,
-  MessagePartsScopeProvider,
   type MessageRenderConfig,
 } from '@renderer/components/message-list'
 
@@ -48,13 +47,11 @@ function scene({ parts, actions = {}, config, translation, ...fields }: Scene) {
   } as unknown as MessageListState
   return (
     <MessageListProvider value={{ state, actions, meta: { selectionLayer: false } }}>
-      <MessagePartsScopeProvider messageId={id} parts={parts as MessagePart[]}>
-        <CodeStyleProvider>
-          <main>
-            <MessageContent message={message} />
-          </main>
-        </CodeStyleProvider>
-      </MessagePartsScopeProvider>
+      <CodeStyleProvider>
+        <main>
+          <MessageContent message={message} />
+        </main>
+      </CodeStyleProvider>
     </MessageListProvider>
   )
 }

@@ -9,7 +9,6 @@ import {
   defaultMessageRenderConfig,
   MessageListProvider,
   type MessageListState,
-  MessagePartsScopeProvider,
 } from '@renderer/components/message-list'
 
 import { CodeStyleProvider } from '../code/CodeStyleProvider'
@@ -44,11 +43,9 @@ const show = (parts: MessagePart[], actions = {}) => {
     <MessageListProvider
       value={{ state: state as unknown as MessageListState, actions, meta: { selectionLayer: false } }}
     >
-      <MessagePartsScopeProvider messageId="m" parts={parts}>
-        <CodeStyleProvider>
-          <MessageContent message={message} />
-        </CodeStyleProvider>
-      </MessagePartsScopeProvider>
+      <CodeStyleProvider>
+        <MessageContent message={message} />
+      </CodeStyleProvider>
     </MessageListProvider>,
   )
 }

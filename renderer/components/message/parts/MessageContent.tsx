@@ -1,4 +1,4 @@
-import { useMessageParts, useMessageRenderConfig } from '@renderer/components/message-list'
+import { MessageScope, useMessageParts, useMessageRenderConfig } from '@renderer/components/message-list'
 import { useTopicStreamSlice } from '@renderer/hooks/topics'
 import { classifyTurn } from '@renderer/services/turnState'
 
@@ -16,7 +16,7 @@ import type { ShownMessage } from './types'
 export function MessageContent({ message }: { message: ShownMessage }) {
   const { mentions = [] } = message
   return (
-    <>
+    <MessageScope value={message.id}>
       {mentions.length > 0 && (
         <div data-ui="chat.message-mentions" className="mb-1 flex flex-wrap gap-x-2 text-primary">
           {mentions.map(({ id, provider, name }) => (
@@ -26,7 +26,7 @@ export function MessageContent({ message }: { message: ShownMessage }) {
       )}
       <MessagePartsRenderer message={message} />
       {message.role === 'assistant' && message.status !== 'pending' && <Sources messageId={message.id} />}
-    </>
+    </MessageScope>
   )
 }
 
