@@ -1,13 +1,20 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { existsSync, renameSync, rmSync, statSync } from 'node:fs'
+import { existsSync, rmSync, statSync } from 'node:fs'
 import module from 'node:module'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 
 import { STARTER, UPDATES_FOLDER } from './core/installation/installation'
-import { findFailedTrial, goBack, postponeTrial, readTrial, trialFile } from './core/installation/trial'
+import {
+  findFailedTrial,
+  goBack,
+  postponeTrial,
+  readTrial,
+  takeTrial,
+  trialFile,
+} from './core/installation/trial'
 import { BUILD_ROOT, PROGRAM_VERSION } from './core/program'
 
 /** Of whoever watches the trial of an update. */
@@ -68,11 +75,7 @@ function beginTrial(): void {
   if (!existsSync(waiting)) return
   // The updater was interrupted before this version's successor was in use.
   if (readTrial(waiting).version !== PROGRAM_VERSION) return rmSync(waiting)
-  try {
-    renameSync(waiting, trialFile(UPDATES_FOLDER, process.pid))
-  } catch {
-    return // Another start was quicker.
-  }
+  if (!takeTrial(UPDATES_FOLDER)) return
   const args = [process.argv[1]!, '--watch-trial', String(process.pid), ...process.argv.slice(2)]
   const env = { ...process.env, VORELITH_STARTER: STARTER }
   // Its input ends when this process does, however that ends.

@@ -7,6 +7,7 @@ import {
   renameSync,
   rmSync,
   statSync,
+  utimesSync,
 } from 'node:fs'
 import path from 'node:path'
 
@@ -37,7 +38,23 @@ export const readTrial = (file: string): Trial => JSON.parse(readFileSync(file, 
 
 const copyOf = (file: string): string => `${file}.before-update`
 
+const HELD_MS = 20_000
+
 // ---- the version on trial ---------------------------------------------------------------------------------
+
+/** From now on this process runs the trial that waits. */
+export function takeTrial(folder: string): boolean {
+  const waiting = trialFile(folder)
+  const now = new Date()
+  try {
+    // The version before has written it at its end, perhaps days ago, and its age tells how long the trial takes.
+    untilFreeSync(() => utimesSync(waiting, now, now), HELD_MS)
+    untilFreeSync(() => renameSync(waiting, trialFile(folder, process.pid)), HELD_MS)
+    return true
+  } catch {
+    return false // Another start was quicker.
+  }
+}
 
 const own = trialFile(UPDATES_FOLDER, process.pid)
 
@@ -80,7 +97,6 @@ function removeCopies(kept: readonly { file: string }[]): void {
 
 /** Longer than the longest trial: its number then belongs to another process. */
 const LONGEST_MS = 60 * 60_000
-const HELD_MS = 20_000
 
 /** The trial of a process that has ended without passing it. */
 export function findFailedTrial(folder: string): string | undefined {
