@@ -10,6 +10,7 @@ export {
 export { CommandHint, CommandTooltip } from './CommandTooltip'
 export { CommandContextMenu } from './menu/CommandContextMenu'
 export { CommandPopupMenu } from './menu/CommandPopupMenu'
+export { MoreMenu } from './menu/MoreMenu'
 export type { CommandMenuExtraItem } from './menu/extraItems'
 export {
   CommandContextMenuExtraItemView,

@@ -218,6 +218,7 @@ export {
   type PageSidePanelProps,
   PageSidePanelSection,
 } from './layout/PageSidePanel'
+export { PanelButtons } from './layout/PanelButtons'
 export { type PanelSizes, ResizableHandle, ResizablePanel, ResizablePanelGroup } from './layout/Resizable'
 export {
   DynamicVirtualList,

@@ -8,14 +8,14 @@ import { useSetting } from './useSetting'
 
 type SwitchKey = { [Key in PreferenceKey]: Preferences[Key] extends boolean ? Key : never }[PreferenceKey]
 
-interface SettingSwitchProps extends Omit<ComponentProps<typeof SettingRow>, 'children'> {
-  preference: SwitchKey
+interface SettingToggleProps extends Omit<ComponentProps<typeof SettingRow>, 'children' | 'onChange'> {
+  isOn: boolean
   disabled?: boolean
+  onChange: (isOn: boolean) => unknown
 }
 
-/** The row of a setting that is on or off. */
-export function SettingSwitch({ preference, disabled, ...row }: SettingSwitchProps) {
-  const [isOn, setIsOn] = useSetting(preference)
+/** The row of something that is on or off. */
+export function SettingToggle({ isOn, disabled, onChange, ...row }: SettingToggleProps) {
   return (
     <SettingRow {...row}>
       {(field) => (
@@ -24,9 +24,19 @@ export function SettingSwitch({ preference, disabled, ...row }: SettingSwitchPro
           size="sm"
           checked={isOn}
           disabled={disabled}
-          onCheckedChange={(on) => void setIsOn(on)}
+          onCheckedChange={(on) => void onChange(on)}
         />
       )}
     </SettingRow>
   )
+}
+
+interface SettingSwitchProps extends Omit<SettingToggleProps, 'isOn' | 'onChange'> {
+  preference: SwitchKey
+}
+
+/** The same for a setting. */
+export function SettingSwitch({ preference, ...row }: SettingSwitchProps) {
+  const [isOn, setIsOn] = useSetting(preference)
+  return <SettingToggle {...row} isOn={isOn} onChange={setIsOn} />
 }

@@ -11,7 +11,7 @@ export {
 export { SettingsMenu } from './SettingsMenu'
 export { SettingNumber } from './SettingNumber'
 export { SettingSelect } from './SettingSelect'
-export { SettingSwitch } from './SettingSwitch'
+export { SettingSwitch, SettingToggle } from './SettingSwitch'
 export { SettingInput, SettingText } from './SettingText'
 export { SettingTextArea, useLongText } from './SettingTextArea'
 export { useRestartingSetting } from './useRestartingSetting'

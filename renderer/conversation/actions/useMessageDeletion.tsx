@@ -127,13 +127,11 @@ async function askToDelete(
 }
 
 export const confirmDeletion = (count: number, more?: Pick<ConfirmProps, 'title' | 'content'>) =>
-  popup.confirm({
+  popup.confirmDeletion({
     title:
       count > 1
         ? i18n.t('chat.message.actions.delete_selected_confirm', { count })
         : i18n.t('chat.message.actions.delete_confirm'),
-    okText: i18n.t('common.delete'),
-    okButtonProps: { danger: true },
     ...more,
   })
 

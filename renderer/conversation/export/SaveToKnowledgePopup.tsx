@@ -1,19 +1,14 @@
 import type { KnowledgeAddItemInput } from '@shared/data/knowledge'
-import { type FormEvent, useId, useState } from 'react'
+import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
-  Button,
   Checkbox,
   createPopup,
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
   Field,
   FieldError,
   FieldLabel,
+  FormDialog,
   Input,
   type PopupComponentProps,
   Select,
@@ -67,8 +62,7 @@ function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowled
 
   const canSave = (baseId ?? newBase.trim()) && selected.length > 0
 
-  const save = async (event: FormEvent) => {
-    event.preventDefault()
+  const save = async () => {
     if (!canSave || isSaving) return
     const { text, files } =
       messages.length === 1
@@ -95,67 +89,62 @@ function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowled
     }
   }
   return (
-    <Dialog open={open} onOpenChange={(next) => next || resolve(undefined)}>
-      <DialogContent size="sm" aria-describedby={undefined}>
-        <DialogHeader>
-          <DialogTitle>{t('chat.save.knowledge.title')}</DialogTitle>
-        </DialogHeader>
-        <form className="grid gap-4" onSubmit={(event) => void save(event)}>
-          {bases?.length === 0 ? (
-            <Field>
-              <FieldLabel htmlFor={id}>{t('knowledge.add.title')}</FieldLabel>
-              <Input
-                id={id}
-                autoFocus
-                placeholder={t('common.name')}
-                value={newBase}
-                onChange={({ target }) => setNewBase(target.value)}
-              />
-            </Field>
-          ) : (
-            <Field>
-              <FieldLabel htmlFor={id}>{t('chat.save.knowledge.base')}</FieldLabel>
-              <Select value={baseId ?? ''} onValueChange={setChosenBase}>
-                <SelectTrigger id={id} className="w-full">
-                  <SelectValue placeholder={t('chat.save.knowledge.base')} />
-                </SelectTrigger>
-                <SelectContent>
-                  {bases?.map((base) => (
-                    <SelectItem key={base.id} value={base.id}>
-                      {base.name}
-                    </SelectItem>
-                  ))}
-                </SelectContent>
-              </Select>
-            </Field>
-          )}
-          <fieldset className="grid gap-1 text-sm">
-            <legend className="pb-1.5 font-medium">{t('chat.save.knowledge.kinds')}</legend>
-            {offered.map((type) => (
-              <label key={type} className="flex h-7 items-center gap-2">
-                <Checkbox
-                  checked={!left.includes(type)}
-                  onCheckedChange={(isChosen) =>
-                    setLeft(isChosen ? left.filter((other) => other !== type) : [...left, type])
-                  }
-                />
-                <span className="flex-1">{t(`chat.save.knowledge.kind.${type}`)}</span>
-                <span className="text-muted-foreground">{countOf(stats, type)}</span>
-              </label>
-            ))}
-          </fieldset>
-          {failure && <FieldError>{failure}</FieldError>}
-          <DialogFooter>
-            <Button type="button" variant="outline" onClick={() => resolve(undefined)}>
-              {t('common.cancel')}
-            </Button>
-            <Button type="submit" loading={isSaving} disabled={!canSave}>
-              {t('common.save')}
-            </Button>
-          </DialogFooter>
-        </form>
-      </DialogContent>
-    </Dialog>
+    <FormDialog
+      open={open}
+      size="sm"
+      title={t('chat.save.knowledge.title')}
+      submitLabel={t('common.save')}
+      canSubmit={Boolean(canSave)}
+      isBusy={isSaving}
+      canLeave
+      onSubmit={save}
+      onClose={() => resolve(undefined)}
+    >
+      {bases?.length === 0 ? (
+        <Field>
+          <FieldLabel htmlFor={id}>{t('knowledge.add.title')}</FieldLabel>
+          <Input
+            id={id}
+            autoFocus
+            placeholder={t('common.name')}
+            value={newBase}
+            onChange={({ target }) => setNewBase(target.value)}
+          />
+        </Field>
+      ) : (
+        <Field>
+          <FieldLabel htmlFor={id}>{t('chat.save.knowledge.base')}</FieldLabel>
+          <Select value={baseId ?? ''} onValueChange={setChosenBase}>
+            <SelectTrigger id={id} className="w-full">
+              <SelectValue placeholder={t('chat.save.knowledge.base')} />
+            </SelectTrigger>
+            <SelectContent>
+              {bases?.map((base) => (
+                <SelectItem key={base.id} value={base.id}>
+                  {base.name}
+                </SelectItem>
+              ))}
+            </SelectContent>
+          </Select>
+        </Field>
+      )}
+      <fieldset className="grid gap-1 text-sm">
+        <legend className="pb-1.5 font-medium">{t('chat.save.knowledge.kinds')}</legend>
+        {offered.map((type) => (
+          <label key={type} className="flex h-7 items-center gap-2">
+            <Checkbox
+              checked={!left.includes(type)}
+              onCheckedChange={(isChosen) =>
+                setLeft(isChosen ? left.filter((other) => other !== type) : [...left, type])
+              }
+            />
+            <span className="flex-1">{t(`chat.save.knowledge.kind.${type}`)}</span>
+            <span className="text-muted-foreground">{countOf(stats, type)}</span>
+          </label>
+        ))}
+      </fieldset>
+      {failure && <FieldError>{failure}</FieldError>}
+    </FormDialog>
   )
 }
 

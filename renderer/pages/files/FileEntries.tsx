@@ -1,11 +1,10 @@
-import { EllipsisIcon, FileWarningIcon } from 'lucide-react'
+import { FileWarningIcon } from 'lucide-react'
 import { type KeyboardEvent, type MouseEvent, type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { CommandContextMenu, CommandPopupMenu } from '@renderer/command'
+import { CommandContextMenu, MoreMenu } from '@renderer/command'
 import { FileIcon } from '@renderer/components/file-icon'
 import {
-  Button,
   Checkbox,
   cn,
   DynamicVirtualList,
@@ -166,22 +165,13 @@ export function FileEntries({
         ),
       more: (
         <span onClick={(event) => event.stopPropagation()}>
-          <CommandPopupMenu
-            location="webcontents.context"
-            getExtraItems={getMenu}
-            deferActionsUntilClosed
-            align="end"
-          >
-            <Button
-              variant="ghost"
-              size="icon-sm"
-              tabIndex={-1}
-              aria-label={labelled(t('files.actions'), file.name)}
-              className="opacity-0 group-focus-within/file:opacity-100 group-hover/file:opacity-100 data-[state=open]:opacity-100"
-            >
-              <EllipsisIcon aria-hidden />
-            </Button>
-          </CommandPopupMenu>
+          <MoreMenu
+            name={file.name}
+            getItems={getMenu}
+            tabIndex={-1}
+            aria-label={labelled(t('files.actions'), file.name)}
+            className="opacity-0 group-focus-within/file:opacity-100 group-hover/file:opacity-100 data-[state=open]:opacity-100"
+          />
         </span>
       ),
     }

@@ -110,11 +110,9 @@ export function HistoryRecords({
     }
   }
   const remove = async (removed: string[]) => {
-    const isSure = await popup.confirm({
+    const isSure = await popup.confirmDeletion({
       title: deletion.getTitle(removed.length),
       content: deletion.content,
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
     })
     if (!isSure) return
     try {

@@ -44,11 +44,9 @@ function useController() {
   const bases = list.data?.items ?? NO_BASES
 
   const confirmDeletion = (name: string, content: string) =>
-    popup.confirm({
+    popup.confirmDeletion({
       title: t('common.delete_question', { name }),
       content,
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
     })
 
   return {

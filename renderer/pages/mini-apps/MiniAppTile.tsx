@@ -29,11 +29,9 @@ export function MiniAppTile({ app, onEdit }: { app: MiniApp; onEdit: () => void 
   const isInSidebar = miniAppFavoriteIds.includes(appId)
 
   const remove = async () => {
-    const isSure = await popup.confirm({
+    const isSure = await popup.confirmDeletion({
       title: t('miniApp.remove.title', { name }),
       content: t('miniApp.remove.description'),
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
     })
     if (!isSure) return
     setIsRemoving(true)

@@ -2,7 +2,16 @@ import { type MiniApp, MiniAppUrlSchema } from '@shared/data/miniApp'
 import { type ChangeEvent, type FormEvent, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, Input, Label, PageSidePanel, toast, UnsavedInput, uuid } from '@renderer/components/kit'
+import {
+  Button,
+  Input,
+  Label,
+  PageSidePanel,
+  PanelButtons,
+  toast,
+  UnsavedInput,
+  uuid,
+} from '@renderer/components/kit'
 import { MiniAppIcon } from '@renderer/components/mini-app'
 import { useMiniApps } from '@renderer/hooks/miniApps'
 import { checkEntityImageSize, prepareEntityImageBytes } from '@renderer/services/images'
@@ -79,14 +88,12 @@ export function NewMiniAppPanel({ app, onClose }: NewMiniAppPanelProps) {
       onClose={onClose}
       title={t(app ? 'settings.miniApps.custom.edit' : 'settings.miniApps.custom.add')}
       footer={
-        <div className="flex justify-end gap-2">
-          <Button variant="outline" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} disabled={isSubmitting || !name.trim() || !url.trim()}>
-            {t('common.save')}
-          </Button>
-        </div>
+        <PanelButtons
+          form={formId}
+          canSubmit={Boolean(name.trim() && url.trim())}
+          isBusy={isSubmitting}
+          onCancel={onClose}
+        />
       }
     >
       <form id={formId} className="flex flex-col gap-4 pr-3" onSubmit={submit}>

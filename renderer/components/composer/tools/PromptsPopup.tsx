@@ -55,11 +55,9 @@ function PromptList({ onEdit }: { onEdit: (prompt: Prompt | 'new') => void }) {
   const { data: prompts } = useQuery('/prompts')
   const { trigger: remove } = useMutation('DELETE', '/prompts/:id', CHANGED)
   const askAndRemove = async ({ id }: Prompt) => {
-    const isSure = await popup.confirm({
+    const isSure = await popup.confirmDeletion({
       title: t('settings.prompts.delete'),
       content: t('settings.prompts.deleteConfirm'),
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
     })
     if (!isSure) return
     await remove({ params: { id } }).catch(tellFailure)

@@ -1,20 +1,15 @@
 import type { ObsidianEntry } from '@shared/ipc/export'
-import { type FormEvent, useId, useMemo, useState } from 'react'
+import { useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import {
-  Button,
   createPopup,
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
   EmptyState,
   Field,
   FieldError,
   FieldLabel,
+  FormDialog,
   Input,
   type PopupComponentProps,
   Select,
@@ -101,8 +96,7 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
     setError(undefined)
   }
 
-  const send = async (event: FormEvent) => {
-    event.preventDefault()
+  const send = async () => {
     if (!vault) return setError(t('chat.topics.export.obsidian_no_vault_selected'))
     setIsSending(true)
     const isDone = await exportMarkdownToObsidian({
@@ -126,120 +120,114 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
     <EmptyState compact className="p-0" preset="no-resource" description={t(key)} />
   )
   return (
-    <Dialog open={open} onOpenChange={(next) => next || resolve(false)}>
-      <DialogContent size="sm" aria-describedby={undefined}>
-        <DialogHeader>
-          <DialogTitle>{t('chat.topics.export.obsidian')}</DialogTitle>
-        </DialogHeader>
-        <form className="grid gap-4" onSubmit={(event) => void send(event)}>
-          <Field>
-            <FieldLabel htmlFor={ids.vault}>{t('chat.topics.export.obsidian_vault')}</FieldLabel>
-            <div data-ui="ui.render-vault-selector">
-              {vaults.length === 0 ? (
-                isLoading ? (
-                  loading
-                ) : (
-                  (failure ?? nothing('chat.topics.export.obsidian_no_vaults'))
-                )
-              ) : (
-                <Select value={vault ?? ''} disabled={isLoading} onValueChange={chooseVault}>
-                  <SelectTrigger id={ids.vault} className="w-full">
-                    <SelectValue placeholder={t('chat.topics.export.obsidian_vault_placeholder')} />
-                  </SelectTrigger>
-                  <SelectContent>
-                    {vaults.map(({ name }) => (
-                      <SelectItem key={name} value={name}>
-                        {name}
-                      </SelectItem>
-                    ))}
-                  </SelectContent>
-                </Select>
-              )}
-            </div>
-          </Field>
-          <Field>
-            <FieldLabel htmlFor={ids.folder}>{t('chat.topics.export.obsidian_path')}</FieldLabel>
-            <div data-ui="ui.render-path-selector">
-              {isLoading ? (
-                loading
-              ) : vault && failure ? (
-                failure
-              ) : vault ? (
-                <TreeSelect
-                  key={vault}
-                  id={ids.folder}
-                  value={folder}
-                  treeData={treeData}
-                  placeholder={t('chat.topics.export.obsidian_path_placeholder')}
-                  searchPlaceholder={t('common.search')}
-                  emptyText={t('common.no_results')}
-                  expandLabel={t('common.expand')}
-                  collapseLabel={t('common.collapse')}
-                  onChange={chooseFolder}
-                />
-              ) : (
-                nothing('chat.topics.export.obsidian_select_vault_first')
-              )}
-            </div>
-          </Field>
-          <Field>
-            <FieldLabel htmlFor={ids.title}>{t('chat.topics.export.obsidian_title')}</FieldLabel>
-            <Input
-              id={ids.title}
-              dir="auto"
-              value={title}
-              onChange={({ target }) => {
-                setTitle(target.value)
-                setIsOwnTitle(true)
-              }}
-            />
-          </Field>
-          <Field>
-            <FieldLabel htmlFor={ids.method}>{t('chat.topics.export.obsidian_method')}</FieldLabel>
-            <Select value={method} onValueChange={(next) => setMethod(next as ObsidianProcessingMethod)}>
-              <SelectTrigger id={ids.method} className="w-full">
-                <SelectValue />
+    <FormDialog
+      open={open}
+      size="sm"
+      title={t('chat.topics.export.obsidian')}
+      submitLabel={t('chat.topics.export.title')}
+      isBusy={isSending}
+      canLeave
+      onSubmit={send}
+      onClose={() => resolve(false)}
+    >
+      <Field>
+        <FieldLabel htmlFor={ids.vault}>{t('chat.topics.export.obsidian_vault')}</FieldLabel>
+        <div data-ui="ui.render-vault-selector">
+          {vaults.length === 0 ? (
+            isLoading ? (
+              loading
+            ) : (
+              (failure ?? nothing('chat.topics.export.obsidian_no_vaults'))
+            )
+          ) : (
+            <Select value={vault ?? ''} disabled={isLoading} onValueChange={chooseVault}>
+              <SelectTrigger id={ids.vault} className="w-full">
+                <SelectValue placeholder={t('chat.topics.export.obsidian_vault_placeholder')} />
               </SelectTrigger>
               <SelectContent>
-                {Object.entries(METHOD_LABELS).map(([value, labelKey]) => (
-                  <SelectItem key={value} value={value}>
-                    {t(labelKey)}
+                {vaults.map(({ name }) => (
+                  <SelectItem key={name} value={name}>
+                    {name}
                   </SelectItem>
                 ))}
               </SelectContent>
             </Select>
-          </Field>
-          {method === OBSIDIAN_METHODS.NEW_OR_OVERWRITE && (
-            <div className="grid grid-cols-3 gap-2">
-              {(['created', 'source', 'tags'] as const).map((name) => (
-                <Field key={name}>
-                  <FieldLabel htmlFor={ids[name]}>{t(`chat.topics.export.obsidian_${name}`)}</FieldLabel>
-                  <Input
-                    id={ids[name]}
-                    dir="auto"
-                    value={matter[name]}
-                    onChange={({ target }) => setMatter((now) => ({ ...now, [name]: target.value }))}
-                  />
-                </Field>
-              ))}
-            </div>
           )}
-          <Field orientation="horizontal">
-            <FieldLabel htmlFor={ids.thoughts}>{t('chat.topics.export.obsidian_reasoning')}</FieldLabel>
-            <Switch id={ids.thoughts} checked={includesReasoning} onCheckedChange={setIncludesReasoning} />
-          </Field>
-          {error && <FieldError>{error}</FieldError>}
-          <DialogFooter>
-            <Button type="button" variant="outline" onClick={() => resolve(false)}>
-              {t('common.cancel')}
-            </Button>
-            <Button type="submit" loading={isSending}>
-              {t('chat.topics.export.title')}
-            </Button>
-          </DialogFooter>
-        </form>
-      </DialogContent>
-    </Dialog>
+        </div>
+      </Field>
+      <Field>
+        <FieldLabel htmlFor={ids.folder}>{t('chat.topics.export.obsidian_path')}</FieldLabel>
+        <div data-ui="ui.render-path-selector">
+          {isLoading ? (
+            loading
+          ) : vault && failure ? (
+            failure
+          ) : vault ? (
+            <TreeSelect
+              key={vault}
+              id={ids.folder}
+              value={folder}
+              treeData={treeData}
+              placeholder={t('chat.topics.export.obsidian_path_placeholder')}
+              searchPlaceholder={t('common.search')}
+              emptyText={t('common.no_results')}
+              expandLabel={t('common.expand')}
+              collapseLabel={t('common.collapse')}
+              onChange={chooseFolder}
+            />
+          ) : (
+            nothing('chat.topics.export.obsidian_select_vault_first')
+          )}
+        </div>
+      </Field>
+      <Field>
+        <FieldLabel htmlFor={ids.title}>{t('chat.topics.export.obsidian_title')}</FieldLabel>
+        <Input
+          id={ids.title}
+          dir="auto"
+          value={title}
+          onChange={({ target }) => {
+            setTitle(target.value)
+            setIsOwnTitle(true)
+          }}
+        />
+      </Field>
+      <Field>
+        <FieldLabel htmlFor={ids.method}>{t('chat.topics.export.obsidian_method')}</FieldLabel>
+        <Select value={method} onValueChange={(next) => setMethod(next as ObsidianProcessingMethod)}>
+          <SelectTrigger id={ids.method} className="w-full">
+            <SelectValue />
+          </SelectTrigger>
+          <SelectContent>
+            {Object.entries(METHOD_LABELS).map(([value, labelKey]) => (
+              <SelectItem key={value} value={value}>
+                {t(labelKey)}
+              </SelectItem>
+            ))}
+          </SelectContent>
+        </Select>
+      </Field>
+      {method === OBSIDIAN_METHODS.NEW_OR_OVERWRITE && (
+        <div className="grid grid-cols-3 gap-2">
+          {(['created', 'source', 'tags'] as const).map((name) => (
+            <Field key={name}>
+              <FieldLabel htmlFor={ids[name]}>{t(`chat.topics.export.obsidian_${name}`)}</FieldLabel>
+              <Input
+                id={ids[name]}
+                dir="auto"
+                value={matter[name]}
+                onChange={({ target }) => setMatter((now) => ({ ...now, [name]: target.value }))}
+              />
+            </Field>
+          ))}
+        </div>
+      )}
+      <Field orientation="horizontal">
+        <FieldLabel htmlFor={ids.thoughts}>{t('chat.topics.export.obsidian_reasoning')}</FieldLabel>
+        <Switch id={ids.thoughts} checked={includesReasoning} onCheckedChange={setIncludesReasoning} />
+      </Field>
+      {error && <FieldError>{error}</FieldError>}
+    </FormDialog>
   )
 }
 

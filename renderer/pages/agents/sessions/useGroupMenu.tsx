@@ -51,10 +51,8 @@ export function useGroupMenu(onRemoved: (sessionIds: readonly string[]) => void)
     failureKey: string,
     work: () => Promise<readonly string[]>,
   ) => {
-    const isSure = await popup.confirm({
+    const isSure = await popup.confirmDeletion({
       ...question,
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
     })
     if (!isSure) return
     try {

@@ -19,11 +19,9 @@ export function useSessionMenu() {
   const { actionsOf, sharingOf } = useConversationActions('agents')
   const forget = useForgetConversations('agents')
   const remove = async (session: AgentSession, onRemoved: () => unknown) => {
-    const isSure = await popup.confirm({
+    const isSure = await popup.confirmDeletion({
       title: t('agent.session.delete.title', { name: session.name || t('agent.session.new') }),
       content: t('agent.session.delete.content'),
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
     })
     if (!isSure) return
     await deleteSession(session.id)

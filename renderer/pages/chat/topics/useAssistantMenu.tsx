@@ -33,8 +33,7 @@ export function useAssistantMenu({ onCleared }: AssistantMenuOptions) {
   const [isByTag, setIsByTag] = usePreference('ui.topic_list.group_by_tag')
   const isDeleting = useRef(false)
 
-  const ask = (title: string, content: string) =>
-    popup.confirm({ title, content, okText: t('common.delete'), okButtonProps: { danger: true } })
+  const ask = (title: string, content: string) => popup.confirmDeletion({ title, content })
 
   const clear = async ({ id }: Assistant) => {
     if (!(await ask(t('assistants.clear.title'), t('assistants.clear.content')))) return

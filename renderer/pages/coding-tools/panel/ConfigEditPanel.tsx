@@ -11,6 +11,7 @@ import {
   cn,
   CodeEditor,
   PageSidePanel,
+  PanelButtons,
   SegmentedControl,
   UnsavedInput,
 } from '@renderer/components/kit'
@@ -74,14 +75,12 @@ function PanelForm({
       title={title}
       contentClassName="sm:[--dialog-width:480px]"
       footer={
-        <div className="flex justify-end gap-2">
-          <Button variant="outline" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button disabled={!canSave} loading={isSubmitting} onClick={() => void controller.save()}>
-            {t('common.save')}
-          </Button>
-        </div>
+        <PanelButtons
+          canSubmit={canSave}
+          isBusy={isSubmitting}
+          onSubmit={controller.save}
+          onCancel={onClose}
+        />
       }
     >
       <div className="flex flex-col gap-5 pt-1 pr-3">

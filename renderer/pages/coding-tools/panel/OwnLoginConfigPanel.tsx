@@ -1,8 +1,7 @@
 import type { CodeCli } from '@shared/data/preference'
 import { useState } from 'react'
-import { useTranslation } from 'react-i18next'
 
-import { Button, PageSidePanel } from '@renderer/components/kit'
+import { PageSidePanel, PanelButtons } from '@renderer/components/kit'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { type ConfigBlob, sanitizeConfigBlob } from '../config/options'
@@ -19,7 +18,6 @@ interface OwnLoginConfigPanelProps {
 
 /** The tool's options for its own account. */
 export function OwnLoginConfigPanel({ cliTool, title, config, onSave, onClose }: OwnLoginConfigPanelProps) {
-  const { t } = useTranslation()
   const [initial] = useState(() => sanitizeConfigBlob(cliTool, config))
   const [draft, setDraft] = useState(initial)
   const [isSaving, setIsSaving] = useState(false)
@@ -42,14 +40,12 @@ export function OwnLoginConfigPanel({ cliTool, title, config, onSave, onClose }:
       title={title}
       contentClassName="sm:[--dialog-width:480px]"
       footer={
-        <div className="flex justify-end gap-2">
-          <Button variant="outline" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button disabled={isSameValue(draft, initial)} loading={isSaving} onClick={() => void save()}>
-            {t('common.save')}
-          </Button>
-        </div>
+        <PanelButtons
+          canSubmit={!isSameValue(draft, initial)}
+          isBusy={isSaving}
+          onSubmit={save}
+          onCancel={onClose}
+        />
       }
     >
       <div className="pt-1 pr-3">

@@ -3,8 +3,8 @@ import { isRerankModel } from '@shared/data/model'
 import { Suspense, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, Input, Scrollbar, Slider, Switch, toast } from '@renderer/components/kit'
-import { SettingGroup, SettingHelpText, SettingRow } from '@renderer/components/settings'
+import { Button, Input, Scrollbar, Slider, toast } from '@renderer/components/kit'
+import { SettingGroup, SettingHelpText, SettingRow, SettingToggle } from '@renderer/components/settings'
 import {
   useEmbeddingDimensions,
   useEnableKnowledgeBaseEmbedding,
@@ -122,18 +122,12 @@ export function RagConfigPanel({ base }: { base: ListedKnowledgeBase }) {
                 </Suspense>
               )}
             </SettingRow>
-            <SettingRow
+            <SettingToggle
               label={t('knowledge.rag.smart_chunking')}
               help={t('knowledge.rag.hints.smart_chunking')}
-            >
-              {(field) => (
-                <Switch
-                  {...field}
-                  checked={values.chunkStrategy === 'structured'}
-                  onCheckedChange={(isOn) => change({ chunkStrategy: isOn ? 'structured' : 'delimiter' })}
-                />
-              )}
-            </SettingRow>
+              isOn={values.chunkStrategy === 'structured'}
+              onChange={(isOn) => change({ chunkStrategy: isOn ? 'structured' : 'delimiter' })}
+            />
             <TextRow
               label={t('knowledge.rag.chunk_separator')}
               help={t('knowledge.rag.hints.chunk_separator')}

@@ -31,11 +31,9 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
   })
 
   const remove = async (item: KnowledgeItem) => {
-    const isSure = await popup.confirm({
+    const isSure = await popup.confirmDeletion({
       title: t('common.delete_question', { name: getKnowledgeItemDisplayTitle(item) }),
       content: t('knowledge.data_source.delete_content'),
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
     })
     if (isSure) await telling(deleteItem)(item)
   }

@@ -1,6 +1,5 @@
 import {
   CopyIcon,
-  EllipsisIcon,
   FileTextIcon,
   ImageDownIcon,
   ImageIcon,
@@ -10,18 +9,12 @@ import {
 } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  type CommandMenuExtraItem,
-  CommandPopupMenu,
-  useCommandHandler,
-  useResolvedCommand,
-} from '@renderer/command'
-import { Button, copyBy } from '@renderer/components/kit'
+import { type CommandMenuExtraItem, MoreMenu, useCommandHandler, useResolvedCommand } from '@renderer/command'
+import { copyBy } from '@renderer/components/kit'
 import { copyMarkdown } from '@renderer/components/message/markdown/copyMarkdown'
 import { saveDocument } from '@renderer/conversation/export'
 import type { FileEditSession } from '@renderer/hooks/fileEdit'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { labelled } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { telling } from '@renderer/services/tellFailure'
 import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
@@ -125,16 +118,5 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
       icon: <SettingsIcon aria-hidden />,
     }),
   ]
-  return (
-    <CommandPopupMenu
-      location="webcontents.context"
-      getExtraItems={getItems}
-      deferActionsUntilClosed
-      align="end"
-    >
-      <Button variant="ghost" size="icon-sm" aria-label={labelled(t('common.more'), name)}>
-        <EllipsisIcon aria-hidden />
-      </Button>
-    </CommandPopupMenu>
-  )
+  return <MoreMenu name={name} getItems={getItems} />
 }

@@ -37,11 +37,9 @@ export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }:
   const fault = !agentId ? t('agent.channels.no_agent') : isFailing ? status?.error : undefined
 
   const remove = async () => {
-    const isSure = await popup.confirm({
+    const isSure = await popup.confirmDeletion({
       title: t('agent.channels.delete_title', { name }),
       content: t('agent.channels.delete_content'),
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
     })
     if (isSure) await deleteChannel(id)
   }

@@ -10,9 +10,14 @@ import {
   DropdownMenuItem,
   DropdownMenuTrigger,
   Input,
-  Switch,
 } from '@renderer/components/kit'
-import { SettingGroup, SettingInput, SettingRow, useSetting } from '@renderer/components/settings'
+import {
+  SettingGroup,
+  SettingInput,
+  SettingRow,
+  SettingToggle,
+  useSetting,
+} from '@renderer/components/settings'
 import { labelled } from '@renderer/i18n/formats'
 
 import { registryForCommand } from '../mcp/registries'
@@ -62,16 +67,11 @@ export function DownloadSources() {
         onStore={(githubToken) => change({ githubToken })}
         input={{ type: 'password', autoComplete: 'off' }}
       />
-      <SettingRow label={t('settings.dependencies.settings.verify_signatures')}>
-        {(field) => (
-          <Switch
-            {...field}
-            size="sm"
-            checked={settings.verifySignatures}
-            onCheckedChange={(verifySignatures) => void change({ verifySignatures })}
-          />
-        )}
-      </SettingRow>
+      <SettingToggle
+        label={t('settings.dependencies.settings.verify_signatures')}
+        isOn={settings.verifySignatures}
+        onChange={(verifySignatures) => change({ verifySignatures })}
+      />
     </SettingGroup>
   )
 }

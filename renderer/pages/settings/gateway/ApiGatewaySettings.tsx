@@ -13,13 +13,13 @@ import {
   SelectItem,
   SelectTrigger,
   SelectValue,
-  Switch,
 } from '@renderer/components/kit'
 import {
   SettingGroup,
   SettingHelpLink,
   SettingRow,
   SettingsContentColumn,
+  SettingToggle,
 } from '@renderer/components/settings'
 import { useApiGateway } from '@renderer/hooks/useApiGateway'
 
@@ -39,17 +39,13 @@ export function ApiGatewaySettings() {
   return (
     <SettingsContentColumn title={t('settings.menu.api_gateway')}>
       <SettingGroup>
-        <SettingRow label={t('settings.api_gateway.enabled')} help={t('settings.api_gateway.enabled_help')}>
-          {(field) => (
-            <Switch
-              {...field}
-              size="sm"
-              checked={apiGatewayRunning}
-              disabled={apiGatewayLoading}
-              onCheckedChange={(on) => void toggle(on)}
-            />
-          )}
-        </SettingRow>
+        <SettingToggle
+          label={t('settings.api_gateway.enabled')}
+          help={t('settings.api_gateway.enabled_help')}
+          isOn={apiGatewayRunning}
+          disabled={apiGatewayLoading}
+          onChange={toggle}
+        />
         <Host {...gateway} />
         <Port {...gateway} />
       </SettingGroup>

@@ -16,12 +16,11 @@ import {
   SelectItem,
   SelectTrigger,
   SelectValue,
-  Switch,
   TextareaInput,
   useFormContext,
   useWatch,
 } from '@renderer/components/kit'
-import { SettingGroup, SettingRow } from '@renderer/components/settings'
+import { SettingGroup, SettingRow, SettingToggle } from '@renderer/components/settings'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { registryForCommand } from './registries'
@@ -309,11 +308,12 @@ function MoreFields() {
             <FormField<McpServerFormValues, 'longRunning'>
               name="longRunning"
               render={({ field }) => (
-                <SettingRow label={t('settings.mcp.longRunning')} help={t('settings.mcp.longRunningTooltip')}>
-                  {(ids) => (
-                    <Switch {...ids} size="sm" checked={field.value} onCheckedChange={field.onChange} />
-                  )}
-                </SettingRow>
+                <SettingToggle
+                  label={t('settings.mcp.longRunning')}
+                  help={t('settings.mcp.longRunningTooltip')}
+                  isOn={field.value}
+                  onChange={field.onChange}
+                />
               )}
             />
             <FormField<McpServerFormValues, 'timeout'>

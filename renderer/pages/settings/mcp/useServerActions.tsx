@@ -68,11 +68,9 @@ export function useServerActions() {
       },
       connectServer,
       async removeServer({ id, name }: McpServerRecord): Promise<boolean> {
-        const isSure = await popup.confirm({
+        const isSure = await popup.confirmDeletion({
           title: t('common.delete_question', { name }),
           content: t('settings.mcp.delete_confirm'),
-          okText: t('common.delete'),
-          okButtonProps: { danger: true },
           centered: true,
         })
         if (!isSure) return false

@@ -21,11 +21,9 @@ export function PromptSettings() {
   const [edited, setEdited] = useState<Prompt | 'new'>()
 
   const remove = async ({ id }: Prompt) => {
-    const isSure = await popup.confirm({
+    const isSure = await popup.confirmDeletion({
       title: t('settings.prompts.delete'),
       content: t('settings.prompts.deleteConfirm'),
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
     })
     if (isSure) await deletePrompt(id).catch(tellFailure)
   }

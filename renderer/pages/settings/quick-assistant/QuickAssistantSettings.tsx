@@ -9,10 +9,15 @@ import {
   SelectItem,
   SelectTrigger,
   SelectValue,
-  Switch,
   toast,
 } from '@renderer/components/kit'
-import { SettingGroup, SettingRow, SettingsContentColumn, useSetting } from '@renderer/components/settings'
+import {
+  SettingGroup,
+  SettingRow,
+  SettingsContentColumn,
+  SettingToggle,
+  useSetting,
+} from '@renderer/components/settings'
 import { useAssistants } from '@renderer/hooks/assistants'
 import { useDefaultModel } from '@renderer/hooks/models'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
@@ -41,29 +46,20 @@ export function QuickAssistantSettings() {
   return (
     <SettingsContentColumn title={t('settings.menu.quick_assistant')}>
       <SettingGroup>
-        <SettingRow label={t('settings.quickAssistant.enable')} help={t('settings.quickAssistant.help')}>
-          {(field) => (
-            <Switch
-              {...field}
-              size="sm"
-              checked={isEnabled}
-              onCheckedChange={(on) => void handleEnableQuickAssistant(on)}
-            />
-          )}
-        </SettingRow>
+        <SettingToggle
+          label={t('settings.quickAssistant.enable')}
+          help={t('settings.quickAssistant.help')}
+          isOn={isEnabled}
+          onChange={handleEnableQuickAssistant}
+        />
         <Shortcut isEnabled={isEnabled} />
         {isLinux && (
-          <SettingRow label={t('settings.quickAssistant.click_tray')}>
-            {(field) => (
-              <Switch
-                {...field}
-                size="sm"
-                checked={opensByTray}
-                disabled={!isEnabled}
-                onCheckedChange={(on) => void chooseTray(on)}
-              />
-            )}
-          </SettingRow>
+          <SettingToggle
+            label={t('settings.quickAssistant.click_tray')}
+            isOn={opensByTray}
+            disabled={!isEnabled}
+            onChange={chooseTray}
+          />
         )}
         <AssistantPicker />
       </SettingGroup>

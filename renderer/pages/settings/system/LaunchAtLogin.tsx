@@ -1,7 +1,6 @@
 import { useTranslation } from 'react-i18next'
 
-import { Switch } from '@renderer/components/kit'
-import { SettingRow } from '@renderer/components/settings'
+import { SettingToggle } from '@renderer/components/settings'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -14,9 +13,5 @@ export function LaunchAtLogin() {
     ipcApi.request('app.set_launch_on_boot', on).catch((error: unknown) => {
       tellFailure(error, 'settings.save_failed')
     })
-  return (
-    <SettingRow label={t('settings.system.launch_at_login')}>
-      {(field) => <Switch {...field} size="sm" checked={isOn} onCheckedChange={(on) => void change(on)} />}
-    </SettingRow>
-  )
+  return <SettingToggle label={t('settings.system.launch_at_login')} isOn={isOn} onChange={change} />
 }

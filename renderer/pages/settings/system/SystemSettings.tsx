@@ -1,12 +1,12 @@
 import { useTranslation } from 'react-i18next'
 
-import { isLinux, Switch } from '@renderer/components/kit'
+import { isLinux } from '@renderer/components/kit'
 import {
   SettingGroup,
-  SettingRow,
   SettingsContentColumn,
   SettingSelect,
   SettingSwitch,
+  SettingToggle,
   useRestartingSetting,
   useSetting,
 } from '@renderer/components/settings'
@@ -97,8 +97,11 @@ function HardwareAcceleration() {
       : t('settings.hardware_acceleration.confirm.content_enable'),
   }))
   return (
-    <SettingRow label={t('settings.hardware_acceleration.title')} help={t('settings.system.restarts')}>
-      {(field) => <Switch {...field} size="sm" checked={isOff} onCheckedChange={(off) => void change(off)} />}
-    </SettingRow>
+    <SettingToggle
+      label={t('settings.hardware_acceleration.title')}
+      help={t('settings.system.restarts')}
+      isOn={isOff}
+      onChange={change}
+    />
   )
 }

@@ -6,14 +6,11 @@ import { useTranslation } from 'react-i18next'
 import { openResourceEditDialog } from '@renderer/components/assistants/dialogs'
 import {
   Button,
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogTitle,
   Field,
   FieldDescription,
   FieldError,
   FieldLabel,
+  FormDialog,
   Input,
   Scrollbar,
   Switch,
@@ -39,26 +36,9 @@ interface TaskFormDialogProps {
   onClose: () => void
 }
 
-export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
-  const { t } = useTranslation()
-  return (
-    <Dialog open onOpenChange={(isOpen) => isOpen || onClose()}>
-      <DialogContent
-        size="lg"
-        closeOnOverlayClick={false}
-        aria-describedby={undefined}
-        className="flex max-h-[calc(100%-2rem)] flex-col"
-      >
-        <DialogTitle>{t(task ? 'agent.tasks.edit' : 'agent.tasks.add')}</DialogTitle>
-        <TaskForm task={task} onClose={onClose} />
-      </DialogContent>
-    </Dialog>
-  )
-}
-
 const CHOOSE_FOLDER = 'choose'
 
-function TaskForm({ task, onClose }: TaskFormDialogProps) {
+export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
   const { t } = useTranslation()
   const { agents } = useAgents()
   const { data: workspaces = [] } = useQuery('/agent-workspaces')
@@ -130,12 +110,15 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
   }
   const isMissing = (text: string) => isSubmitted && !text.trim()
   return (
-    <form
-      className="flex min-h-0 flex-col gap-5"
-      onSubmit={(event) => {
-        event.preventDefault()
-        if (!isSaving) void save()
-      }}
+    <FormDialog
+      size="lg"
+      className="flex max-h-[calc(100%-2rem)] flex-col"
+      title={t(task ? 'agent.tasks.edit' : 'agent.tasks.add')}
+      submitLabel={t('common.save')}
+      isBusy={isSaving}
+      canLeave
+      onSubmit={save}
+      onClose={onClose}
     >
       <UnsavedInput when={draft.name !== (task?.name ?? '') || draft.prompt !== (task?.prompt ?? '')} />
       <Scrollbar className="-mx-1 min-h-0 flex-1 px-1">
@@ -254,15 +237,7 @@ function TaskForm({ task, onClose }: TaskFormDialogProps) {
           {error}
         </p>
       )}
-      <DialogFooter>
-        <Button type="button" variant="outline" onClick={onClose}>
-          {t('common.cancel')}
-        </Button>
-        <Button type="submit" loading={isSaving}>
-          {t('common.save')}
-        </Button>
-      </DialogFooter>
-    </form>
+    </FormDialog>
   )
 }
 

@@ -109,11 +109,9 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
     await invalidate(['/agent-tasks', `/agents/${agentId}/tasks/${taskId}/logs`])
   }
   const remove = async () => {
-    const isSure = await popup.confirm({
+    const isSure = await popup.confirmDeletion({
       title: t('agent.tasks.delete_title', { name }),
       content: t('agent.tasks.delete_content'),
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
     })
     if (!isSure) return
     await run(

@@ -41,11 +41,9 @@ function BackupManagerDialog({
     const [fileName] = fileNames
     const isSingle = fileNames.length === 1
     const words = { fileName, count: fileNames.length }
-    const isConfirmed = await popup.confirm({
+    const isConfirmed = await popup.confirmDeletion({
       title: t(`${texts}.delete.confirm.title`),
       content: t(`${texts}.delete.confirm.${isSingle ? 'single' : 'multiple'}`, words),
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
     })
     if (!isConfirmed) return
     setIsDeleting(true)

@@ -13,6 +13,7 @@ import {
   FieldLabel,
   Input,
   PageSidePanelSection,
+  PanelButtons,
   SegmentedControl,
   toast,
   UnsavedInput,
@@ -126,16 +127,7 @@ export function RequestConfigDrawer({ provider, onClose }: { provider: Provider;
       onClose={onClose}
       title={t('settings.provider.request_config.title')}
       contentClassName="sm:[--dialog-width:480px]"
-      footer={
-        <div className="flex justify-end gap-2">
-          <Button variant="outline" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button loading={isSaving} onClick={() => void save()}>
-            {t('common.save')}
-          </Button>
-        </div>
-      }
+      footer={<PanelButtons isBusy={isSaving} onSubmit={save} onCancel={onClose} />}
     >
       <div className="flex flex-col gap-6 pr-3">
         <UnsavedInput when={typed !== initial} />

@@ -4,7 +4,7 @@ import type { TFunction } from 'i18next'
 import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, Button, UnsavedInput } from '@renderer/components/kit'
+import { Alert, PanelButtons, UnsavedInput } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 
 import { toWebAddress } from '@renderer/pages/setup/webAddress'
@@ -162,14 +162,12 @@ export function ProviderEditorDrawer({
       onClose={onClose}
       title={getTitle(mode, t)}
       footer={
-        <div className="flex justify-end gap-2">
-          <Button variant="outline" onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button type="submit" form={formId} loading={isSubmitting}>
-            {t(mode.kind === 'edit' ? 'common.save' : 'common.add')}
-          </Button>
-        </div>
+        <PanelButtons
+          form={formId}
+          submitLabel={t(mode.kind === 'edit' ? 'common.save' : 'common.add')}
+          isBusy={isSubmitting}
+          onCancel={onClose}
+        />
       }
     >
       <div className="flex flex-col gap-5 pr-3">

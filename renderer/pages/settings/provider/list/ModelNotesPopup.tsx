@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, createPopup, type PopupComponentProps, UnsavedInput } from '@renderer/components/kit'
+import { createPopup, PanelButtons, type PopupComponentProps, UnsavedInput } from '@renderer/components/kit'
 import { useProvider } from '@renderer/hooks/providers'
 import { useFormDraft } from '@renderer/hooks/useFormDraft'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -37,16 +37,7 @@ function ModelNotes({ open, resolve, providerId }: Props) {
       onClose={close}
       title={t('settings.provider.notes.title')}
       contentClassName="sm:[--dialog-width:720px]"
-      footer={
-        <div data-ui="settings.popup" className="flex justify-end gap-2">
-          <Button variant="outline" onClick={close}>
-            {t('common.cancel')}
-          </Button>
-          <Button loading={isSaving} onClick={() => void save()}>
-            {t('common.save')}
-          </Button>
-        </div>
-      }
+      footer={<PanelButtons isBusy={isSaving} onSubmit={save} onCancel={close} />}
     >
       <UnsavedInput when={draft !== undefined && draft !== stored} />
       <MarkdownEditor

@@ -1,14 +1,12 @@
 import { QUOR_PROVIDER_ID } from '@shared/data/presets/quor'
 import { hasAddress, type Provider } from '@shared/data/provider'
-import { EllipsisIcon } from 'lucide-react'
 import { memo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
-import { Button, cn } from '@renderer/components/kit'
+import { type CommandMenuExtraItem, MoreMenu } from '@renderer/command'
+import { cn } from '@renderer/components/kit'
 import { ProviderAvatar } from '@renderer/components/provider'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
-import { labelled } from '@renderer/i18n/formats'
 
 /** The service that every profile starts with may be switched on before anybody has said where it is. */
 const isConnected = (provider: Provider) =>
@@ -74,21 +72,11 @@ export const ProviderListItemWithContextMenu = memo(function ProviderListItemWit
         />
       )}
       {isNear && (
-        <CommandPopupMenu
-          location="webcontents.context"
-          getExtraItems={() => getMenu(provider)}
-          deferActionsUntilClosed
-          align="end"
-        >
-          <Button
-            variant="ghost"
-            size="icon-sm"
-            aria-label={labelled(t('common.more'), name)}
-            className="mr-1 hidden size-6 group-focus-within:flex group-hover:flex data-[state=open]:flex"
-          >
-            <EllipsisIcon aria-hidden />
-          </Button>
-        </CommandPopupMenu>
+        <MoreMenu
+          name={name}
+          getItems={() => getMenu(provider)}
+          className="mr-1 hidden size-6 group-focus-within:flex group-hover:flex data-[state=open]:flex"
+        />
       )}
     </div>
   )

@@ -3,7 +3,7 @@ import { type Provider } from '@shared/data/provider'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, Button, UnsavedInput } from '@renderer/components/kit'
+import { Alert, PanelButtons, UnsavedInput } from '@renderer/components/kit'
 import { useModelMutations, useModels } from '@renderer/hooks/models'
 import { useProvider } from '@renderer/hooks/providers'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -113,14 +113,12 @@ export function AddModelDrawer({ provider, onClose }: { provider: Provider; onCl
       onClose={onClose}
       title={t('settings.models.add.add_model')}
       footer={
-        <div className="flex justify-end gap-2">
-          <Button variant="outline" disabled={isSubmitting} onClick={onClose}>
-            {t('common.cancel')}
-          </Button>
-          <Button loading={isSubmitting} onClick={() => void submit()}>
-            {t('settings.models.add.add_model')}
-          </Button>
-        </div>
+        <PanelButtons
+          submitLabel={t('settings.models.add.add_model')}
+          isBusy={isSubmitting}
+          onSubmit={submit}
+          onCancel={onClose}
+        />
       }
     >
       <form className="flex flex-col gap-4 pr-3" onSubmit={(event) => void submit(event)}>

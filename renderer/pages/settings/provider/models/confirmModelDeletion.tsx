@@ -42,7 +42,7 @@ export async function confirmModelDeletion(deletion: ModelDeletion): Promise<boo
   }
   for (;;) {
     const used = await findDefaults(isDoomed)
-    const isSure = await popup.confirm({
+    const isSure = await popup.confirmDeletion({
       title,
       content:
         used.length === 0 ? (
@@ -54,8 +54,6 @@ export async function confirmModelDeletion(deletion: ModelDeletion): Promise<boo
             <p>{content}</p>
           </div>
         ),
-      okText: t('common.delete'),
-      okButtonProps: { danger: true },
       width: used.length === 0 ? undefined : 560,
     })
     if (!isSure) return false
