@@ -42,7 +42,7 @@ export function AddServerDialog({ onAdd, onClose }: AddServerDialogProps) {
         onClose={onClose}
       >
         <UnsavedInput when={form.formState.isDirty} />
-        <div className="-mx-1 flex min-h-0 flex-col gap-4 overflow-y-auto px-1">
+        <div className="relative -mx-1 flex min-h-0 flex-col gap-4 overflow-y-auto px-1">
           <ServerFields />
         </div>
       </FormDialog>
