@@ -95,7 +95,7 @@ it('stays off when the files can’t be written', async () => {
   refuse = () => ({ success: false, message: 'The disk is full' })
   await open()
   await theSwitch().click()
-  await expect.element(page.getByText('The disk is full')).toBeVisible()
+  await expect.element(page.getByText(/The disk is full/)).toBeVisible()
   await expect.element(theSwitch()).not.toBeChecked()
   expect([current(), file.content]).toEqual([null, mine])
 })
