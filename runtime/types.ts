@@ -226,8 +226,8 @@ export interface AppWindow {
   getNormalBounds(): Rectangle
   setBounds(bounds: Partial<Rectangle>): void
   setTitle(title: string): void
-  /** False: its page takes neither clicks nor keys. Resolves when that holds. */
-  setEnabled(on: boolean): Promise<void>
+  /** False: its page takes neither clicks nor keys. */
+  setEnabled(on: boolean): void
   /** False where the desktop can't (Wayland, macOS, Windows without a helper). */
   setAlwaysOnTop(on: boolean, level?: string, relativeLevel?: number): boolean
   setVisibleOnAllWorkspaces(on: boolean, options?: Record<string, unknown>): boolean

@@ -251,11 +251,10 @@ export class BrowserWindow implements AppWindow {
     return true
   }
 
-  setEnabled(on: boolean): Promise<void> {
+  setEnabled(on: boolean): void {
     this.order('letting a window wait', () =>
       this.page.command('Input.setIgnoreInputEvents', { ignore: !on }),
     )
-    return this.orders
   }
 
   setTitle(title: string): void {

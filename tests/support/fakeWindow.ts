@@ -58,7 +58,7 @@ export class FakeWindow implements AppWindow {
   }
 
   setTitle(): void {}
-  async setEnabled(): Promise<void> {}
+  setEnabled(): void {}
   alwaysOnTop: unknown[] = []
   setAlwaysOnTop = (...wish: unknown[]) => {
     this.alwaysOnTop = wish

@@ -52,7 +52,7 @@ export async function runDialog<Result>(
   })
   // Whoever went on working behind the dialog would have its answer where nobody looks any more.
   if (parent) openDialogs.set(parent, window)
-  void parent?.setEnabled(false)
+  parent?.setEnabled(false)
   const closed = new Promise<null>((resolve) => window.once('closed', () => resolve(null)))
   // Focusing the parent focuses the dialog; closing the parent closes it.
   const stops = [parent?.on('focus', () => window.focus()), parent?.on('closed', () => window.destroy())]
@@ -76,10 +76,9 @@ export async function runDialog<Result>(
     for (const stop of stops) stop?.()
     if (parent && openDialogs.get(parent) === window) {
       openDialogs.delete(parent)
-      // The browser gives the keyboard to no page that still has to wait, so that comes first.
-      if (!parent.isDestroyed()) await parent.setEnabled(true)
-      // Who has closed the dialog by its frame has given the keyboard to its parent already.
-      if (window.isDestroyed() && !parent.isDestroyed()) parent.focus()
+      if (!parent.isDestroyed()) parent.setEnabled(true)
+      // Its window may be in front already; but the browser gives the keyboard to no page that has to wait.
+      if (parent.isVisible() && !parent.isMinimized()) parent.focus()
     }
     window.destroy()
   }
