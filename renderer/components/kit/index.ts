@@ -65,7 +65,7 @@ export {
   DialogTitle,
   DialogTrigger,
 } from './dialog/Dialog'
-export { FormDialog, type FormDialogProps } from './dialog/FormDialog'
+export { FormDialog } from './dialog/FormDialog'
 export { UnsavedInput, UnsavedInputContext } from './dialog/UnsavedInput'
 export {
   ContextMenu,

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { Button } from '../button/Button'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './Dialog'
 
-export interface FormDialogProps extends Omit<ComponentProps<typeof DialogContent>, 'title' | 'onSubmit'> {
+interface FormDialogProps extends Omit<ComponentProps<typeof DialogContent>, 'title' | 'onSubmit'> {
   'data-ui'?: string
   open?: boolean
   title: ReactNode

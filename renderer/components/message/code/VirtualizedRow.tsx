@@ -4,7 +4,7 @@ import { withDirectionMarks } from './directionMarks'
 import type { TokenLine } from './highlight/types'
 import { tokenClass } from './tokenClass'
 
-export interface VirtualizedRowProps {
+interface VirtualizedRowProps {
   rawLine: string
   /** Absent until the line has its colours. */
   tokenLine?: TokenLine
