@@ -2,7 +2,8 @@ import { lstatSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
-import { app } from '@runtime'
+// Not the whole runtime: an installed program would load it twice at its start.
+import { getPath } from '@runtime/instance/system'
 
 import { loggerService } from './logger'
 import { isLinux, isMac } from './platform'
@@ -48,7 +49,7 @@ export async function readOrNull(file: string): Promise<string | null> {
 
 /** A leading "~" stands for the user's home folder. */
 export function expandHome(text: string): string {
-  return /^~(?=$|[/\\])/.test(text) ? path.join(app.getPath('home'), text.slice(1)) : text
+  return /^~(?=$|[/\\])/.test(text) ? path.join(getPath('home', ''), text.slice(1)) : text
 }
 
 /** Two paths of one file give the same text, also where the file system ignores letter case or how accents are stored. */
