@@ -9,10 +9,11 @@ import {
   statSync,
   utimesSync,
 } from 'node:fs'
+import { rm } from 'node:fs/promises'
 import path from 'node:path'
 
 import { atomicWriteFileSync } from '../atomicFiles/atomicWrite'
-import { untilFreeSync } from '../atomicFiles/heldFiles'
+import { untilFree, untilFreeSync } from '../atomicFiles/heldFiles'
 import { isProcessRunning } from '../isProcessRunning'
 import { STARTER, UPDATES_FOLDER } from './installation'
 
@@ -65,13 +66,17 @@ export function keepForTrial(files: readonly string[]): void {
   // The copies of a trial that was postponed are still those of the version before.
   if (!isOnTrial() || readTrial(own).kept) return
   const kept = files.map((file) => ({ file, existed: existsSync(file) }))
+  const removeCopies = () => {
+    for (const { file } of kept) rmSync(copyOf(file), { recursive: true, force: true })
+  }
+  removeCopies() // An earlier trial may have ended before it had removed its own.
   try {
     for (const { file, existed } of kept) {
       if (existed) cpSync(file, copyOf(file), { recursive: true, mode: constants.COPYFILE_FICLONE })
     }
     atomicWriteFileSync(own, JSON.stringify({ ...readTrial(own), kept } satisfies Trial))
   } catch (error) {
-    removeCopies(kept) // The disk may be full.
+    removeCopies() // The disk may be full.
     throw error
   }
 }
@@ -82,15 +87,12 @@ export function postponeTrial(): void {
 }
 
 /** This version works. */
-export function passTrial(): void {
+export async function passTrial(): Promise<void> {
   if (!isOnTrial()) return
   const { kept = [] } = readTrial(own)
-  rmSync(own)
-  removeCopies(kept)
-}
-
-function removeCopies(kept: readonly { file: string }[]): void {
-  for (const { file } of kept) rmSync(copyOf(file), { recursive: true, force: true })
+  // As long as it is there, somebody waits to end this process.
+  await untilFree(() => rm(own), HELD_MS)
+  for (const { file } of kept) await rm(copyOf(file), { recursive: true, force: true })
 }
 
 // ---- going back -------------------------------------------------------------------------------------------
