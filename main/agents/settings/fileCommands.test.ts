@@ -7,7 +7,15 @@ import { testApp } from '@tests/support/testApp'
 import { deletesFiles, onlyMovesFiles } from './fileCommands'
 
 it('knows what deletes files', () => {
-  const deleting = ['rm a', 'ls && \\rm -r b', 'timeout 5 rm a', 'LANG=C rm a', "r''m a", 'unlink a']
+  const deleting = [
+    'rm a',
+    'ls && \\rm -r b',
+    'timeout 5 rm a',
+    'ls | xargs rm',
+    'LANG=C rm a',
+    "r''m a",
+    'unlink a',
+  ]
   const harmless = ['grep rm a', 'echo rm', 'rmdir a', 'cat a | head', 'git log']
   const found = [...deleting, ...harmless].filter((command) => deletesFiles('Bash', command))
   expect(found).toEqual(deleting)

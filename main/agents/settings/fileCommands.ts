@@ -2,18 +2,16 @@ import path from 'node:path'
 
 import { isThere } from '../../core/fs'
 import { stat } from '../../files/fileOperations'
-import { isPattern, listMatching, readCommands, toText } from './shellWords'
+import { isPattern, listMatching, programOf, readCommands, toText } from './shellWords'
 
 /** What commands do to files, where the person lets an agent edit them unasked. */
 
 const DELETING = /^(?:rm|unlink|shred|del|erase|rd|ri|remove-item)$/i
-/** They run what follows them, after their options, numbers and variables. */
-const STARTING = /^(?:command|builtin|exec|env|nice|nohup|stdbuf|time|timeout|-.*|\d.*|\w+=.*)$/
 
 /** For good, past the trash. */
 export const deletesFiles = (shell: string, command: string): boolean =>
   readCommands(shell, command).some((words) => {
-    const program = words.find((word) => !STARTING.test(word)) ?? ''
+    const program = programOf(words)
     return DELETING.test(program) || (shell === 'PowerShell' && /^rmdir$/i.test(program))
   })
 

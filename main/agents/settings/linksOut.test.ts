@@ -41,6 +41,8 @@ it('finds the link through which a command reads elsewhere without naming it', a
     ['timeout 5 diff -r src docs', 'src/deep/out'],
     ['ls -R', undefined],
     ['git log -L 1,2:a', undefined],
+    ['curl -fsSL https://example.com', undefined],
+    ['grep -R git .', 'notes.txt'],
   ]
   const found = cases.map(async ([command, , shell = 'Bash']) => {
     const link = await findLinkOut({ shell, command, folder, roots: [folder] })

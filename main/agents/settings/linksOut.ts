@@ -3,7 +3,7 @@ import path from 'node:path'
 
 import { isPathInside } from '../../core/fs'
 import { nearestExistingRealPath } from '../../files/pathGuards'
-import { isPattern, listMatching, readCommands, toText } from './shellWords'
+import { isPattern, listMatching, programOf, readCommands, toText } from './shellWords'
 
 interface ShellCall {
   shell: string
@@ -45,12 +45,14 @@ const FOLLOWING: Readonly<Record<string, RegExp>> = {
   tree: /^-[a-zA-Z]*l/,
   ls: /^(?:-[a-zA-Z0-9]*L|--deref)/,
   git: /^$/,
+  curl: /^$/,
   others: /^(?:-[a-zA-Z0-9]*[RL]|-follow|--follow|--deref)/,
 }
 
 function followsLinks(words: readonly string[]): boolean {
-  const program = words.find((word) => Object.hasOwn(FOLLOWING, word)) ?? 'others'
-  return words.some((word) => FOLLOWING[program]!.test(word))
+  const program = programOf(words)
+  const following = FOLLOWING[Object.hasOwn(FOLLOWING, program) ? program : 'others']!
+  return words.some((word) => following.test(word))
 }
 
 // ---- the way through the folders ----------------------------------------------------------------------------

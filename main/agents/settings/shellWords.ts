@@ -43,6 +43,13 @@ export function readCommands(shell: string, line: string): string[][] {
   return [...commands, words].filter(({ length }) => length > 0)
 }
 
+/** They run what follows them, after their options, numbers and variables. */
+const STARTING = /^(?:command|builtin|exec|env|nice|nohup|stdbuf|time|timeout|xargs|-.*|\d.*|\w+=.*)$/
+
+/** Which program a command runs in the end. */
+export const programOf = (words: readonly string[]): string =>
+  words.find((word) => !STARTING.test(word)) ?? ''
+
 /** As the shell takes it, and hidden files, too. */
 function toRegExp(segment: string): RegExp {
   if (segment.includes('[')) return /^/
