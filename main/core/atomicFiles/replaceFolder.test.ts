@@ -1,4 +1,4 @@
-import { spawnSync } from 'node:child_process'
+import { execFile } from 'node:child_process'
 import { mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -40,40 +40,43 @@ function prepare({ hasOld = true } = {}) {
       })
       .toSorted()
   const replace = (fault = {}) =>
-    spawnSync(process.execPath, [path.join(outDir, 'replace.js'), folder], {
-      env: { ...process.env, ...fault },
-      encoding: 'utf8',
+    new Promise<{ signal: string | null; stdout: string }>((resolve) => {
+      const args = [path.join(outDir, 'replace.js'), folder]
+      execFile(process.execPath, args, { env: { ...process.env, ...fault } }, (error, stdout) =>
+        resolve({ signal: error?.signal ?? null, stdout }),
+      )
     })
   return { parent, content, replace }
 }
 
 it('leaves the old folder or the new one, whole, wherever it is interrupted', async () => {
   const whole = prepare()
-  const changes = Number(whole.replace().stdout)
+  const changes = Number((await whole.replace()).stdout)
   expect(whole.content()).toEqual(NEW)
   expect(changes).toBeGreaterThan(7)
 
   const outcomes = new Set<string>()
-  for (const FAULT of ['kill', 'fail'])
-    for (let at = 1; at <= changes; at += 1) {
-      const { parent, content, replace } = prepare()
-      const { signal } = replace({ FAULT, FAULT_AT: String(at) })
-      expect(signal).toBe(FAULT === 'kill' ? 'SIGKILL' : null)
-      // Who has not been killed puts all right at once.
-      if (FAULT === 'kill') await recoverFolders(parent)
-      const isNew = content()[0] === NEW[0]
-      outcomes.add(`${FAULT}: ${isNew ? 'new' : 'old'}`)
-      expect([at, content()]).toEqual([at, isNew ? NEW : OLD])
-      // What could not be removed goes the next time.
-      await recoverFolders(parent)
-      expect([at, readdirSync(parent)]).toEqual([at, ['thing']])
-    }
-  expect([...outcomes]).toEqual(['kill: old', 'kill: new', 'fail: old', 'fail: new'])
+  const interrupt = async (FAULT: string, at: number) => {
+    const { parent, content, replace } = prepare()
+    const { signal } = await replace({ FAULT, FAULT_AT: String(at) })
+    expect(signal).toBe(FAULT === 'kill' ? 'SIGKILL' : null)
+    // Who has not been killed puts all right at once.
+    if (FAULT === 'kill') await recoverFolders(parent)
+    const isNew = content()[0] === NEW[0]
+    outcomes.add(`${FAULT}: ${isNew ? 'new' : 'old'}`)
+    expect([at, content()]).toEqual([at, isNew ? NEW : OLD])
+    // What could not be removed goes the next time.
+    await recoverFolders(parent)
+    expect([at, readdirSync(parent)]).toEqual([at, ['thing']])
+  }
+  const steps = Array.from({ length: changes }, (_, index) => index + 1)
+  for (const fault of ['kill', 'fail']) await Promise.all(steps.map((at) => interrupt(fault, at)))
+  expect([...outcomes].toSorted()).toEqual(['fail: new', 'fail: old', 'kill: new', 'kill: old'])
 })
 
 it('leaves nothing of a first folder that was interrupted', async () => {
   const { parent, replace } = prepare({ hasOld: false })
-  replace({ FAULT: 'kill', FAULT_AT: '6' })
+  await replace({ FAULT: 'kill', FAULT_AT: '6' })
   expect(readdirSync(parent)).toEqual(['.thing.new'])
   await recoverFolders(parent)
   expect(readdirSync(parent)).toEqual([])
