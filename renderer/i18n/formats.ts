@@ -49,40 +49,41 @@ export function formatMomentShort(moment: Moment, now: Moment = Date.now()): str
     : formatDay(date)
 }
 
-export const formatNumber = (value: number, options?: Intl.NumberFormatOptions): string =>
-  value.toLocaleString(getDateLocale(), options)
+const numbers = (options?: Intl.NumberFormatOptions) => {
+  const format = perLanguage((language) => new Intl.NumberFormat(language, options))
+  return (value: number): string => format().format(value)
+}
+
+/** "1,234" */
+export const formatNumber = numbers()
+/** "1.2K": for numbers whose last digits nobody needs. */
+export const formatCount = numbers({ notation: 'compact', maximumFractionDigits: 1 })
+/** "45%" for 0.45 */
+export const formatPercent = numbers({ style: 'percent' })
+
+const decimals = [0, 1, 2].map((digits) =>
+  numbers({ minimumFractionDigits: digits, maximumFractionDigits: digits, useGrouping: false }),
+)
 
 /** "0.5" */
-export const formatDecimal = (value: number, digits: number): string =>
-  formatNumber(value, {
-    minimumFractionDigits: digits,
-    maximumFractionDigits: digits,
-    useGrouping: false,
-  })
+export const formatDecimal = (value: number, digits: 0 | 1 | 2): string => decimals[digits]!(value)
 
-/** "1.2K": for numbers whose last digits nobody needs. */
-export const formatCount = (value: number): string =>
-  formatNumber(value, { notation: 'compact', maximumFractionDigits: 1 })
-
-/** "45%" for 0.45 */
-export const formatPercent = (share: number): string => formatNumber(share, { style: 'percent' })
-
-const UNITS = ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte']
+const sizeUnits = perLanguage((language) =>
+  ['byte', 'kilobyte', 'megabyte', 'gigabyte', 'terabyte'].map((unit) =>
+    new Intl.NumberFormat(language, { style: 'unit', unit, unitDisplay: 'narrow' })
+      .formatToParts(1)
+      .find(({ type }) => type === 'unit')!
+      .value.replace(/^(?:byte|k|к)/, (start) => start[0]!.toUpperCase()),
+  ),
+)
 
 /** "812 B", "1.5 KB", "24 MB"; in French "1,5 Mo" */
 export function formatFileSize(bytes: number): string {
   if (!Number.isFinite(bytes)) return '—'
-  const power = bytes < 1024 ? 0 : Math.min(Math.floor(Math.log(bytes) / Math.log(1024)), UNITS.length - 1)
+  const units = sizeUnits()
+  const power = bytes < 1024 ? 0 : Math.min(Math.floor(Math.log(bytes) / Math.log(1024)), units.length - 1)
   const size = bytes / 1024 ** power
-  const unit = new Intl.NumberFormat(getDateLocale(), {
-    style: 'unit',
-    unit: UNITS[power],
-    unitDisplay: 'narrow',
-  })
-    .formatToParts(1)
-    .find(({ type }) => type === 'unit')!
-    .value.replace(/^(?:byte|k|к)/, (start) => start[0]!.toUpperCase())
-  return `${formatDecimal(size, power > 0 && size < 9.95 ? 1 : 0)} ${unit}`
+  return `${formatDecimal(size, power > 0 && size < 9.95 ? 1 : 0)} ${units[power]}`
 }
 
 const lists = perLanguage(

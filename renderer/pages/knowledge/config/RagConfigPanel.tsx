@@ -255,7 +255,7 @@ interface SliderRowProps extends RowProps<number> {
   min: number
   max: number
   step: number
-  digits?: number
+  digits?: 0 | 1 | 2
 }
 
 function SliderRow({ label, help, value, onChange, digits = 0, ...range }: SliderRowProps) {
