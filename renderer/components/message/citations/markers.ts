@@ -76,7 +76,7 @@ export function resolveCitationMarkerParts(
       for (const { 1: key = '', index } of text.matchAll(MARKER)) {
         const citation = lookup.get(key)
         if (!citation) continue
-        const shown = display(citation, text.slice(0, index))
+        const shown = display(citation, text.slice(Math.max(0, index - LONGEST_STATEMENT), index))
         byMarker.set(key, shown)
         cited.add(shown)
       }
@@ -85,6 +85,9 @@ export function resolveCitationMarkerParts(
     return { content, byMarker, cited: [...cited] }
   })
 }
+
+/** All of an answer would be read for each of its sources, whenever it grows. */
+const LONGEST_STATEMENT = 1000
 
 const lastSentenceOf = (text: string): string =>
   text
