@@ -1,9 +1,9 @@
+import { backupErrorCodes } from '@shared/ipc/backup'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, Input, toast } from '@renderer/components/kit'
 import { SettingRow, useSetting } from '@renderer/components/settings'
-import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
 import { explainBackupFailure } from '@renderer/shell/notices/backupNotices'
@@ -22,7 +22,7 @@ export function NutstoreAccount() {
       await ipcApi.request('backup.list', { target: 'nutstore' })
       toast.success(t('settings.data.nutstore.checkConnection.success'))
     } catch (error) {
-      if (isSigningIn && formatErrorMessage(error).includes('answered 401')) {
+      if (isSigningIn && (error as { code?: string }).code === backupErrorCodes.WRONG_PASSWORD) {
         await setToken('')
         toast.error(t('settings.data.nutstore.wrong_password'))
       } else {
