@@ -73,7 +73,7 @@ export function FormDialog({
                 disabled={!onCancel && !canLeave}
                 onClick={() => (onCancel ?? onClose)()}
               >
-                {cancelLabel ?? t('common.cancel')}
+                {cancelLabel ?? t(isBusy && canLeave ? 'common.close' : 'common.cancel')}
               </Button>
             )}
             <Button type="submit" disabled={!canSubmit} loading={isBusy}>

@@ -53,6 +53,7 @@ export function LaunchDialog({
       submitLabel={t('code.launch.label')}
       canSubmit={Boolean(settings.directory)}
       isBusy={launching}
+      canLeave
       onSubmit={onLaunch}
       onClose={onClose}
     >

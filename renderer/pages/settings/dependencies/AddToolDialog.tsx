@@ -41,6 +41,7 @@ export function AddToolDialog({ onAdd, onClose }: AddToolDialogProps) {
       submitLabel={t('settings.dependencies.install')}
       canSubmit={values.name.trim() !== ''}
       isBusy={isAdding}
+      canLeave
       onSubmit={submit}
       onClose={onClose}
     >

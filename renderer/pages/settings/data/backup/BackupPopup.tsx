@@ -83,7 +83,6 @@ function NamedBackupDialog({
       open={open}
       data-ui="settings.named-backup-popup"
       title={target === 'nutstore' ? t('settings.data.nutstore.title') : t(`${texts}.title`)}
-      cancelLabel={isRunning ? t('common.close') : t('common.cancel')}
       isBusy={isRunning}
       canLeave
       onSubmit={run}
