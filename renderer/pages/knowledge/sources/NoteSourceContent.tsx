@@ -7,6 +7,7 @@ import { Checkbox, EmptyState, SearchInput } from '@renderer/components/kit'
 import { useDirectoryTree } from '@renderer/hooks/directoryTree'
 import { useAppInfo } from '@renderer/hooks/useAppInfo'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { formatErrorMessage } from '@renderer/services/errors'
 
 export interface NoteFile {
   path: string
@@ -24,7 +25,7 @@ interface NoteSourceContentProps {
 /** The notes of the notes folder, to choose some. */
 export function NoteSourceContent({ selected, onSelectionChange }: NoteSourceContentProps) {
   const { t } = useTranslation()
-  const { notes, isLoading, error, refetch } = useNoteFiles()
+  const { notes, isLoading, error, refetch, treeError } = useNoteFiles()
   const [search, setSearch] = useState('')
   const shown = notes.filter(({ name }) => foldName(name).includes(foldName(search.trim())))
   const isSelected = (note: NoteFile) => selected.some(({ path }) => path === note.path)
@@ -34,7 +35,8 @@ export function NoteSourceContent({ selected, onSelectionChange }: NoteSourceCon
     )
   if (error) return <ReadFailure error={error} onRetry={refetch} />
   if (!isLoading && notes.length === 0) {
-    return <EmptyState compact title={t('knowledge.data_source.add_dialog.note.empty')} />
+    const title = treeError ? formatErrorMessage(treeError) : t('knowledge.data_source.add_dialog.note.empty')
+    return <EmptyState compact title={title} />
   }
   return (
     <div className="flex min-h-0 flex-col gap-2">
@@ -68,7 +70,12 @@ function useNoteFiles() {
   const [chosenFolder] = usePreference('feature.notes.path')
   const { data: info, error, refetch } = useAppInfo()
   const folder = chosenFolder || info?.notesPath
-  const { root, version, isLoading } = useDirectoryTree(folder, {
+  const {
+    root,
+    version,
+    isLoading,
+    error: treeError,
+  } = useDirectoryTree(folder, {
     extensions: ['.md'],
     respectGitignore: false,
     withoutPackages: true,
@@ -85,5 +92,5 @@ function useNoteFiles() {
     return found
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- The tree changes in place; `version` tells when.
   }, [root, version])
-  return { notes, isLoading: isLoading || !folder, error: folder ? undefined : error, refetch }
+  return { notes, isLoading: isLoading || !folder, error: folder ? undefined : error, refetch, treeError }
 }

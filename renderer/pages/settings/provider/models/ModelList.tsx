@@ -8,6 +8,7 @@ import { prepareSearch } from '@renderer/components/model-picker/prepareSearch'
 import { useModels } from '@renderer/hooks/models'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { useLatest } from '@renderer/hooks/useLatest'
+import { telling } from '@renderer/services/tellFailure'
 import type { RouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
@@ -63,19 +64,20 @@ export function ModelList({
     chosenId ? model.id === chosenId : namesOf(model).includes(linkedId),
   )
 
-  const remove = useCallback(
-    async (doomed: readonly Model[], question: string) => {
-      const ids = new Set<string>(doomed.map(({ id }) => id))
-      const isSure = await confirmModelDeletion({
-        title: question,
-        content: t('settings.models.delete_confirm'),
-        isDoomed: (id) => ids.has(id),
-      })
-      if (!isSure) return
-      setPendingIds((pending) => new Set([...pending, ...ids]))
-      await deleteModels(doomed)
-      setPendingIds((pending) => new Set([...pending].filter((id) => !ids.has(id))))
-    },
+  const remove = useMemo(
+    () =>
+      telling(async (doomed: readonly Model[], question: string) => {
+        const ids = new Set<string>(doomed.map(({ id }) => id))
+        const isSure = await confirmModelDeletion({
+          title: question,
+          content: t('settings.models.delete_confirm'),
+          isDoomed: (id) => ids.has(id),
+        })
+        if (!isSure) return
+        setPendingIds((pending) => new Set([...pending, ...ids]))
+        await deleteModels(doomed)
+        setPendingIds((pending) => new Set([...pending].filter((id) => !ids.has(id))))
+      }, 'common.delete_failed'),
     [deleteModels, t],
   )
 
@@ -135,7 +137,7 @@ interface SearchedModelsProps {
   above: ReactNode
   toolbar: ReactNode
   onEdit: (modelId: string) => void
-  onDelete: (models: readonly Model[], question: string) => Promise<void>
+  onDelete: (models: readonly Model[], question: string) => Promise<unknown>
 }
 
 /**
