@@ -11,6 +11,7 @@ import {
   type PopupComponentProps,
   Spinner,
 } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 
 import { addSizes, describeSize, inspectCleanupGroup } from './cleanupGroups'
 
@@ -51,10 +52,12 @@ function ClearCachePopupContainer({ groups, onClear, open, resolve }: ClearCache
       description={t('settings.data.clear_cache.help')}
       note={
         <span className="mr-auto text-sm text-muted-foreground">
-          {t('settings.data.clear_cache.total')}:{' '}
-          {known.length < chosen.length
-            ? t('settings.data.clear_cache.calculating')
-            : describeSize(addSizes(known))}
+          {labelled(
+            t('settings.data.clear_cache.total'),
+            known.length < chosen.length
+              ? t('settings.data.clear_cache.calculating')
+              : describeSize(addSizes(known)),
+          )}
         </span>
       }
       submitLabel={t('settings.data.clear_cache.clear')}
