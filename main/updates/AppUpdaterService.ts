@@ -44,7 +44,7 @@ export class AppUpdaterService extends BaseService {
   private readonly client = createClient()
   private download: { version: string; cancel: AbortController } | undefined
   /** Downloaded, and taken by the next start. */
-  private waiting: string | undefined
+  private waiting: Release | undefined
   private failures = 0
   private isShuttingDown = false
 
@@ -68,7 +68,9 @@ export class AppUpdaterService extends BaseService {
   /** Versions lie side by side, so an update needs no more than this at the end. */
   protected override onStop(): void {
     this.cancelDownload()
-    if (this.preferences.get('app.dist.auto_update.enabled')) this.useWaiting()
+    // Who has left the early versions meanwhile doesn't get one any more without asking for it.
+    const isWanted = this.waiting?.channel === this.chooseChannel()
+    if (isWanted && this.preferences.get('app.dist.auto_update.enabled')) this.useWaiting()
   }
 
   // ---- what windows ask -------------------------------------------------------------------------------
@@ -126,7 +128,7 @@ export class AppUpdaterService extends BaseService {
       }
       const info = this.describe(release)
       // Who has been told doesn't hear it again every few hours.
-      if (release.version !== this.waiting && release.version !== this.download?.version) {
+      if (release.version !== this.waiting?.version && release.version !== this.download?.version) {
         logger.info('update available', { version: release.version })
         this.tell('app.updater.available', info)
       }
@@ -179,7 +181,7 @@ export class AppUpdaterService extends BaseService {
       await client.place(release, download.cancel.signal, (progress) =>
         this.tell('app.updater.download_progress', { percent: Math.floor(100 * progress) }),
       )
-      this.waiting = version
+      this.waiting = release
       logger.info('update downloaded', { version })
       this.tell('app.updater.downloaded', info)
     } catch (error) {
@@ -195,7 +197,7 @@ export class AppUpdaterService extends BaseService {
   }
 
   private useWaiting(): void {
-    if (this.waiting) this.client?.use(this.waiting)
+    if (this.waiting) this.client?.use(this.waiting.version)
     this.waiting = undefined
   }
 

@@ -39,6 +39,7 @@ export class UpdateClient {
   async place(release: Release, signal: AbortSignal, onProgress: (progress: number) => void): Promise<void> {
     if (existsSync(path.join(this.versions, release.version))) return
     await this.tidy()
+    signal.throwIfAborted()
     const order: PlaceOrder = { folder: this.versions, url: this.addressOf(release.file), release }
     const options = { stdio: ['ignore', 'ignore', 'ignore', 'ipc'] as ['ignore', 'ignore', 'ignore', 'ipc'] }
     const child = spawnScript(scriptFile('updates/placeVersion'), [JSON.stringify(order)], options)

@@ -1,0 +1,74 @@
+import { generateKeyPairSync, sign } from 'node:crypto'
+import { once } from 'node:events'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
+import path from 'node:path'
+
+import { expect, it, vi } from 'vitest'
+
+import { testApp } from '@tests/support/testApp'
+import { CacheService } from '../data/CacheService'
+import { DbService } from '../data/db/DbService'
+import { PreferenceService } from '../data/PreferenceService'
+import { regionService } from '../services/network/regionService'
+import { PowerService } from '../services/power/PowerService'
+import { SchedulerService } from '../services/scheduler/SchedulerService'
+import { WindowManager } from '../services/windows/WindowManager'
+import { IpcApiService } from '../core/ipc/IpcApiService'
+import { AppUpdaterService } from './AppUpdaterService'
+import { systemName } from './release'
+import { UpdateClient } from './UpdateClient'
+
+const services = {
+  DbService,
+  PreferenceService,
+  CacheService,
+  IpcApiService,
+  SchedulerService,
+  PowerService,
+  WindowManager,
+  AppUpdaterService,
+}
+
+/** A feed that offers one early version. */
+async function serveFeed(version: string) {
+  const { publicKey, privateKey } = generateKeyPairSync('ed25519')
+  const release = JSON.stringify({
+    version,
+    channel: 'rc',
+    system: systemName(process.platform, process.arch),
+    file: 'a.tar.zst',
+    size: 1,
+    sha512: 'a'.repeat(128),
+    date: '2027-01-01',
+  })
+  const signature = sign(null, Buffer.from(release), privateKey).toString('base64')
+  const server = http.createServer((_, response) => response.end(JSON.stringify({ release, signature })))
+  await once(server.listen(0, '127.0.0.1'), 'listening')
+  const feed = `http://127.0.0.1:${(server.address() as AddressInfo).port}`
+  const key = publicKey.export({ format: 'der', type: 'spki' }).toString('base64')
+  return { source: { feed, publicKey: key }, [Symbol.dispose]: () => void server.close() }
+}
+
+it.each([
+  ['takes', '2.1.0-rc.1', true],
+  ['no longer takes', '2.0.0', false],
+])('goes on, for who %s early versions, with %s', async (_, expected, takesThem) => {
+  using feed = await serveFeed('2.1.0-rc.1')
+  using _region = vi.spyOn(regionService, 'getCountry').mockResolvedValue('DE')
+  await using app = await testApp({ services })
+  const folder = path.join(app.folder, 'installed')
+  mkdirSync(path.join(folder, 'versions/2.1.0-rc.1'), { recursive: true }) // It has been brought before.
+  writeFileSync(path.join(folder, 'current'), '2.0.0\n')
+  const updater = app.get('AppUpdaterService')
+  Object.assign(updater, { client: new UpdateClient(feed.source, folder, '2.0.0') })
+  const preferences = app.get('PreferenceService')
+  preferences.set('app.dist.auto_update.enabled', true)
+  preferences.set('app.dist.test_plan.enabled', true)
+
+  expect((await updater.checkForUpdates()).updateInfo?.version).toBe('2.1.0-rc.1')
+  preferences.set('app.dist.test_plan.enabled', takesThem)
+  await app.restart()
+  expect(readFileSync(path.join(folder, 'current'), 'utf8')).toBe(`${expected}\n`)
+})
