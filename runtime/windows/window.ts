@@ -495,11 +495,11 @@ export class BrowserWindow implements AppWindow {
   }
 }
 
-/** "#RRGGBB", with or without the two digits of the opacity. */
 /** Undefined for a colour that one can see through. */
 const toPixel = (color = ''): number | undefined =>
   /^#[\da-f]{6}$/i.test(color) ? Number.parseInt(`ff${color.slice(1)}`, 16) : undefined
 
+/** "#RRGGBB", with or without the two digits of the opacity. */
 function parseColor(color = ''): { r: number; g: number; b: number; a: number } | null {
   const [, r, g, b, a = 'ff'] = /^#(..)(..)(..)(..)?$/.exec(color) ?? []
   if (!r || !g || !b) return null
