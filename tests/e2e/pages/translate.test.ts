@@ -27,7 +27,7 @@ it('shows the translation of the text that was sent last, and keeps whole ones a
   await page.getByRole('button', { name: 'Stop' }).click()
   await text.fill('A house')
   await translate.click()
-  await translation.getByText('Une maison').waitFor()
+  await translation.filter({ hasText: 'Une maison' }).waitFor()
   expect(await translation.innerText()).not.toContain('Jardin')
 
   const readTexts = async () =>
