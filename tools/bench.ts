@@ -26,6 +26,8 @@ await build({
     outDir,
     rolldownOptions: {
       input: Object.fromEntries(names.map((name) => [name, path.resolve(`tests/bench/${name}.ts`)])),
+      // All at one depth: some find the program from where they lie.
+      output: { chunkFileNames: '[name]-[hash].js' },
     },
   },
 })
