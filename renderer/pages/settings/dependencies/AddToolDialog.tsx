@@ -1,5 +1,5 @@
 import type { BinaryToolDefinition } from '@shared/data/preference'
-import { useId, useState } from 'react'
+import { useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { FormDialog, Input, Label } from '@renderer/components/kit'
@@ -21,13 +21,19 @@ export function AddToolDialog({ onAdd, onClose }: AddToolDialogProps) {
   const id = useId()
   const [values, setValues] = useState({ name: '', tool: '', requestedVersion: '' })
   const [isAdding, setIsAdding] = useState(false)
+  /** By the time the tool is there, the next one may be written down. */
+  const isLeft = useRef(false)
+  const leave = () => {
+    if (!isLeft.current) onClose()
+    isLeft.current = true
+  }
 
   const submit = async () => {
     const [name, tool, requestedVersion] = FIELDS.map(({ key }) => values[key].trim())
     setIsAdding(true)
     try {
       await onAdd({ name: name!, tool: tool! || name!, ...(requestedVersion && { requestedVersion }) })
-      onClose()
+      leave()
     } catch {
       // The page has told why, and what was typed stays.
     } finally {
@@ -43,7 +49,7 @@ export function AddToolDialog({ onAdd, onClose }: AddToolDialogProps) {
       isBusy={isAdding}
       canLeave
       onSubmit={submit}
-      onClose={onClose}
+      onClose={leave}
     >
       {FIELDS.map(({ key, labelKey, placeholder }) => (
         <div key={key} className="flex flex-col gap-2">
