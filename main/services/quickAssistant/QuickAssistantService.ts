@@ -13,7 +13,7 @@ import { callingWindow } from '../windows/callingWindow'
 import { openOrRefuse } from '../windows/foreignPages'
 import { centre } from '../windows/windowBounds'
 import type { ManagedWindow } from '../windows/WindowManager'
-import { mergeWindowOptions, windowColors } from '../windows/windowOptions'
+import { mergeWindowOptions } from '../windows/windowOptions'
 import { WindowType } from '../windows/windowTypes'
 
 const logger = loggerService.withContext('QuickAssistantService')
@@ -118,7 +118,7 @@ export class QuickAssistantService extends BaseService {
   private createWindow(): AppWindow {
     const size = mergeWindowOptions(WindowType.QuickAssistant)
     const place = centre(size, displays.getPrimary().bounds)
-    const options = { ...windowColors(), ...place, show: !isX11Session() }
+    const options = { ...place, show: !isX11Session() }
     this.windowId = this.windowManager.create(WindowType.QuickAssistant, { options })
     return this.window!
   }

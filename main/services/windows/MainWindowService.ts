@@ -24,7 +24,6 @@ import { isLinux } from '../../core/platform'
 import { isWebAddress, openLocalPath } from '../desktop/openOutside'
 import { replaceDevtoolsFont } from './devtoolsFont'
 import { guardForeignPage, openOrRefuse } from './foreignPages'
-import { windowColors } from './windowOptions'
 import { WindowType } from './windowTypes'
 import { keepZoom } from './zoom'
 
@@ -83,7 +82,7 @@ export class MainWindowService extends BaseService {
 
   openMainWindow(initData?: unknown, show = true): void {
     // Except on X11, a window that waits hidden for its page flickers: the browser shows every new one at once.
-    this.windowManager.open(WindowType.Main, { initData, options: { ...windowColors(), show } })
+    this.windowManager.open(WindowType.Main, { initData, options: { show } })
   }
 
   /** Brings the main window forward, creating it when there is none. */

@@ -23,7 +23,7 @@ import { isWebAddress, openWebsite } from '../desktop/openOutside'
 import { bridgePath, loadPage } from './pages'
 import { applyWindowBehavior, BehaviorController } from './windowBehavior'
 import { keepInSight, peekBounds, persistNow, placeAgain, placeWindow } from './windowBounds'
-import { mergeWindowOptions } from './windowOptions'
+import { mergeWindowOptions, windowColors } from './windowOptions'
 import { WindowPools } from './windowPools'
 import {
   getWindowTypeMetadata,
@@ -232,6 +232,7 @@ export class WindowManager extends BaseService {
     const merged = mergeWindowOptions(type, options)
     if (this.remembersBounds(type)) placeWindow(type, merged)
     const window = createWindow({
+      ...(metadata.htmlPath && windowColors()),
       ...merged,
       show: merged.show ?? showMode === 'immediate',
       webPreferences: { bridge: bridgePath(metadata.bridgeScript), ...merged.webPreferences },

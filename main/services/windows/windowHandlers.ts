@@ -6,7 +6,7 @@ import { application } from '../../core/application'
 import { callingWindow } from './callingWindow'
 import { acknowledgeRequest, attachTabToMainWindow, openRouteInMainWindow } from './mainWindowRequests'
 import { placeBeside, placeUnder } from './windowBounds'
-import { mergeWindowOptions, windowColors } from './windowOptions'
+import { mergeWindowOptions } from './windowOptions'
 import { WindowType } from './windowTypes'
 
 export const windowHandlers: HandlersOf<typeof windowRoutes> = {
@@ -33,7 +33,7 @@ export const tabHandlers: HandlersOf<typeof tabRoutes> = {
     const last = windows.getWindowsByType(WindowType.SubWindow).at(-1) ?? callingWindow(context).window
     const wanted = mergeWindowOptions(WindowType.SubWindow)
     const place = droppedAt ? placeUnder(droppedAt, wanted) : placeBeside(last, wanted)
-    windows.open(WindowType.SubWindow, { initData, options: { ...windowColors(), ...place, title } })
+    windows.open(WindowType.SubWindow, { initData, options: { ...place, title } })
   },
   'tab.attach': (tab, context) => {
     const { id, type } = callingWindow(context)

@@ -53,6 +53,8 @@ export function Footer({
     <footer
       data-ui="quick-assistant.footer"
       onPointerDown={moveWindow}
+      // The caret stays where it is, also while the window is moved.
+      onMouseDown={(event) => event.preventDefault()}
       className="flex h-10 shrink-0 items-center gap-1 border-t px-2 text-muted-foreground"
     >
       <Entry onClick={onEsc}>

@@ -1,9 +1,10 @@
 import type { Model } from '@shared/data/model'
-import { type ChangeEventHandler, type KeyboardEventHandler, useEffect, useRef } from 'react'
+import { type ChangeEventHandler, type KeyboardEventHandler, type RefObject, useEffect } from 'react'
 
 import { ModelAvatar, useTimer } from '@renderer/components/kit'
 
 interface InputBarProps {
+  input: RefObject<HTMLInputElement | null>
   text: string
   model: Model | undefined
   placeholder: string
@@ -14,13 +15,21 @@ interface InputBarProps {
   onChange: ChangeEventHandler<HTMLInputElement>
 }
 
-export function InputBar({ text, model, placeholder, loading, isShown, onKeyDown, onChange }: InputBarProps) {
-  const input = useRef<HTMLInputElement>(null)
+export function InputBar({
+  input,
+  text,
+  model,
+  placeholder,
+  loading,
+  isShown,
+  onKeyDown,
+  onChange,
+}: InputBarProps) {
   const { setTimeoutTimer } = useTimer()
   // The caret comes back after every answer.
   useEffect(() => {
     if (isShown && !loading) setTimeoutTimer('focus', () => input.current?.focus(), 0)
-  }, [isShown, loading, setTimeoutTimer])
+  }, [input, isShown, loading, setTimeoutTimer])
   return (
     <div data-ui="quick-assistant.input-bar" className="flex h-14 shrink-0 items-center gap-3 border-b px-4">
       {model && <ModelAvatar model={model} size={30} />}

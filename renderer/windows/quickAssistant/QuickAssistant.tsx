@@ -1,4 +1,4 @@
-import { type KeyboardEvent, lazy, Suspense, useCallback, useRef, useState } from 'react'
+import { type KeyboardEvent, lazy, type MouseEvent, Suspense, useCallback, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useMessagePlatformActions } from '@renderer/components/message-list'
@@ -18,6 +18,7 @@ import { useQuickModel } from './useQuickModel'
 
 const TranslateWindow = lazy(() => import('./TranslateWindow'))
 
+const FIELDS = 'input, textarea, select, [role=combobox], [aria-haspopup]'
 const NO_TRANSLATION: { text: string; stop?: (() => void) | undefined } = { text: '' }
 
 interface QuickAssistantProps {
@@ -36,6 +37,7 @@ export function QuickAssistant({ showings, isPinned, onPin }: QuickAssistantProp
   /** What the features were given; it is there again on the way back. */
   const [subject, setSubject] = useState({ text: '', typed: '' })
   const [translation, setTranslation] = useState(NO_TRANSLATION)
+  const input = useRef<HTMLInputElement>(null)
   const features = useRef<FeatureMenusHandle>(null)
   const { assistant, model } = useQuickModel()
   const { messages, isLoading, hasOutput, ask, askAgain, stop, clear } = useShortConversation()
@@ -65,6 +67,7 @@ export function QuickAssistant({ showings, isPinned, onPin }: QuickAssistantProp
     setTranslation(NO_TRANSLATION)
     setUserText(subject.typed)
     setRoute('home')
+    input.current?.focus()
   }
   const handleEsc = () => {
     if (loading) (translation.stop ?? stop)()
@@ -105,6 +108,14 @@ export function QuickAssistant({ showings, isPinned, onPin }: QuickAssistantProp
     }
   }
 
+  /** Whoever clicks here and types on goes on asking, unless the click chose a field or marked text. */
+  const returnCaret = ({ detail, target, currentTarget }: MouseEvent) => {
+    const isByKey = detail === 0
+    const isElsewhere = !(target instanceof Element) || !currentTarget.contains(target)
+    if (isByKey || isElsewhere || target.closest(FIELDS) || !getSelection()?.isCollapsed) return
+    input.current?.focus()
+  }
+
   const isTranslation = route === 'translate'
   const copied = isTranslation ? translation.text : textOfLastAnswer(messages)
   const copy = () =>
@@ -112,8 +123,12 @@ export function QuickAssistant({ showings, isPinned, onPin }: QuickAssistantProp
       ? platform.copyText(copied)
       : copyMessages([{ role: 'assistant', parts: [{ type: 'text', text: copied }] }], platform)
   return (
-    <div className="flex h-dvh flex-col overflow-hidden border bg-background text-foreground">
+    <div
+      className="flex h-dvh flex-col overflow-hidden border bg-background text-foreground"
+      onClick={returnCaret}
+    >
       <InputBar
+        input={input}
         text={userText}
         model={model}
         placeholder={t('quickAssistant.placeholder')}

@@ -78,6 +78,7 @@ it('shows the answer to a feature alone, and the whole conversation once it goes
   answerLast('Simple words')
   await expect.element(page.getByText('Simple words')).toBeVisible()
   await expect.element(page.getByText('Explain the following')).not.toBeInTheDocument()
+  await page.getByText('Simple words').click()
   await press('Why?{Enter}')
   await expect.element(page.getByText('Why?')).toBeVisible()
   await expect.element(page.getByText('Simple words')).toBeVisible()

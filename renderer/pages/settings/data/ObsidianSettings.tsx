@@ -2,7 +2,6 @@ import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
-  EmptyState,
   Select,
   SelectContent,
   SelectItem,
@@ -31,7 +30,7 @@ export function ObsidianSettings() {
             const description = t(
               `settings.data.obsidian.default_vault_${error ? 'fetch_error' : 'no_vaults'}`,
             )
-            return <EmptyState compact className="p-0" preset="no-resource" description={description} />
+            return <span className="text-sm text-muted-foreground">{description}</span>
           }
           return (
             <Select value={defaultVault} onValueChange={(name) => void setDefaultVault(name)}>
