@@ -169,7 +169,7 @@ export class Desk implements PageHost {
       const newest = this.windowOf.size > 0 ? await x11.findWindow({ pid }) : null
       let id: number | null = null
       const expected = { pid, role: APP_WINDOW }
-      if (order.isHidden) id = await x11.hideNext(expected, open)
+      if (order.isHidden) id = await x11.hideNext(expected, open, order.ground)
       else if (order.ground) await x11.colorNext(expected, order.ground, open)
       else await open()
       id ??= await this.findNative(x11, newest ?? 0)

@@ -1,4 +1,5 @@
 import type { WindowOptions } from '@runtime'
+import { isX11Session } from '@runtime/desktop/x11'
 
 /** The kinds of windows; each has one row in the registry below. */
 export const WindowType = {
@@ -98,7 +99,7 @@ export const WINDOW_TYPE_REGISTRY: Record<WindowType, WindowTypeMetadata> = {
   SubWindow: {
     lifecycle: 'default',
     // Except on X11, it would flicker if it waited hidden for its page: the browser shows every new one at once.
-    showMode: 'immediate',
+    showMode: isX11Session() ? 'auto' : 'immediate',
     htmlPath: 'windows/subWindow/index.html',
     windowOptions: { title: 'Vorelith', width: 1000, height: 700, minWidth: 600, minHeight: 400 },
   },

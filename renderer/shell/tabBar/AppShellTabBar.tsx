@@ -92,7 +92,10 @@ export function AppShellTabBar() {
   }
 
   return (
-    <header data-ui="app.tab-bar" className="flex h-(--navbar-height) shrink-0 items-center gap-2 pr-2">
+    <header
+      data-ui="app.tab-bar"
+      className="flex h-(--navbar-height) shrink-0 items-center gap-2 pr-2 select-none"
+    >
       <ShowSidebarButton />
       <div
         ref={strip}

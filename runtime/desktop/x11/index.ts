@@ -28,10 +28,10 @@ export interface X11 {
   findWindow(query: X11WindowQuery): Promise<number | null>
   /**
    * Carries out `open`, with which a program opens a window, and hides that window before anybody sees it. Null when
-   * none came. One at a time.
+   * none came. One at a time. It has a ground of the colour (0xffrrggbb) when it is shown.
    */
-  hideNext(query: X11WindowQuery, open: () => Promise<void>): Promise<number | null>
-  /** Carries out `open` in the same way; the window comes at once, on a ground of this colour (0xffrrggbb). */
+  hideNext(query: X11WindowQuery, open: () => Promise<void>, color?: number): Promise<number | null>
+  /** Carries out `open` in the same way; the window comes at once, on a ground of this colour. */
   colorNext(query: X11WindowQuery, color: number, open: () => Promise<void>): Promise<void>
   hide(window: number): Promise<void>
   /**

@@ -93,10 +93,11 @@ export function createX11(connection: X11Connection): X11 {
       return windows.filter((_window, i) => fits[i]).toSorted((a, b) => b - a)[0] ?? null
     },
 
-    async hideNext(query, open) {
+    async hideNext(query, open, color) {
       const found = await takeNext((window) => isMatch(x, window, query), open)
       if (!found) return null
       const { window, isHidden } = found
+      if (color) x.setGround(window, color)
       if (isHidden) await order(() => remember(window))
       else await hide(window)
       return window
