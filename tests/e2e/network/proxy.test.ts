@@ -28,7 +28,7 @@ const PROBE = `
 import { execFile } from 'node:child_process'
 import { writeFileSync } from 'node:fs'
 import http from 'node:http'
-if (process.argv[1].endsWith('index.js')) {
+if (/(index|start)[.]js$/.test(process.argv[1])) {
   const script = 'for (const url of process.argv.slice(1)) await fetch(url).catch(() => {})'
   const options = ['--import', '${preload}', '--input-type=module', '-e', script]
   const visitAs = {
