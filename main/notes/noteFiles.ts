@@ -44,12 +44,16 @@ export async function storeLast({
     }
   }
   const keepIn = (folder: string) => createNote(folder, withoutEnding(file), data)
-  const beside = await keepIn(path.dirname(file)).catch((error: unknown) => {
-    logger.error('The folder of the note takes no files', { file, error })
-    return keepIn(application.getPath('feature.notes.data')) // Its disk may be gone, or read-only by now.
-  })
-  logger.warn('The text was kept in another note', { file, beside })
-  return beside
+  const notes = application.getPath('feature.notes.data')
+  // Among other files, such as those of a program, a note would be in the way.
+  const kept = !NOTE.test(file)
+    ? await keepIn(notes)
+    : await keepIn(path.dirname(file)).catch((error: unknown) => {
+        logger.error('The folder of the note takes no files', { file, error })
+        return keepIn(notes) // Its disk may be gone, or read-only by now.
+      })
+  logger.warn('The text was kept in another note', { file, kept })
+  return kept
 }
 
 export async function createNote(
@@ -93,4 +97,5 @@ export async function importNotes(folder: string, files: readonly ImportedFile[]
   return failed
 }
 
-const withoutEnding = (file: string) => path.basename(file).replace(/\.(?:md|markdown)$/i, '')
+const NOTE = /\.(?:md|markdown)$/i
+const withoutEnding = (file: string) => path.basename(file).replace(NOTE, '')

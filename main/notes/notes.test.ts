@@ -96,7 +96,14 @@ it('stores the last text in its file, or beside it when somebody else has writte
   rmSync(at(), { recursive: true })
   writeFileSync(path.resolve(at()), '')
   const place = await storeLast({ ...last, data: bytes('late') })
-  expect(place).toBe(path.join(application.getPath('feature.notes.data'), 'Plan.md'))
+  const notes = application.getPath('feature.notes.data')
+  expect(place).toBe(path.join(notes, 'Plan.md'))
+  // Where a program lies, a note would be in the way.
+  const program = path.join(notes, 'program/sum.py') as AbsoluteFilePath
+  mkdirSync(path.dirname(program))
+  writeFileSync(program, 'theirs')
+  expect(await storeLast({ path: program, data: bytes('mine') })).toBe(path.join(notes, 'sum.py.md'))
+  expect(readFileSync(program, 'utf8')).toBe('theirs')
 })
 
 it('has the last text stored when the program ends in the same moment', async () => {

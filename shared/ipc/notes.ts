@@ -63,14 +63,14 @@ export const notesRoutes = {
     output: z.int(),
   }),
   /**
-   * The last that a window has to say about a note: what can't be stored in its file becomes a new note beside it.
-   * Answers where the text is.
+   * The last that a window has to say about a text file: what can't be stored there becomes a new note, beside it where
+   * it is a note itself. Answers where the text is.
    */
   'notes.store_last': defineRoute({
     input: z.strictObject({
       path,
       data: z.instanceof(Uint8Array),
-      /** Absent: the text belongs beside the file in any case. */
+      /** Absent: the text must not go into the file in any case. */
       expectedVersion: FileVersionSchema.optional(),
       /** What the window was just storing. */
       underway: z.instanceof(Uint8Array).optional(),

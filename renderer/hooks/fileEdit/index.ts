@@ -13,6 +13,7 @@ export {
   readFile,
   UnsupportedFileTextError,
 } from './fileText'
+export { storeAtTheEnd, storeLast } from './storeLast'
 export {
   useFileEditSession,
   useFileEditState,

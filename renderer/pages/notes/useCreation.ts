@@ -1,14 +1,13 @@
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { editNewFile } from '@renderer/hooks/fileEdit'
+import { editNewFile, storeLast } from '@renderer/hooks/fileEdit'
 import { getNotesFolder } from '@renderer/hooks/notes/notesFolder'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { telling } from '@renderer/services/tellFailure'
 
 import { addDir, addNote, folderOf } from './noteFiles'
 import type { NewNode, NotesTreeNode } from './noteNodes'
-import { storeLast } from './storeLast'
 import { EDIT_OPTIONS, type useOpenNote } from './useOpenNote'
 import { useShowWorkspace } from './useShowWorkspace'
 

@@ -7,6 +7,7 @@ import { Alert, Button, CodeEditor, getLanguageByFilePath } from '@renderer/comp
 import {
   type FileEditSession,
   getFileEditSession,
+  storeAtTheEnd,
   UnsupportedFileTextError,
   useFileEditState,
   useLoadedText,
@@ -34,11 +35,7 @@ export function TextFileEditor({ filePath, changedAt }: TextFileEditorProps) {
   useEffect(() => {
     if (changedAt) void session.refresh(changedAt)
   }, [session, changedAt])
-  useEffect(() => {
-    const store = () => void session.save()
-    window.addEventListener('beforeunload', store)
-    return () => window.removeEventListener('beforeunload', store)
-  }, [session])
+  useEffect(storeAtTheEnd, [])
   const isRead = useFileEditState(session, ({ draft }) => draft !== undefined)
   const readError = useFileEditState(session, (state) => state.readError)
   if (readError) {

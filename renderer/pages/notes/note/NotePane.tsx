@@ -5,6 +5,8 @@ import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { Alert, Button } from '@renderer/components/kit'
 import {
   type FileEditSession,
+  storeAtTheEnd,
+  storeLast,
   UnsupportedFileTextError,
   useFileEditState,
   useOpenFileEdit,
@@ -12,7 +14,6 @@ import {
 import { toError } from '@shared/utils/errorMessage'
 
 import { findNode } from '../noteNodes'
-import { storeAtTheEnd, storeLast } from '../storeLast'
 import { useNotesPage } from '../useNotesPage'
 import { useNotesSettings } from '../useNotesSettings'
 import { pathOf } from '../useOpenNote'

@@ -1,12 +1,13 @@
-import { toast } from '@renderer/components/kit'
-import { type FileEditSession, getFileEditSessions } from '@renderer/hooks/fileEdit'
 import i18n from '@renderer/i18n'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { showNotice } from '@renderer/services/notices'
 import { tellFailure } from '@renderer/services/tellFailure'
+
+import { type FileEditSession, getFileEditSessions } from './FileEditSession'
 
 /**
  * Stores what is not stored yet in one message, so that it works at the end of a window as well. A text that has no
- * place in its file, since somebody else has written another one, becomes a note beside it.
+ * place in its file, since somebody else has written another one, becomes a note.
  */
 export async function storeLast(session: FileEditSession): Promise<void> {
   const unsaved = session.takeUnsaved()
@@ -17,24 +18,21 @@ export async function storeLast(session: FileEditSession): Promise<void> {
   try {
     place = await ipcApi.request('notes.store_last', { path: handle.path, ...draft })
   } catch (error) {
-    tellFailure(error, 'common.save_failed', 'The last text of a note could not be stored')
+    tellFailure(error, 'common.save_failed', 'The last text of a file could not be stored')
     return session.release()
   }
   if (place === handle.path.replaceAll('\\', '/')) return onStored()
   session.release()
   await session.reload()
   const name = place.slice(place.lastIndexOf('/') + 1).replace(/\.md$/i, '')
-  toast.info(i18n.t('notes.kept_beside', { name }))
+  showNotice('info', i18n.t('notes.kept_beside', { name }))
 }
 
 const storing = new Set<FileEditSession>()
 
 function storeAll(): void {
   for (const session of getFileEditSessions()) {
-    const { handle } = session.getState()
-    const isNote = handle.kind === 'path' && /\.(?:md|markdown)$/i.test(handle.path)
-    if (!isNote) void session.save()
-    if (!isNote || storing.has(session)) continue // A window that closes may say so twice.
+    if (storing.has(session)) continue // A window that closes may say so twice.
     storing.add(session)
     void storeLast(session).finally(() => storing.delete(session))
   }
@@ -43,8 +41,8 @@ function storeAll(): void {
 let isFollowing = false
 
 /**
- * Follows the end of the window, from the first note on and also while other pages are shown. It may stay after all, as
- * when it only hides.
+ * Follows the end of the window, from the first edited file on and also while other pages are shown. It may stay after
+ * all, as when it only hides.
  */
 export function storeAtTheEnd(): void {
   if (isFollowing) return
