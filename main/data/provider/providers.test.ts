@@ -224,9 +224,9 @@ describe('secrets', () => {
     await create(api, 'mine', secrets)
     await expect(create(api, 'mine', secrets)).rejects.toThrow('already exists')
     await expect(create(api, 'a/b', secrets)).rejects.toThrow('Validation failed')
-    const profile = readProfile(api.app.folder)
-    expect(profile).toContain('already exists')
-    expect(profile).not.toContain('0123456789')
+    // The log writes in its own time.
+    await expect.poll(() => readProfile(api.app.folder).includes('already exists')).toBe(true)
+    expect(readProfile(api.app.folder)).not.toContain('0123456789')
   })
 })
 
