@@ -96,7 +96,7 @@ export function ToastViewport({ labels, store = toastStore }: ToastViewportProps
       data-slot="toast-region"
       role="region"
       aria-label="notifications"
-      className="pointer-events-none fixed top-5 left-1/2 flex -translate-x-1/2 flex-col items-center gap-2"
+      className="pointer-events-none fixed top-[var(--toast-top,1.25rem)] left-1/2 flex -translate-x-1/2 flex-col items-center gap-2"
       style={{ zIndex: layers.toast }}
     >
       {shown.map(({ toast, isLeaving }) => (
