@@ -51,6 +51,12 @@ describe('a window opens', () => {
   })
 })
 
+it.runIf(process.platform === 'linux')('opens the first time with its title bar in sight', () => {
+  vi.spyOn(displays, 'getPrimary').mockReturnValue({ ...laptop, workArea: at(0, 0, 1280, 760) })
+  save({})
+  expect(restore()).toEqual(at(40, 40, 1200, 680))
+})
+
 it('trusts the saved place until the displays are known, and then comes into sight', async () => {
   vi.restoreAllMocks()
   save({ ...at(2500, 50, 800, 600), isMaximized: false, displayBounds: second.bounds })

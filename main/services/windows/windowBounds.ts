@@ -4,6 +4,7 @@ import { displays, type AppWindow, type Rectangle, type WindowOptions } from '@r
 import { clamp } from '@shared/utils/clamp'
 
 import { application } from '../../core/application'
+import { isLinux } from '../../core/platform'
 import type { SavedBounds } from '../../data/CacheService'
 import type { WindowType } from './windowTypes'
 
@@ -14,6 +15,9 @@ const UNKNOWN_DISPLAY = 'default'
 const STEP = 32
 /** Where the pointer holds a tab that was pulled out, seen from the corner of its new window. */
 const GRIP = { x: 120, y: 16 }
+
+/** On Linux the title bar comes on top of a window's height, and out of sight nobody could drag or close it. */
+const TITLE_BAR = isLinux ? 40 : 0
 
 /** The saved state of a type; an unusable entry counts as none. */
 export function peekBounds(type: WindowType): SavedBounds | undefined {
@@ -27,7 +31,7 @@ export function placeWindow(type: WindowType, options: WindowOptions): void {
   const { id, workArea } = saved ? displays.getMatching(saved.displayBounds) : displays.getPrimary()
   const isKnown = id !== UNKNOWN_DISPLAY
   if (!saved && !isKnown) return
-  const { x, y, width, height } = saved ?? centre(options, workArea)
+  const { x, y, width, height } = saved ?? centre(belowTitleBar(options, workArea), workArea)
   const place = { x, y, width, height }
   Object.assign(options, isKnown ? clampInto(place, workArea) : place)
 }
@@ -88,6 +92,11 @@ function clampInto(rectangle: Rectangle, area: Rectangle): Rectangle {
     height,
   }
 }
+
+const belowTitleBar = ({ width, height = 0 }: WindowOptions, area: Rectangle): WindowOptions => ({
+  width,
+  height: Math.min(height, area.height - 2 * TITLE_BAR),
+})
 
 /** A rectangle of this size in the middle of the area. */
 export function centre({ width = 0, height = 0 }: WindowOptions, area: Rectangle): Rectangle {
