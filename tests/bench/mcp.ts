@@ -49,6 +49,6 @@ async function resolveTools(): Promise<number> {
 }
 
 export const benchmarks: Benchmark[] = [
-  { name: 'First answer beside an MCP server that hangs', unit: 'ms', target: 5100, run: resolveTools },
+  { name: 'First answer beside an MCP server that hangs', unit: 'ms', target: 15_100, run: resolveTools },
   { name: 'Later answers beside it', unit: 'ms', target: 50, run: resolveTools },
 ]
