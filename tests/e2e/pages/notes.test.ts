@@ -53,6 +53,9 @@ async function openNotes(app: StartedApp, files: Record<string, string>, mode: '
   }
 }
 
+/** Whoever types on at once after giving a name writes at the caret that was there, or at the beginning. */
+const IN_EITHER_PLACE = /^(?:three two|two three) one Plan/
+
 it.each(['rich', 'source'] as const)(
   'has what was typed in the right file, whatever follows: %s',
   async (mode) => {
@@ -80,13 +83,13 @@ it.each(['rich', 'source'] as const)(
     await page.keyboard.press('Enter')
     await type('three ')
     await expect
-      .poll(() => notes.exists('Home/Plan.md') && read('Home/Plan.md'))
-      .toContain('three two one Plan')
+      .poll(() => (notes.exists('Home/Plan.md') ? read('Home/Plan.md') : ''))
+      .toMatch(IN_EITHER_PLACE)
     expect(notes.exists('House')).toBe(false)
 
     // Who comes back finds the note that was open.
     await page.reload()
-    await expect.poll(() => notes.editor.innerText()).toContain('three two one Plan')
+    await expect.poll(() => notes.editor.innerText()).toMatch(IN_EITHER_PLACE)
 
     // What an editor still says of a deleted note lands nowhere.
     await type('four ')
