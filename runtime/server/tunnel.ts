@@ -2,14 +2,9 @@ import { once } from 'node:events'
 import net from 'node:net'
 import tls from 'node:tls'
 
-const CONNECT_TIMEOUT_MS = 30_000
-const DEFAULT_PORTS: Record<string, number> = {
-  'http:': 80,
-  'https:': 443,
-  'socks:': 1080,
-  'socks4:': 1080,
-  'socks5:': 1080,
-}
+const PATIENCE_MS = 30_000
+const DEFAULT_PORTS: Record<string, number> = { 'http:': 80, 'https:': 443 }
+const SOCKS_PORT = 1080
 
 /**
  * A connection to a host, straight or through the next proxy: "direct", "http://…", "https://…",
@@ -18,16 +13,31 @@ const DEFAULT_PORTS: Record<string, number> = {
 export async function connectThrough(route: string, host: string, port: number): Promise<net.Socket> {
   if (route === 'direct') return connect(host, port)
   const proxy = new URL(route)
-  const socket = await connectToProxy(proxy)
-  try {
-    if (/^socks5?:$/.test(proxy.protocol)) await askSocks(socket, proxy, host, port)
-    else if (proxy.protocol === 'socks4:') await askSocks4(socket, proxy, host, port)
-    else await askHttp(socket, proxy, host, port)
-    return socket
-  } catch (error) {
-    socket.destroy()
-    throw error
-  }
+  if (!/^socks[45]?:$/.test(proxy.protocol))
+    return agree(await connectToProxy(proxy), (socket) => askHttp(socket, proxy, host, port))
+  const { hostname, username, password } = proxy
+  const login = { userId: decodeURIComponent(username), password: decodeURIComponent(password) }
+  const version = proxy.protocol === 'socks4:' ? 4 : 5
+  const place = { host: bare(hostname), port: Number(proxy.port) || SOCKS_PORT }
+  return connectThroughSocks({ version, ...place, ...login }, host, port)
+}
+
+export interface SocksProxy {
+  version: 4 | 5
+  host: string
+  port: number
+  userId?: string
+  password?: string
+}
+
+/** The proxy also looks up the host's name. */
+export async function connectThroughSocks(
+  proxy: SocksProxy,
+  host: string,
+  port: number,
+): Promise<net.Socket> {
+  const ask = proxy.version === 4 ? askSocks4 : askSocks5
+  return agree(await connect(proxy.host, proxy.port), (socket) => ask(socket, proxy, host, port))
 }
 
 export function connectToProxy(proxy: URL): Promise<net.Socket> {
@@ -50,13 +60,25 @@ async function connect(host: string, port: number, secure = false): Promise<net.
     ? tls.connect({ host, port, servername: net.isIP(host) ? undefined : host })
     : net.connect({ host, port })
   socket.setNoDelay(true)
-  const timer = setTimeout(
-    () => socket.destroy(new Error(`${host}:${port} does not answer`)),
-    CONNECT_TIMEOUT_MS,
-  )
+  await inTime(socket, `${host}:${port} does not answer`, once(socket, secure ? 'secureConnect' : 'connect'))
+  return socket
+}
+
+/** What is said with a proxy before the connection leads to the host. */
+async function agree(socket: net.Socket, ask: (socket: net.Socket) => Promise<void>): Promise<net.Socket> {
   try {
-    await once(socket, secure ? 'secureConnect' : 'connect')
+    await inTime(socket, 'The proxy does not answer', ask(socket))
     return socket
+  } catch (error) {
+    socket.destroy()
+    throw error
+  }
+}
+
+async function inTime(socket: net.Socket, complaint: string, step: Promise<unknown>): Promise<void> {
+  const timer = setTimeout(() => socket.destroy(new Error(complaint)), PATIENCE_MS)
+  try {
+    await step
   } finally {
     clearTimeout(timer)
   }
@@ -85,43 +107,47 @@ const SOCKS_ERRORS: Record<number, string> = {
   6: 'time is up',
 }
 
-/** RFC 1928 and, for name and password, RFC 1929. The proxy looks up the host's name. */
-async function askSocks(socket: net.Socket, proxy: URL, host: string, port: number): Promise<void> {
+/** RFC 1928 and, for name and password, RFC 1929. */
+async function askSocks5(socket: net.Socket, proxy: SocksProxy, host: string, port: number): Promise<void> {
   const [NONE, PASSWORD] = [0, 2]
-  socket.write(Buffer.from(proxy.username ? [5, 2, NONE, PASSWORD] : [5, 1, NONE]))
+  socket.write(Buffer.from(proxy.userId ? [5, 2, NONE, PASSWORD] : [5, 1, NONE]))
   const [, method] = await readExactly(socket, 2)
   if (method === PASSWORD) {
-    const part = (text: string) => {
-      const bytes = Buffer.from(decodeURIComponent(text))
-      return Buffer.concat([Buffer.from([bytes.length]), bytes])
-    }
-    socket.write(Buffer.concat([Buffer.from([1]), part(proxy.username), part(proxy.password)]))
+    socket.write(Buffer.concat([Buffer.from([1]), withLength(proxy.userId), withLength(proxy.password)]))
     const [, failed] = await readExactly(socket, 2)
     if (failed) throw new Error(`The proxy ${proxy.host} refused the name or password`)
   } else if (method !== NONE) {
     throw new Error(`The proxy ${proxy.host} wants a login that we don't have`)
   }
 
-  const name = Buffer.from(host)
-  const target = Buffer.concat([Buffer.from([5, 1, 0, 3, name.length]), name, Buffer.alloc(2)])
-  target.writeUInt16BE(port, target.length - 2)
-  socket.write(target)
+  const [IPV4, NAME] = [1, 3]
+  const portBytes = Buffer.from([port >> 8, port & 0xff])
+  socket.write(Buffer.concat([Buffer.from([5, 1, 0, NAME]), withLength(host), portBytes]))
   const [, failure, , kind] = await readExactly(socket, 4)
   if (failure) throw new Error(`The proxy ${proxy.host} refused ${host}: ${SOCKS_ERRORS[failure] ?? failure}`)
-  const [IPV4, NAME] = [1, 3]
   const length = kind === IPV4 ? 4 : kind === NAME ? (await readExactly(socket, 1))[0]! : 16
   await readExactly(socket, length + 2)
 }
 
+function withLength(text = ''): Buffer {
+  const bytes = Buffer.from(text)
+  return Buffer.concat([Buffer.from([bytes.length]), bytes])
+}
+
 /** With the later addition that lets the proxy look up names: an address of 0.0.0.x announces one. */
-async function askSocks4(socket: net.Socket, proxy: URL, host: string, port: number): Promise<void> {
+async function askSocks4(
+  socket: net.Socket,
+  { host: place, userId = '' }: SocksProxy,
+  host: string,
+  port: number,
+): Promise<void> {
   const GRANTED = 90
   const address = net.isIPv4(host) ? host.split('.').map(Number) : [0, 0, 0, 1]
   const name = net.isIPv4(host) ? '' : `${host}\0`
   const start = Buffer.from([4, 1, port >> 8, port & 0xff, ...address])
-  socket.write(Buffer.concat([start, Buffer.from(`${decodeURIComponent(proxy.username)}\0${name}`)]))
+  socket.write(Buffer.concat([start, Buffer.from(`${userId}\0${name}`)]))
   const [, answer] = await readExactly(socket, 8)
-  if (answer !== GRANTED) throw new Error(`The proxy ${proxy.host} refused ${host} (${answer})`)
+  if (answer !== GRANTED) throw new Error(`The proxy ${place} refused ${host} (${answer})`)
 }
 
 async function read(socket: net.Socket): Promise<Buffer> {

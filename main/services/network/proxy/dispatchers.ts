@@ -2,10 +2,10 @@ import { callbackify } from 'node:util'
 
 import { Agent, buildConnector, Dispatcher, Pool, ProxyAgent } from 'undici'
 
+import { bare, connectThroughSocks, proxyAuthorization } from '../../../../runtime/server/tunnel.ts'
 import type { ProxyLogger } from './bypassRules.ts'
 import type { ProxyEndpoint } from './endpoint.ts'
 import type { ProxyRouting } from './routing.ts'
-import { connectThroughSocks } from './socks.ts'
 
 const MINUTE = 60_000
 
@@ -19,12 +19,10 @@ export const createDirectDispatcher = (): Dispatcher => new Agent(LIMITS)
 
 export function createProxyDispatcher(endpoint: ProxyEndpoint): Dispatcher {
   if (endpoint.kind === 'socks') return new Agent({ ...LIMITS, connect: connectThrough(endpoint) })
-  const { username, password } = new URL(endpoint.url)
-  const login = `${decodeURIComponent(username)}:${decodeURIComponent(password)}`
   return new ProxyAgent({
     ...LIMITS,
     uri: endpoint.url,
-    token: username ? `Basic ${Buffer.from(login).toString('base64')}` : undefined,
+    token: proxyAuthorization(new URL(endpoint.url)),
     // Many proxies tunnel to port 443 only, and want plain requests whole.
     proxyTunnel: false,
     factory: (origin, options) => new Pool(origin, Object.assign(options, LIMITS)),
@@ -36,8 +34,8 @@ function connectThrough(endpoint: Extract<ProxyEndpoint, { kind: 'socks' }>): bu
   return (options, callback) => {
     const { hostname, port, protocol } = options
     const isEncrypted = protocol === 'https:'
-    const host = hostname.replace(/^\[(.*)\]$/, '$1')
-    const open = () => connectThroughSocks(endpoint, host, Number(port) || (isEncrypted ? 443 : 80))
+    const target = Number(port) || (isEncrypted ? 443 : 80)
+    const open = () => connectThroughSocks(endpoint, bare(hostname), target)
     callbackify(open)((error, socket) => {
       if (error) callback(error, null)
       else if (isEncrypted) encrypt({ ...options, httpSocket: socket }, callback)
