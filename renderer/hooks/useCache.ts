@@ -14,7 +14,7 @@ import {
   type Update,
 } from '@renderer/services/cache/CacheService'
 import { loggerService } from '@renderer/services/LoggerService'
-import { isRecord } from '@renderer/services/shareStructure'
+import { isPlainObject } from '@shared/utils/isRecord'
 
 const logger = loggerService.withContext('useCache')
 
@@ -182,7 +182,7 @@ export function shallowEqual(left: unknown, right: unknown): boolean {
     if (!Array.isArray(left) || !Array.isArray(right)) return false
     return left.length === right.length && left.every((item, index) => Object.is(item, right[index]))
   }
-  if (!isRecord(left) || !isRecord(right)) return false
+  if (!isPlainObject(left) || !isPlainObject(right)) return false
   const keys = Object.keys(left)
   return (
     keys.length === Object.keys(right).length &&

@@ -1,3 +1,7 @@
+import { isPlainObject } from '@shared/utils/isRecord'
+
+type PlainRecord = Record<string, unknown>
+
 /**
  * `next`, made of as much of `previous` as still holds. What did not change keeps its identity, so that views
  * which compare by identity don't draw again; when nothing changed the answer is `previous` itself.
@@ -5,7 +9,7 @@
 export function shareStructure<Value>(previous: unknown, next: Value): Value {
   if (Object.is(previous, next)) return next
   if (Array.isArray(previous) && Array.isArray(next)) return shareList(previous, next) as Value
-  if (isRecord(previous) && isRecord(next)) return shareRecord(previous, next) as Value
+  if (isPlainObject(previous) && isPlainObject(next)) return shareRecord(previous, next) as Value
   return next
 }
 
@@ -40,16 +44,8 @@ function shareRecord(previous: PlainRecord, next: PlainRecord): PlainRecord {
 
 /** The item's own id, or that of the first record in it, as in { message: { id } }. */
 function idOf(item: unknown): unknown {
-  if (!isRecord(item)) return undefined
+  if (!isPlainObject(item)) return undefined
   if (item['id'] !== undefined) return item['id']
-  for (const key in item) if (isRecord(item[key])) return item[key]['id']
+  for (const key in item) if (isPlainObject(item[key])) return item[key]['id']
   return undefined
-}
-
-type PlainRecord = Record<string, unknown>
-
-export function isRecord(value: unknown): value is PlainRecord {
-  if (typeof value !== 'object' || value === null) return false
-  const prototype: unknown = Object.getPrototypeOf(value)
-  return prototype === Object.prototype || prototype === null
 }

@@ -5,7 +5,7 @@ import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 import { dropCodeDrafts } from '@renderer/components/message/code/codeDrafts'
 import { keepText } from '@renderer/services/keepText'
 import { loggerService } from '@renderer/services/LoggerService'
-import { isRecord } from '@renderer/services/shareStructure'
+import { isRecord } from '@shared/utils/isRecord'
 
 import { mayBePasted } from './clipboard/fileHandles'
 import { type ComposerDraft, type ComposerDraftToken, joinDrafts } from './document/draft'

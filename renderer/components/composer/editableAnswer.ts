@@ -1,6 +1,6 @@
 import { type MessagePart, readZentriMeta, type TextPart } from '@shared/data/message'
 
-import { isRecord } from '@renderer/services/shareStructure'
+import { isRecord } from '@shared/utils/isRecord'
 
 import { isComposerEditableMessagePart as isEditable } from './messageParts'
 

@@ -5,7 +5,7 @@ import { unstable_serialize } from 'swr'
 
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { loggerService } from '@renderer/services/LoggerService'
-import { isRecord } from '@renderer/services/shareStructure'
+import { isRecord } from '@shared/utils/isRecord'
 
 import { invalidate, pagedKey, queryKey, readEntry, writeEntry } from '../dataApi/queryCache'
 import { useLatest } from '../useLatest'

@@ -16,9 +16,7 @@ import {
   formatErrorMessageWithPrefix,
   isAbortError,
   isMcpErrorMessage,
-  isSerializable,
   isSerializedAiSdkErrorUnion,
-  safeSerialize,
   serializeHealthCheckError,
 } from '.'
 
@@ -169,23 +167,6 @@ describe('what kind of failure it is', () => {
     expect(collectErrorText(chain)).toBe('level 1 level 2 level 3 level 4')
     expect(isMcpErrorMessage('see mcpserver')).toBe(false)
   })
-})
-
-it('writes down any value', () => {
-  const shared = { x: 1 }
-  const value = { a: shared, b: shared, c: undefined, d: /a"b/g, e: new Map([['k', new Set([1n])]]), f() {} }
-  expect(isSerializable({ a: shared, b: shared })).toBe(false)
-  expect(JSON.parse(safeSerialize(value)!)).toEqual({
-    a: { x: 1 },
-    b: '[Circular]',
-    c: '[undefined]',
-    d: '{RegExp: "/a"b/g"}',
-    e: { k: ['1'] },
-    f: '[Function: f]',
-  })
-  expect(safeSerialize(value, { onError: 'omit' })).toBeNull()
-  expect(() => safeSerialize(value, { onError: 'error' })).toThrow('cannot be safely serialized')
-  expect(safeSerialize([1], { pretty: false })).toBe('[1]')
 })
 
 it('keeps what a check of a model found', () => {

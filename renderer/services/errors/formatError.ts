@@ -1,4 +1,5 @@
 import type { SerializedError } from '@shared/ai/serializedError'
+import { tryLenientSerialize } from '@shared/utils/safeSerialize'
 
 import i18n from '@renderer/i18n'
 import { labelled } from '@renderer/i18n/formats'
@@ -6,7 +7,7 @@ import { labelled } from '@renderer/i18n/formats'
 import { isSerializedAiSdkApiCallError } from './aiSdkErrors'
 import { collectErrorText, isQuotaErrorMessage } from './classifyError'
 import { fieldsOf } from './fieldsOf'
-import { safeToString, tryLenientSerialize } from './serializeValue'
+import { safeToString } from './safeToString'
 
 /** One text for people, for any failure. */
 export function formatErrorMessage(failure: unknown): string {

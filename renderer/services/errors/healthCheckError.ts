@@ -2,7 +2,7 @@ import { type SerializedError, serializeError } from '@shared/ai/serializedError
 import type { AI_REQUEST_FAILED } from '@shared/ipc/ai'
 import { IpcError } from '@shared/ipc/IpcError'
 
-import { safeToString } from './serializeValue'
+import { safeToString } from './safeToString'
 
 /** What the provider settings keep of a check that failed. */
 export type HealthCheckError = Pick<SerializedError, 'name' | 'message' | 'stack'> & Partial<SerializedError>

@@ -2,7 +2,7 @@ import { type MessagePart, readZentriMeta } from '@shared/data/message'
 
 import { formatErrorMessage } from '@renderer/services/errors'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
-import { isRecord } from '@renderer/services/shareStructure'
+import { isRecord } from '@shared/utils/isRecord'
 
 /** Messages as text, for exports and for models that look at them from outside. */
 

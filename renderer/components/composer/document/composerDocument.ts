@@ -1,4 +1,4 @@
-import { isRecord } from '@renderer/services/shareStructure'
+import { isRecord } from '@shared/utils/isRecord'
 
 import {
   COMPOSER_TOKEN_NODE_NAME,

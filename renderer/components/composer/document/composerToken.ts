@@ -1,6 +1,6 @@
 import { parseJSON } from '@shared/utils/parseJson'
 
-import { isRecord } from '@renderer/services/shareStructure'
+import { isRecord } from '@shared/utils/isRecord'
 
 import { type ComposerTokenKind, isComposerDraftTokenKind, normalizePromptText } from '../tokenPolicy'
 

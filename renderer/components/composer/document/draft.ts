@@ -6,7 +6,7 @@ import {
 import { FileTypeSchema } from '@shared/data/file'
 import { clamp } from '@shared/utils/clamp'
 
-import { isRecord } from '@renderer/services/shareStructure'
+import { isRecord } from '@shared/utils/isRecord'
 
 import { isComposerMessageTokenKind } from '../tokenPolicy'
 import type { ComposerToken } from './composerToken'

@@ -1,7 +1,7 @@
 import { getI18n } from 'react-i18next'
 
 import { loggerService } from '@renderer/services/LoggerService'
-import { isRecord } from '@renderer/services/shareStructure'
+import { isRecord } from '@shared/utils/isRecord'
 
 import {
   type ConversationImporter,

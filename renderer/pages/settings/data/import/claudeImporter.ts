@@ -2,7 +2,7 @@ import type { MessagePart } from '@shared/data/message'
 import { getI18n } from 'react-i18next'
 
 import { loggerService } from '@renderer/services/LoggerService'
-import { isRecord } from '@renderer/services/shareStructure'
+import { isRecord } from '@shared/utils/isRecord'
 
 import {
   type ConversationImporter,

@@ -1,22 +1,4 @@
-import { isRecord } from '../shareStructure'
-
-/** Text of any value, for people. */
-export function safeToString(value: unknown): string {
-  if (value === null || value === undefined) return 'null'
-  if (typeof value === 'string') return value
-  if (typeof value !== 'object') return String(value as number)
-  try {
-    const seen = new Set<unknown>()
-    return JSON.stringify(value, (_, member: unknown) => {
-      if (typeof member !== 'object' || member === null) return member
-      if (seen.has(member)) return '[Circular]'
-      seen.add(member)
-      return member
-    })
-  } catch (error) {
-    return `[Unserializable: ${String(error)}]`
-  }
-}
+import { isPlainObject } from './isRecord'
 
 /** Whether a value is plain JSON data, in which no object stands twice. */
 export function isSerializable(value: unknown): boolean {
@@ -24,7 +6,7 @@ export function isSerializable(value: unknown): boolean {
   const isPlain = (member: unknown): boolean => {
     if (member === null) return true
     if (typeof member !== 'object') return ['string', 'number', 'boolean'].includes(typeof member)
-    if (seen.has(member) || !(Array.isArray(member) || isRecord(member))) return false
+    if (seen.has(member) || !(Array.isArray(member) || isPlainObject(member))) return false
     seen.add(member)
     return Object.values(member).every(isPlain)
   }
@@ -35,19 +17,20 @@ export function isSerializable(value: unknown): boolean {
   }
 }
 
-export interface SafeSerializeOptions {
+interface SafeSerializeOptions {
   /** What to do with a value that is no plain data: write it as well as possible, answer null, or throw. */
   onError?: 'serialize' | 'omit' | 'error'
   pretty?: boolean
 }
 
+/** JSON of any value, by default also of what is no plain data. */
 export function safeSerialize(
   value: unknown,
   { onError = 'serialize', pretty = true }: SafeSerializeOptions = {},
 ): string | null {
   const indentation = pretty ? 2 : undefined
   if (isSerializable(value)) return JSON.stringify(value, null, indentation)
-  if (onError === 'error') throw new Error('Value is not serializable and cannot be safely serialized.')
+  if (onError === 'error') throw new TypeError('Value is not serializable and cannot be safely serialized.')
   return onError === 'omit' ? null : tryLenientSerialize(value, indentation)
 }
 
