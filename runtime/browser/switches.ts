@@ -1,3 +1,5 @@
+import { getLocale } from '../instance/system'
+
 export interface SwitchOptions {
   profile: string
   proxyPort: number
@@ -64,6 +66,16 @@ const ALWAYS_AWAKE = [
   'disable-renderer-backgrounding',
 ]
 
+/**
+ * What pages hear as the person's language. On Linux the browser's translations are often a package of their own, and
+ * without it every page would hear English.
+ */
+function languageSwitches(): string[] {
+  if (process.platform !== 'linux') return []
+  const { baseName, language } = new Intl.Locale(getLocale())
+  return [`accept-lang=${[...new Set([baseName, language])].join()}`]
+}
+
 export const isRoot = process.getuid?.() === 0
 
 export function switchesFor({ profile, proxyPort, headless, debugPort, extra }: SwitchOptions): string[] {
@@ -86,6 +98,7 @@ export function switchesFor({ profile, proxyPort, headless, debugPort, extra }: 
     ...NO_SECOND_THOUGHTS,
     ...ALWAYS_AWAKE,
     ...CAREFUL,
+    ...languageSwitches(),
     ...(headless ? ['headless'] : []),
     ...(debugPort === undefined ? [] : [`remote-debugging-port=${debugPort}`]),
     // The browser refuses to run as root with its sandbox; only root goes without.

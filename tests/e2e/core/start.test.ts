@@ -66,6 +66,14 @@ it('says by its code that its browser does not start', async () => {
   expect(app.log()).toContain('The browser ended at once with code 3. no display')
 })
 
+it.runIf(process.platform === 'linux')(
+  "speaks the system's language, whatever its browser speaks",
+  async () => {
+    await using app = await startApp({ folder, env: { LC_ALL: 'de_AT.UTF-8' } })
+    await app.page.getByText('Verbinde dich mit einem Dienst').waitFor()
+  },
+)
+
 it('lets its browser write down nothing of what people type', async () => {
   const app = await startApp({ folder })
   const places = path.join(app.userData, 'Browser/Default')
