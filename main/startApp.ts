@@ -1,5 +1,8 @@
+import { dialogs } from '@runtime'
+
 import { runBackupRestoreGate } from './backup/restore/promotion'
 import { application } from './core/application'
+import { getDialogTexts } from './core/i18n'
 import { keepForTrial } from './core/installation/trial'
 import { answerRoutes } from './core/ipc/IpcApiService'
 import { ipcHandlers } from './ipcHandlers'
@@ -13,6 +16,7 @@ import { runUserDataRelocation } from './services/userData/relocation/runUserDat
 /** From the prepared process to the running program. `runtime` settles when windows can open, or can't. */
 export async function startApp(runtime: Promise<void>): Promise<void> {
   keepDatabaseForTrial()
+  dialogs.setTexts(getDialogTexts)
   // Gates stand here, before any service: each may take over this start.
   if ((await runUserDataRelocation()) === 'handled') return
   try {

@@ -28,6 +28,13 @@ export function getI18n(language: string = getAppLanguage()): LanguagePack {
   return packs.get(language) ?? enUS
 }
 
+/** What the runtime writes into the dialogs that it draws. */
+export const getDialogTexts = () => {
+  const language = getAppLanguage()
+  const { dialog } = getI18n(language).translation as (typeof enUS)['translation']
+  return { ...dialog.words, language }
+}
+
 /** The text of a key such as "dialog.save_file"; `{{name}}` in it stands for the parameter of that name. */
 export function t(key: string, parameters?: Record<string, unknown>, language?: string): string {
   const text = lookUp(getI18n(language), key) ?? lookUp(enUS, key) ?? key

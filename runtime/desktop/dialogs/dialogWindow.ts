@@ -7,6 +7,7 @@ import { BLANK } from '../../windows/page'
 import { displays } from '../displays'
 import { nativeTheme } from '../nativeTheme'
 import { dialogPage } from './page/index'
+import { texts } from './texts'
 
 /** What the page draws; `kind` picks the drawing function there. */
 export interface DialogContent {
@@ -62,7 +63,16 @@ export async function runDialog<Result>(
     // The page asks for folders while it draws itself, so both go on side by side.
     const [result] = await Promise.all([
       answerWishes(window, helpers),
-      appear(window, { ...content, theme: isDark ? 'dark' : 'light', zoom: getZoomFactor() }, parent),
+      appear(
+        window,
+        {
+          ...content,
+          language: texts.language,
+          theme: isDark ? 'dark' : 'light',
+          zoom: getZoomFactor(),
+        },
+        parent,
+      ),
     ])
     return result as Result
   }

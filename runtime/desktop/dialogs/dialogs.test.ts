@@ -83,7 +83,7 @@ it.each([
 })
 
 it('answers with the cancel button when the box is closed, in the words of the application', async () => {
-  dialogs.setTexts({ ok: 'Gut' })
+  dialogs.setTexts(() => ({ ok: 'Gut' }))
   const answer = dialogs.showMessageBox({ message: '<b>Plain</b>' })
   const page = await openedPage()
   expect(await page.getByRole('button').allTextContents()).toEqual(['Gut'])

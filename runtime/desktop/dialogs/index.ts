@@ -15,14 +15,13 @@ import { getPath } from '../../instance/index'
 import type { AppWindow, Dialogs, FileFilter } from '../../types'
 import { focusDialogOf, runDialog } from './dialogWindow'
 import { createFolder, findPlaces, findSaveTarget, listFolder } from './folders'
-import { texts, type DialogTexts } from './texts'
+import { renewTexts, setTexts, texts } from './texts'
 
 /** A button's number, the chosen paths, or null for a dismissed dialog. */
 type DialogAnswer = number | string[] | null
 
 interface RuntimeDialogs extends Dialogs {
-  /** Replaces the English words. */
-  setTexts(replacements: Partial<DialogTexts>): void
+  setTexts: typeof setTexts
   /** Answers the next dialog that has no answer yet, without showing it. */
   answerNext(answer: DialogAnswer): void
 }
@@ -43,10 +42,11 @@ const isButton = (answer: DialogAnswer) => typeof answer === 'number'
 const isPaths = (answer: DialogAnswer) => Array.isArray(answer)
 
 export const dialogs: RuntimeDialogs = {
-  setTexts: (replacements) => Object.assign(texts, replacements),
+  setTexts,
   answerNext: (answer) => answers.push(answer),
 
   async showMessageBox({ message, title = message, detail, type = 'none', ...options }, parent) {
+    const texts = renewTexts()
     const buttons = options.buttons?.length ? options.buttons : [texts.ok]
     const cancelId = options.cancelId ?? buttons.length - 1
     const prepared = nextAnswer(isButton, message)
@@ -67,6 +67,7 @@ export const dialogs: RuntimeDialogs = {
   },
 
   async showOpenDialog({ properties = [], ...options }, parent) {
+    const texts = renewTexts()
     const isFolder = properties.includes('openDirectory') && !properties.includes('openFile')
     const title = options.title ?? (isFolder ? texts.selectFolderTitle : texts.openTitle)
     const prepared = nextAnswer(isPaths, title)
@@ -89,7 +90,9 @@ export const dialogs: RuntimeDialogs = {
     return { canceled: !filePaths, filePaths: filePaths ?? [] }
   },
 
-  async showSaveDialog({ title = texts.saveTitle, defaultPath, filters }, parent) {
+  async showSaveDialog({ title: givenTitle, defaultPath, filters }, parent) {
+    const texts = renewTexts()
+    const title = givenTitle ?? texts.saveTitle
     const prepared = nextAnswer(isPaths, title)
     const save = {
       mode: 'save',

@@ -1,5 +1,7 @@
-/** The words of the dialogs. Replace them with `dialogs.setTexts`; "{name}" stands for a name. */
+/** The words of the dialogs; "{{name}}" stands for a name. */
 export const texts = {
+  /** Dates, sizes and the order of names follow it. */
+  language: 'en-US',
   ok: 'OK',
   cancel: 'Cancel',
   open: 'Open',
@@ -31,13 +33,20 @@ export const texts = {
 
   newFolder: 'New Folder',
   create: 'Create',
-  folderExists: '“{name}” already exists',
+  folderExists: '“{{name}}” already exists',
   folderFailed: 'The folder could not be created',
   replace: 'Replace',
-  replaceQuestion: '“{name}” already exists. Replace it?',
+  replaceQuestion: '“{{name}}” already exists. Replace it?',
   replaceDetail: 'Its present content will be lost.',
 }
 
 export type DialogTexts = typeof texts
 
-export const fillText = (text: string, name: string): string => text.replaceAll('{name}', () => name)
+let readTexts = (): Partial<DialogTexts> => ({})
+
+/** Other words in place of the English ones. They are read for each dialog: the language may have changed. */
+export const setTexts = (read: () => Partial<DialogTexts>): void => void (readTexts = read)
+
+export const renewTexts = (): DialogTexts => Object.assign(texts, readTexts())
+
+export const fillText = (text: string, name: string): string => text.replaceAll('{{name}}', () => name)

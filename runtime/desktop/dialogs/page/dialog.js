@@ -95,8 +95,9 @@ globalThis.runtimeDialog = {
   },
 
   /** Draws the dialog and tells how much room it needs. */
-  async show({ kind, title, theme, zoom, options, texts }) {
+  async show({ kind, title, language, theme, zoom, options, texts }) {
     document.title = title
+    document.documentElement.lang = language
     document.documentElement.dataset.theme = theme
     const { width, height } = await this.kinds[kind](options, texts)
     document.documentElement.style.zoom = zoom

@@ -10,6 +10,7 @@ const TYPING_MS = 900
 globalThis.runtimeDialog.createFileList = function createFileList(options) {
   const { label, isMultiple, canChoose, onChange, onActivate, onUp, onPath } = options
   const { element, icon } = globalThis.runtimeDialog
+  const language = document.documentElement.lang
 
   let entries = []
   let chosen = new Set()
@@ -44,9 +45,9 @@ globalThis.runtimeDialog.createFileList = function createFileList(options) {
     const unitDisplay = step ? 'short' : 'long'
     const maximumFractionDigits = step > 1 ? 1 : 0
     const format = { style: 'unit', unit: units[step], unitDisplay, maximumFractionDigits }
-    return new Intl.NumberFormat(undefined, format).format(size / 1000 ** step)
+    return new Intl.NumberFormat(language, format).format(size / 1000 ** step)
   }
-  const dates = new Intl.DateTimeFormat(undefined, { dateStyle: 'medium' })
+  const dates = new Intl.DateTimeFormat(language, { dateStyle: 'medium' })
 
   function createRow(index) {
     const { name, isFolder, size, modified } = entries[index]

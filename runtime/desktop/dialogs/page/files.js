@@ -118,7 +118,7 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
 
   // ---- drawing
 
-  const names = new Intl.Collator(undefined, { numeric: true, sensitivity: 'base' })
+  const names = new Intl.Collator(document.documentElement.lang, { numeric: true, sensitivity: 'base' })
 
   function compare(a, b) {
     if (a.isFolder !== b.isFolder) return a.isFolder ? -1 : 1
@@ -242,7 +242,7 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
   }
 
   async function confirmReplace(existing) {
-    const question = texts.replaceQuestion.replaceAll('{name}', () => existing)
+    const question = texts.replaceQuestion.replaceAll('{{name}}', () => existing)
     const answer = await inquire(question, texts.replaceDetail, texts.replace)
     if (answer === null) fileName.focus()
     return answer !== null
