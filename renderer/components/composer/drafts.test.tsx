@@ -7,20 +7,30 @@ import { render, renderHook } from 'vitest-browser-react'
 import type { ComposerEditor } from './editor/ComposerEditor'
 import { keepDraft, keepUntilSent, useDraftEditor } from './drafts'
 
-it('follows what is written and sent in another window, but not while the person writes here', async () => {
-  const hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+it('follows what is written and sent in another window, but not over what the person writes here', async () => {
+  using hasFocus = vi.spyOn(document, 'hasFocus').mockReturnValue(false)
   const { result } = await renderHook(() => useDraftEditor('session'))
-  const writeElsewhere = (text: string) => {
+  const editor = result.current
+  const key = 'zentri.draft.session'
+  const writeElsewhere = (text: string, oldValue = localStorage.getItem(key)) => {
     keepDraft('session', { text, tokens: [] })
-    window.dispatchEvent(new StorageEvent('storage', { key: 'zentri.draft.session' }))
-    return result.current.getText()
+    window.dispatchEvent(new StorageEvent('storage', { key, oldValue }))
+    return editor.getText()
   }
   expect(writeElsewhere('Half a thought')).toBe('Half a thought')
+  // Who has come over from there at once has written nothing here yet.
   hasFocus.mockReturnValue(true)
-  expect(writeElsewhere('')).toBe('Half a thought')
-  hasFocus.mockReturnValue(false)
   expect(writeElsewhere('')).toBe('')
-  hasFocus.mockRestore()
+  const before = localStorage.getItem(key)
+  editor.insertText('Mine')
+  expect(writeElsewhere('Theirs', before)).toBe('Mine')
+
+  // What waits behind an earlier message that is edited here may be sent there.
+  editor.insertText(', too')
+  editor.lend('a message', { text: 'Earlier', tokens: [] })
+  expect(writeElsewhere('')).toBe('Earlier')
+  editor.takeBack()
+  expect(editor.getText()).toBe('')
 })
 
 it('has one draft of a conversation that is open in two tabs', async () => {

@@ -100,20 +100,21 @@ const write = (key: string, value: unknown): void => keepText(key, JSON.stringif
 
 /** The field of a conversation with what was written in it, and kept with every letter. */
 export function useDraftEditor(conversationId: string): ComposerEditor {
-  const [{ editor, takeNews }] = useState(() => openDraft(conversationId))
+  const [{ editor, takeNews, isBehind }] = useState(() => openDraft(conversationId))
   useEffect(() => {
     // The tab was hidden, and the same conversation may have gone on in another one.
     takeNews()
     void takeUnsent(conversationId).then(
       (unsent) => unsent && editor.setDraft(joinDrafts(unsent, editor.draft)),
     )
-    // What was sent in one window must not stand in another as if it were still to be sent.
-    const follow = ({ key }: StorageEvent) => {
-      if (key === keyOf(conversationId) && !document.hasFocus()) takeNews()
+    // What was sent in one window must not stand in another as if it were still to be sent. Who is quick writes here
+    // before the last news from there has come; then it is too late for it.
+    const follow = ({ key, oldValue }: StorageEvent) => {
+      if (key === keyOf(conversationId) && (isBehind(oldValue) || !document.hasFocus())) takeNews()
     }
     window.addEventListener('storage', follow)
     return () => window.removeEventListener('storage', follow)
-  }, [editor, takeNews, conversationId])
+  }, [editor, takeNews, isBehind, conversationId])
   return editor
 }
 
@@ -122,15 +123,23 @@ function openDraft(conversationId: string) {
   const read = () => localStorage.getItem(keyOf(conversationId))
   const editor = new ComposerEditor(readDraft(conversationId))
   let known = read()
+  let isTaking = false
   editor.subscribeInput(() => {
+    if (isTaking) return // Whoever wrote it has kept it, with files that are not whole yet.
     keepDraft(conversationId, editor.keptDraft)
     known = read()
   })
   /** What was written or sent in another place. */
   const takeNews = () => {
-    if (read() !== known && !editor.borrower) editor.setDraft(readDraft(conversationId))
+    if (read() === known || editor.isLentChanged) return
+    known = read()
+    isTaking = true
+    editor.setOwnDraft(readDraft(conversationId))
+    isTaking = false
   }
-  return { editor, takeNews }
+  /** Nothing was written here since. */
+  const isBehind = (before: string | null) => before === known
+  return { editor, takeNews, isBehind }
 }
 
 // ---- files of drafts ------------------------------------------------------------------------------------------

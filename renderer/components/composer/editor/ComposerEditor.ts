@@ -210,6 +210,12 @@ export class ComposerEditor {
     this.#tell('state-sync')
   }
 
+  /** The same, also while it waits behind a borrowed text. */
+  setOwnDraft = (draft: ComposerDraft): void => {
+    if (this.#lent) this.#lent.own = draft
+    else this.setDraft(draft)
+  }
+
   /** It is on its way. What waits behind a borrowed text is there again. */
   clear = (): void => (this.#lent ? this.takeBack() : this.setDraft(EMPTY))
 
