@@ -3,9 +3,9 @@ import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import { useEffect } from 'react'
 
 import { usePersistCache } from '@renderer/hooks/useCache'
-import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { readConversationName } from '../navigation/conversationName'
 import { getDisplayGlobalSearchRecentEntries, getGlobalSearchRecentEntryId } from './recents'
 
 const logger = loggerService.withContext('GlobalSearch')
@@ -16,19 +16,13 @@ const refreshedAt = new Map<string, number>()
 
 type Conversation = Extract<SearchRecent, { type: 'topic' | 'session' }>
 
-async function readName(entry: Conversation): Promise<string> {
-  const { name } =
-    entry.type === 'topic'
-      ? await dataApiService.get('/topics/:topicId', { params: { topicId: entry.topicId } })
-      : await dataApiService.get('/agent-sessions/:sessionId', { params: { sessionId: entry.sessionId } })
-  return name.trim()
-}
-
 /** The new name; null for a conversation that is gone, undefined when there is nothing to change. */
 async function refresh(entry: Conversation): Promise<string | null | undefined> {
   const id = getGlobalSearchRecentEntryId(entry)
   try {
-    const name = await readName(entry)
+    const name = await (entry.type === 'topic'
+      ? readConversationName('assistants', entry.topicId)
+      : readConversationName('agents', entry.sessionId))
     refreshedAt.set(id, Date.now())
     return name && name !== entry.title.trim() ? name : undefined
   } catch (error) {

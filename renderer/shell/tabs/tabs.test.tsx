@@ -175,6 +175,15 @@ it('follows quick steps of a page and addresses from outside, in hidden tabs too
   expect(page.getByText('At /app/form/2').query()).not.toBeVisible()
 })
 
+it('gives a hidden tab the name that its conversation gets', async () => {
+  await openWindow()
+  openRoute('/app/chat?topicId=7')
+  openRoute('/app/form')
+  mainProcess.serve('GET', '/topics/7', () => ({ name: 'Sleep and tea' }))
+  mainProcess.tellDataChange([{ endpoint: '/topics/:topicId', entityIds: ['7'] }])
+  await expect.element(tab('Sleep and tea')).toBeVisible()
+})
+
 it('is at home on the keyboard', async () => {
   await openWindow()
   openRoute('/app/form')

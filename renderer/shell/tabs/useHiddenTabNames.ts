@@ -1,0 +1,36 @@
+import { useDataChange } from '@renderer/hooks/dataApi'
+import { loggerService } from '@renderer/services/LoggerService'
+
+import { readConversationName } from '../navigation/conversationName'
+import { conversationRoutes } from '../navigation/conversationRoute'
+import { allTabs } from './tabList'
+import { useTabActions } from './TabsProvider'
+
+const logger = loggerService.withContext('Tabs')
+
+type App = keyof typeof conversationRoutes
+
+/** A page names its tab while it is in front, but conversations get their names also behind other tabs. */
+export function useHiddenTabNames(): void {
+  const tabs = useTabActions()!
+  const rename = async (app: App, id: string) => {
+    const findHidden = () => {
+      const list = tabs.getList()
+      const isShowing = (url: string) => conversationRoutes[app].keyFromUrl(url) === id
+      return allTabs(list).filter((tab) => tab.id !== list.activeTabId && isShowing(tab.url))
+    }
+    if (findHidden().length === 0) return
+    const title = await readConversationName(app, id)
+    for (const tab of findHidden()) {
+      if (title && title !== tab.title) tabs.updateTab(tab.id, { title, titleKey: undefined })
+    }
+  }
+  useDataChange(['/topics/:topicId', '/agent-sessions/:sessionId'], (effects) => {
+    for (const { endpoint, entityIds = [] } of effects) {
+      const app = endpoint === '/topics/:topicId' ? 'assistants' : 'agents'
+      for (const id of entityIds) {
+        rename(app, id).catch((error: unknown) => logger.debug('A tab keeps its name', { app, id, error }))
+      }
+    }
+  })
+}
