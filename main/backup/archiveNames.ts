@@ -1,3 +1,6 @@
+import path from 'node:path'
+
+import { isThere } from '../core/fs'
 import { getDeviceType, getHostname } from '../services/app/deviceInfo'
 
 const PREFIX = 'zentri-studio.'
@@ -9,9 +12,18 @@ const suffix = (): string => `.${getHostname() || 'unknown'}.${getDeviceType() |
 
 export const createBackupFileName = (): string => `${PREFIX}${digitsOf(new Date())}${suffix()}`
 
-/** For a folder that the person has picked. It names no computer, so that the archive is never removed by itself. */
-export const createSingleFileName = (): string =>
-  `${PREFIX}${digitsOf(new Date()).slice(0, -2)}${ARCHIVE_ENDING}`
+/**
+ * For a folder that the person has picked. It names no computer, so that the archive is never removed by itself, and the
+ * second one of a minute doesn't take the place of the first.
+ */
+export function createSingleFileName(folder: string): string {
+  const name = `${PREFIX}${digitsOf(new Date()).slice(0, -2)}`
+  let fileName = name + ARCHIVE_ENDING
+  for (let number = 2; isThere(path.join(folder, fileName)); number += 1) {
+    fileName = `${name}-${number}${ARCHIVE_ENDING}`
+  }
+  return fileName
+}
 
 /** The year to the second, in local time, as people name the moment. */
 function digitsOf(now: Date): string {

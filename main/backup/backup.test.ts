@@ -29,6 +29,7 @@ import { type TestApp, testApp } from '@tests/support/testApp'
 
 import { runInThread } from '../files/archive/archiveThread'
 import { createBackupFileName } from './archiveNames'
+import { backupHandlers } from './backupHandlers'
 import { backUpIntoFolder, backupManager } from './BackupManager'
 import { createDirectBackupMetadata } from './metadata'
 import { readRestoreOutcome } from './restore/outcome'
@@ -239,6 +240,13 @@ describe('a backup', () => {
       .prepare<[], Record<string, unknown>>("SELECT * FROM mcp_server WHERE id = 'program'")
       .get()!
     expect([install_source, is_trusted]).toEqual(['protocol', 0])
+  })
+
+  it('into a chosen folder leaves the one that was made there a moment ago', async () => {
+    const backUp = () =>
+      backupHandlers['backup.create_in_folder']({ folder: disk, skipFiles: true }, { senderId: null })
+    const places = [await backUp(), await backUp()].map(({ path: place }) => path.basename(place))
+    expect(readdirSync(disk).toSorted()).toEqual(places.toSorted())
   })
 
   it('of the database alone leaves files as they are when it is restored', async () => {

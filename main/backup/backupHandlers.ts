@@ -27,7 +27,7 @@ export const backupHandlers: HandlersOf<typeof backupRoutes> = {
     return { result, cleanupFailed: cleanupError !== null }
   },
   async 'backup.create_in_folder'({ folder, skipFiles }) {
-    return { path: (await backUpIntoFolder(folder, createSingleFileName(), skipFiles)).result }
+    return { path: (await backUpIntoFolder(folder, createSingleFileName(folder), skipFiles)).result }
   },
   'backup.list': ({ target }) => listBackups(target),
   'backup.list_nutstore_folder': ({ folder }) => listNutstoreFolder(folder),

@@ -297,7 +297,7 @@ export const lanTransferHandlers: HandlersOf<typeof lanTransferRoutes> = {
 async function createLanTransferBackup(): Promise<{ path: string }> {
   const folder = application.getPath('feature.lan_transfer.temp')
   await mkdir(folder, { recursive: true, mode: 0o700 })
-  return { path: (await backUpIntoFolder(folder, createSingleFileName(), true)).result }
+  return { path: (await backUpIntoFolder(folder, createSingleFileName(folder), true)).result }
 }
 
 export async function deleteLanTransferBackup(place: string): Promise<boolean> {
