@@ -109,3 +109,19 @@ it('takes a provider out of the files that was removed in the settings', async (
   await page.getByRole('button', { name: 'Turn off' }).click()
   await vi.waitFor(() => expect([current(), file.content]).toEqual([null, mine]))
 })
+
+it('asks about the start of another tool while one is still being installed', async () => {
+  mainProcess.answer('code_cli.get_available_terminals', () => [])
+  mainProcess.answer('code_cli.run', () => new Promise(() => {}))
+  const entry = { folder: '/home/me/work', providers: {}, currentProviderId: null }
+  mainProcess.setPreference('feature.code_cli.tools', { 'claude-code': entry, 'openai-codex': entry })
+  const dialog = page.getByRole('dialog')
+  const start = dialog.getByRole('button', { name: 'Start' })
+  await open()
+  await page.getByRole('button', { name: 'Start' }).click()
+  await start.click()
+  await dialog.getByRole('button', { name: 'Close' }).first().click()
+  await page.getByRole('button', { name: /Codex/ }).click()
+  await page.getByRole('button', { name: 'Start' }).click()
+  await expect.element(start).toBeEnabled()
+})

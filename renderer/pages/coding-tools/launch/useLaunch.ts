@@ -27,8 +27,9 @@ interface LaunchOptions {
 export function useLaunch({ cliTool, toolState, states, current, gateway }: LaunchOptions) {
   const { t } = useTranslation()
   const terminals = useAvailableTerminals()
-  const [isOpen, setIsOpen] = useState(false)
-  const [launching, setLaunching] = useState(false)
+  /** The one that is asked about. Others may still be installed meanwhile. */
+  const [asked, setAsked] = useState<CodeCli>()
+  const [launching, setLaunching] = useState<readonly CodeCli[]>([])
   const { folder: directory, terminal } = toolState
   const selectedTerminal = terminals.some(({ id }) => id === terminal) ? terminal : terminals[0]?.id
 
@@ -45,7 +46,7 @@ export function useLaunch({ cliTool, toolState, states, current, gateway }: Laun
 
   const run = async (): Promise<void> => {
     if (!directory) return
-    setLaunching(true)
+    setLaunching((now) => [...now, cliTool])
     try {
       // Its models are behind it.
       if (current && isApiGatewayProviderId(current.id)) await gateway.ensureReady()
@@ -56,26 +57,26 @@ export function useLaunch({ cliTool, toolState, states, current, gateway }: Laun
       })
       // An installation has much to say, and all of it stands with the tool.
       if (!launched.success) throw new Error(launched.message.split('\n', 1)[0])
-      setIsOpen(false)
+      setAsked((now) => (now === cliTool ? undefined : now))
     } catch (error) {
       tellFailure(error, 'code.launch.failed', 'Failed to launch:')
     } finally {
-      setLaunching(false)
+      setLaunching((now) => now.filter((tool) => tool !== cliTool))
     }
   }
 
   return {
-    open: () => setIsOpen(true),
+    open: () => setAsked(cliTool),
     dialogProps: {
-      open: isOpen,
-      onClose: () => setIsOpen(false),
+      open: asked === cliTool,
+      onClose: () => setAsked(undefined),
       directory,
       terminals,
       selectedTerminal,
       onSelectFolder: () => void selectFolder(),
       onSelectTerminal: (id: TerminalApp) => void keep({ terminal: id }),
       onLaunch: () => void run(),
-      launching,
+      launching: launching.includes(cliTool),
     },
   }
 }
