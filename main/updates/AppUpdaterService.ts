@@ -69,7 +69,7 @@ export class AppUpdaterService extends BaseService {
   protected override onStop(): void {
     this.cancelDownload()
     // Who has left the early versions meanwhile doesn't get one any more without asking for it.
-    const isWanted = this.waiting?.channel === this.chooseChannel()
+    const isWanted = ['latest', this.chooseChannel()].includes(this.waiting?.channel ?? '')
     if (isWanted && this.preferences.get('app.dist.auto_update.enabled')) this.useWaiting()
   }
 
