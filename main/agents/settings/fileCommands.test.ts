@@ -12,6 +12,7 @@ it('knows what deletes files', () => {
     'ls && \\rm -r b',
     'timeout 5 rm a',
     'ls | xargs rm',
+    'ls | xargs -I {} rm {}',
     'LANG=C rm a',
     "r''m a",
     'unlink a',

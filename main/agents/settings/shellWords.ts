@@ -43,8 +43,8 @@ export function readCommands(shell: string, line: string): string[][] {
   return [...commands, words].filter(({ length }) => length > 0)
 }
 
-/** They run what follows them, after their options, numbers and variables. */
-const STARTING = /^(?:command|builtin|exec|env|nice|nohup|stdbuf|time|timeout|xargs|-.*|\d.*|\w+=.*)$/
+/** They run what follows them, after their options, numbers, variables and signs for names. */
+const STARTING = /^(?:command|builtin|exec|env|nice|nohup|stdbuf|time|timeout|xargs|\{\}|-.*|\d.*|\w+=.*)$/
 
 /** Which program a command runs in the end. */
 export const programOf = (words: readonly string[]): string =>
