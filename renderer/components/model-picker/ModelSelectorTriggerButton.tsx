@@ -32,7 +32,11 @@ export function ModelSelectorTriggerButton({
       {...rest}
       // The label of the field takes the place of what stands in a button.
       aria-describedby={help ? `${valueId} ${help}` : valueId}
-      className={cn('justify-start gap-2 px-2 font-normal', compact ? 'h-9' : 'h-7.5', className)}
+      className={cn(
+        'justify-start gap-2 bg-choice px-2.5 font-normal hover:bg-choice',
+        compact ? 'h-9' : 'h-8',
+        className,
+      )}
     >
       {model && <ModelAvatar model={model} size={20} />}
       <span
@@ -46,7 +50,7 @@ export function ModelSelectorTriggerButton({
           {getProviderDisplayName(provider)}
         </span>
       )}
-      <ChevronDownIcon aria-hidden className="text-icon" />
+      <ChevronDownIcon aria-hidden className="opacity-50" />
     </Button>
   )
 }

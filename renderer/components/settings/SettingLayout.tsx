@@ -46,17 +46,21 @@ export function SettingsContentColumn({
           isWide ? 'max-w-320' : 'max-w-180',
         )}
       >
-        <PageTitle {...head} />
+        <PageTitle {...head} className={isWide ? 'px-0' : undefined} />
         <div className={cn('flex flex-col gap-7', innerClassName)}>{children}</div>
       </div>
     </Scrollbar>
   )
 }
 
-function PageTitle({ title, actions }: Pick<SettingsContentProps, 'title' | 'actions'>) {
+function PageTitle({
+  title,
+  actions,
+  className,
+}: Pick<SettingsContentProps, 'title' | 'actions' | 'className'>) {
   if (!title && !actions) return null
   return (
-    <header className={settingsContentHeaderClassName}>
+    <header className={cn(settingsContentHeaderClassName, className)}>
       <h1 className={settingsContentHeaderTitleClassName}>{title}</h1>
       {actions}
     </header>

@@ -28,6 +28,7 @@ export function SettingNumber({ preference, min, max, step, suffix, whenEmpty, .
           id={id}
           aria-describedby={describedBy}
           size="small"
+          className="[&>input]:text-sm"
           align="end"
           precision={0}
           changeOnBlur

@@ -78,7 +78,11 @@ function Shortcut({ isEnabled }: { isEnabled: boolean }) {
       help={isEnabled && state === 'unsupported' && t('settings.shortcuts.only_inside')}
       error={isEnabled && state === 'refused' && t('settings.shortcuts.system_conflict')}
     >
-      <Button variant="outline" size="sm" onClick={() => openSettingsTab('/settings/shortcut')}>
+      <Button
+        variant="outline"
+        size="sm"
+        onClick={() => openSettingsTab('/settings/shortcut?command=quick_assistant.toggle')}
+      >
         {keys ?? shortcutLabel ?? t('settings.quickAssistant.no_shortcut')}
       </Button>
     </SettingRow>

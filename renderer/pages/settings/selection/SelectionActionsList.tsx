@@ -44,6 +44,8 @@ export function SelectionActionsList() {
     if (await store(next)) setEdited(undefined)
   }
   const remove = async (id: string) => {
+    const name = items.find((item) => item.id === id)?.name
+    if (!(await popup.confirmDeletion({ title: t('common.delete_question', { name }) }))) return
     const rest = items.filter((item) => item.id !== id)
     const [first, ...more] = rest
     await store(first && !rest.some((item) => item.enabled) ? [{ ...first, enabled: true }, ...more] : rest)

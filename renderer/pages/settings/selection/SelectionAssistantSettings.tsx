@@ -42,6 +42,7 @@ export function SelectionAssistantSettings() {
           {(field) => (
             <Switch
               {...field}
+              size="sm"
               checked={isEnabled && isSupported !== false}
               disabled={!isSupported}
               onCheckedChange={(isOn) => void setIsEnabled(isOn)}
@@ -70,7 +71,11 @@ function WhenAndHow() {
         label={t('selection.settings.trigger_mode.label')}
         help={
           triggerMode === 'shortcut' && (
-            <Button variant="link" size="xs" onClick={() => openSettingsTab('/settings/shortcut')}>
+            <Button
+              variant="link"
+              size="xs"
+              onClick={() => openSettingsTab('/settings/shortcut?command=selection.capture_text')}
+            >
               {t(
                 hasNoShortcut
                   ? 'selection.settings.trigger_mode.set_shortcut'

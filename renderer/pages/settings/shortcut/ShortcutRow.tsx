@@ -156,6 +156,8 @@ function ShortcutField({ label, binding, isRecording, isDimmed, onRecord, onChoo
   return (
     <button
       type="button"
+      // A page that opens to change these keys leads here.
+      autoFocus={isRecording}
       aria-label={t('settings.shortcuts.change', { name: label })}
       aria-description={shown.join(' ') || emptyText}
       aria-pressed={isRecording}

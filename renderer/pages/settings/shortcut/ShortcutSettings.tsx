@@ -18,6 +18,8 @@ import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
 import { tellFailure, telling } from '@renderer/services/tellFailure'
+import type { RouteSearch } from '@renderer/shell/tabs/routes'
+import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
 import { ShortcutGroupFilterMenu } from './ShortcutGroupFilterMenu'
 import { ShortcutRow } from './ShortcutRow'
@@ -39,15 +41,22 @@ const TAB_KEYS = [
   { binding: ['Ctrl', 'Shift', 'Tab'], titleKey: 'tab.previous' },
 ]
 
-/** The keys of every command. They count at once, in all windows. */
+const readCommand = ({ command }: RouteSearch) => (typeof command === 'string' ? command : undefined)
+
+/** The keys of every command. They count at once, in all windows. An address may name one whose keys to change. */
 export function ShortcutSettings() {
   const { t } = useTranslation()
+  const named = useRouteSearch(readCommand)
+  const navigate = useTabNavigate()
   const { shortcuts, updatePreference } = useCommandShortcuts()
   const preferences = useCommandShortcutPreferences()
   const states = useSharedCacheValue('shortcut.global_states')
   const [activeGroup, setActiveGroup] = useState<CommandCategory | 'all'>('all')
-  const [recorded, setRecorded] = useState<string>()
+  const [recorded, setRecorded] = useState(named)
   useFreeKeys(recorded !== undefined)
+  useEffect(() => {
+    if (named) navigate('/settings/shortcut', { replace: true })
+  }, [named, navigate])
 
   const findConflictLabel = (command: string, preference: ShortcutPreference, all = preferences) => {
     const tab = TAB_KEYS.find(({ binding }) => shortcutBindingMatches(preference.binding, binding, platform))

@@ -74,7 +74,7 @@ export function UsageTimelineChart({
           )
         })}
       </div>
-      <div className="flex justify-between text-xs text-muted-foreground">
+      <div className="flex justify-around text-xs text-muted-foreground has-[>:nth-child(2)]:justify-between">
         <span>{nameOf(periodKeys[0])}</span>
         {periodKeys.length > 1 && <span>{nameOf(periodKeys.at(-1))}</span>}
       </div>
