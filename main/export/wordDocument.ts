@@ -33,6 +33,7 @@ import type {
   Table as TableNode,
 } from 'mdast'
 
+import { PROGRAM_NAME } from '../core/program.ts'
 import { parseMarkdown } from './markdown.ts'
 
 export interface WordPayload {
@@ -69,6 +70,8 @@ export function buildWordDocument(payload: WordPayload): Promise<Buffer> {
   const { elements, numberings } = convertMarkdownToDocxElements(payload)
   const run = { font: 'Arial', size: TEXT_SIZE }
   const document = new Document({
+    creator: PROGRAM_NAME,
+    lastModifiedBy: PROGRAM_NAME,
     styles: { paragraphStyles: [{ id: 'Normal', name: 'Normal', run }] },
     numbering: { config: numberings },
     sections: [{ children: elements }],

@@ -116,12 +116,12 @@ export async function getRoleText(
   providerId: string | undefined,
   author: MessageSnapshot | undefined,
 ): Promise<string> {
-  if (role === 'user') return '🧑‍💻 User'
-  if (role === 'system') return '🤖 System'
+  if (role === 'user') return `🧑‍💻 ${i18n.t('common.user')}`
+  if (role === 'system') return `🤖 ${i18n.t('globalSearch.messageSearch.roles.system')}`
   const { showsModel, showsProvider } = await readPreferences()
   const model = showsModel ? modelName : undefined
   const names = [
-    model ? author?.name : author?.name || 'Assistant',
+    model ? author?.name : author?.name || i18n.t('common.assistant'),
     model,
     showsProvider && nameOfProvider(providerId),
   ]
