@@ -19,6 +19,7 @@ export async function prepareWindow({ preference }: PrepareOptions): Promise<voi
   reportUncaughtErrors()
   for (const event of ['dragover', 'drop'] as const) window.addEventListener(event, refuseDrop)
   window.addEventListener('dragenter', tellWhereDragIs)
+  window.addEventListener('keydown', leaveToInputMethod, { capture: true })
   followDataChanges()
   const settings =
     preference === 'all' ? preferenceService.preloadAll() : preferenceService.preload(preference)
@@ -31,6 +32,11 @@ function reportUncaughtErrors(): void {
     if (!message.startsWith('ResizeObserver loop')) logger.error('Uncaught error', error ?? message)
   })
   window.addEventListener('unhandledrejection', ({ reason }) => logger.error('Unhandled rejection', reason))
+}
+
+/** Enter and Escape end the word that an input method is writing, so they must not also send, save or close something. */
+function leaveToInputMethod(event: KeyboardEvent): void {
+  if (event.isComposing) event.stopImmediatePropagation()
 }
 
 /** The browser would open what is dropped beside the places for it. Text belongs into fields, files don't. */
