@@ -7,6 +7,7 @@ import { cn, CopyButton, DynamicSelectionActionIcon, IconButton } from '@rendere
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { WindowCorner, WindowHandle } from '@renderer/shell/window/frameless'
+import { useWindowTitle } from '@renderer/shell/window/useWindowTitle'
 
 import { useFollowText } from './useFollowText'
 
@@ -46,9 +47,7 @@ export function ActionWindow({
   const { contentRef, handleUserScroll } = useFollowText()
   const [isOpen, setIsOpen] = useState(false)
   const name = action.isBuiltIn ? t(action.name) : action.name
-  useEffect(() => {
-    document.title = name
-  }, [name])
+  useWindowTitle(name)
   useEscape(close)
 
   return (

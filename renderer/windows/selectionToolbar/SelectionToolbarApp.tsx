@@ -9,6 +9,7 @@ import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { useCustomCss } from '@renderer/shell/theme/useCustomCss'
 import { useLanguageSync } from '@renderer/shell/window/useLanguageSync'
+import { useWindowTitle } from '@renderer/shell/window/useWindowTitle'
 
 import { copyWithoutFocus } from './copyWithoutFocus'
 import { type CopyFeedback, SelectionToolbarView } from './SelectionToolbarView'
@@ -22,13 +23,14 @@ const UNTOUCHED: CopyFeedback = { status: 'normal', animation: 'none' }
 
 /** The window beside selected text. The main process knows the text and does the work. */
 export function SelectionToolbarApp() {
-  const { i18n } = useTranslation()
+  const { t, i18n } = useTranslation()
   const [actionItems] = usePreference('feature.selection.action_items')
   const [isCompact] = usePreference('feature.selection.compact')
   const [feedback, setFeedback] = useState(UNTOUCHED)
   const { setTimeoutTimer, clearTimeoutTimer } = useTimer()
   const bar = useRef<HTMLDivElement>(null)
   useLanguageSync()
+  useWindowTitle(t('settings.menu.selection_assistant'))
   useCustomCss()
 
   const shown = actionItems.filter(({ enabled }) => enabled)

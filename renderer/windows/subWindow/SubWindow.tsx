@@ -6,6 +6,7 @@ import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 import { TabContents } from '@renderer/shell/tabs/TabContents'
 import { useTabs } from '@renderer/shell/tabs/TabsProvider'
 import { useWindowInitData } from '@renderer/shell/window/useWindowInitData'
+import { useWindowTitle } from '@renderer/shell/window/useWindowTitle'
 import { WindowFrameContext } from '@renderer/shell/window/WindowFrame'
 
 import { TitleBar } from './TitleBar'
@@ -26,10 +27,7 @@ export function SubWindow() {
   }, [initData, hasTab, openTab])
 
   const tab = tabs.find(({ id }) => id === activeTabId) ?? tabs[0]
-  const title = tab?.title
-  useEffect(() => {
-    if (title) document.title = title
-  }, [title])
+  useWindowTitle(tab?.title)
 
   return (
     <WindowFrameContext value={WINDOW_FRAME}>

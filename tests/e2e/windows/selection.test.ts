@@ -32,10 +32,10 @@ it.skipIf(whyNoDisplay)(
       user('mousemove', '200', '300', 'mousedown', '1')
       await program.select(text)
       user('mousemove', '300', '300', 'mouseup', '1')
-      await expect.poll(() => findOnScreen('Selected text')).toBeDefined()
+      await expect.poll(() => findOnScreen('Selection assistant')).toBeDefined()
       await toolbar.getByRole('button', { name: 'Explain' }).dispatchEvent('click')
       await expect.poll(() => findOnScreen('^Explain$')).toBeDefined()
-      expect(findOnScreen('Selected text')).toBeUndefined()
+      expect(findOnScreen('Selection assistant')).toBeUndefined()
       return app.waitForPage('/selectionAction/')
     }
     server.next({ text: 'The moon pulls the water. '.repeat(500), pace: 20 })
