@@ -342,6 +342,8 @@ export class BrowserWindow implements AppWindow {
     const place = this.options.x === undefined ? { width, height } : { x, y, width, height }
     const native = await this.openInBrowser(place)
     this.native = native
+    // The browser shows the address until the page has told its title.
+    if (native && this.options.title) await native.x11.setTitle(native.id, this.options.title)
     if (!this.desk.headless) await this.place(place)
     if (this.options.useContentSize) {
       const { windowId } = await this.read()

@@ -43,6 +43,8 @@ export interface X11 {
   focus(window: number): Promise<void>
   /** Position and size of the window's content, in physical pixels. */
   setBounds(window: number, bounds: Partial<Rectangle>): Promise<void>
+  /** Until the browser names it anew. */
+  setTitle(window: number, title: string): Promise<void>
   setAbove(window: number, on: boolean): Promise<void>
   /** Cuts away all but a part with round corners. */
   setShape(window: number, part: Rectangle, radius: number): Promise<void>

@@ -53,6 +53,12 @@ export function createProtocol(connection: X11Connection) {
       tell(request(18, 0, window, await atom(name), await atom(type), format, values.length, ...values))
     },
 
+    async setText(window: number, name: string, text: string): Promise<void> {
+      const bytes = Buffer.from(text)
+      const format = 8
+      tell(request(18, 0, window, await atom(name), await atom('UTF8_STRING'), format, bytes.length, bytes))
+    },
+
     async deleteProperty(window: number, name: string): Promise<void> {
       tell(request(19, 0, window, await atom(name)))
     },

@@ -131,6 +131,7 @@ export function createX11(connection: X11Connection): X11 {
     setBounds: (window, { x: left, y: top, width, height }) =>
       order(async () => x.configure(window, [left, top, width, height])),
 
+    setTitle: (window, title) => order(() => x.setText(window, '_NET_WM_NAME', title)),
     setAbove: (window, on) => setState(window, '_NET_WM_STATE_ABOVE', on),
     setSkipTaskbar: (window, on) => setState(window, '_NET_WM_STATE_SKIP_TASKBAR', on),
 

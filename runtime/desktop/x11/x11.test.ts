@@ -95,7 +95,8 @@ const has = async (window: number, state: string) =>
 const soon = (check: () => Promise<void>) => vi.waitFor(check, { interval: 20 })
 
 it.runIf(canRun)('hides a window and shows it as it was, without taking the focus when asked', async () => {
-  const window = await openWindow('Größe')
+  const window = await openWindow('localhost/page')
+  await x11.setTitle(window, 'Größe')
   const other = await openWindow('Other')
   expect(await x11.findWindow({ title: 'Größe', pid: process.pid, wmClass: 'Tester' })).toBe(window)
   expect(await x11.findWindow({ title: 'Größe', pid: 1 })).toBeNull()
