@@ -30,11 +30,12 @@ const rooms: { files: string[]; packs: string }[] = [
 ]
 
 /**
- * `t('a.b')`, `tellFailure(error, 'a.b')`, `<Trans i18nKey="a.b">`, and the rows of lists: `titleKey: 'a.b'`. Keys put together
- * at run time can't be checked.
+ * `t('a.b')`, `tellFailure(error, 'a.b')`, `<Trans i18nKey="a.b">`, and the rows of lists: `titleKey: 'a.b'`. Of keys put
+ * together at run time some text must fit, whatever comes in.
  */
 const USE =
   /(?:\bt\(\s*|\btellFailure\(\w+,\s*|i18nKey=\{?|(?:[lL]abel|title|description|name|prompt)Key:\s*)(['"])([\w-]+(?:\.[\w-]+)+)\1/g
+const COMPOSED_USE = /\bt\(\s*`([\w-]+\.(?:[\w.-]|\$\{[^}`]*\})+)`/g
 const PLURAL = /_(?:zero|one|two|few|many|other)$/
 
 type Texts = ReadonlyMap<string, string>
@@ -103,6 +104,10 @@ for (const { files, packs } of rooms) {
   for (const file of files.filter((name) => !/\.test\.tsx?$/.test(name))) {
     for (const [, , key] of readFileSync(file, 'utf8').matchAll(USE)) {
       if (!known.has(key!)) faults.push(`${file}: no English text for ${key}`)
+    }
+    for (const [, key] of readFileSync(file, 'utf8').matchAll(COMPOSED_USE)) {
+      const fitting = new RegExp(`^${key!.replaceAll('.', '\\.').replaceAll(/\$\{[^}]*\}/g, '.+')}$`)
+      if (![...known].some((name) => fitting.test(name))) faults.push(`${file}: no English text for ${key}`)
     }
   }
   for (const file of find(`${packs}/*.json`)) if (!file.endsWith('/en-US.json')) comparePack(file, english)

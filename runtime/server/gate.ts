@@ -82,6 +82,8 @@ export async function openGate(places: PagePlaces): Promise<Gate> {
       if (request.headers['sec-fetch-dest'] === 'document') await gate.beforeDocument()
       return servePage(request, response, url)
     }
+    // Without a token it is an empty document: the browser loads it to be told the credential.
+    if (url.pathname === GUARDED) return void response.writeHead(200, { 'Content-Type': 'text/html' }).end()
     const [token, rest] = splitGuarded(url) ?? ['', '']
     const admission = findAdmission(request, token)
     if (!admission) return refuse(response, 403)

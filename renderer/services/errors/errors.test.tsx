@@ -71,6 +71,11 @@ describe('a failure, for people', () => {
       { message: 'Cannot connect to API: connect ECONNREFUSED 127.0.0.1:11434' },
       'Nothing answers at this address. Check the address, and that the service is running.',
     ],
+    [
+      'a server that can not be found',
+      { message: 'getaddrinfo ENOTFOUND dav.example.com' },
+      'The service could not be reached. Check the network connection and the proxy settings.',
+    ],
     ['a file', { message: "ENOENT: no such file, open '/a's/b'" }, "no such file (/a's/b)"],
     ['two files', { message: "EACCES: permission denied, rename '/a' -> '/b'" }, 'permission denied (/a)'],
     ['the disk', { message: 'ENOSPC: no space left on device, write' }, 'no space left on device'],

@@ -81,12 +81,12 @@ function getHttpMessage(failure: unknown): string | undefined {
   return [i18n.t(key), message].filter(Boolean).join(' ')
 }
 
-/** What the model SDK calls a broken connection says nothing to anybody. */
+/** What the model SDK and Node.js call a broken connection says nothing to anybody. */
 function getConnectionMessage(failure: unknown): string | undefined {
   const { message } = fieldsOf(failure)
   const words = isText(message) ? withoutAttempts(message) : ''
   if (words.startsWith('Failed to process successful response')) return i18n.t('error.diagnosis.interrupted')
-  if (!words.startsWith('Cannot connect to API')) return undefined
+  if (!/^(Cannot connect to API|(connect|getaddrinfo) E|fetch failed$)/.test(words)) return undefined
   // The network works, but nobody is at home: mostly a service of one's own that was not started.
   return i18n.t(words.includes('ECONNREFUSED') ? 'setup.service.unreachable' : 'error.diagnosis.network')
 }

@@ -189,7 +189,7 @@ function DiagnosticDialog({
           showIcon
           message={t('settings.about.diagnostics.saved')}
           description={
-            <span className="break-all select-text">
+            <span className="wrap-anywhere select-text">
               {t('settings.about.diagnostics.saved_as', state.result)}
             </span>
           }

@@ -60,7 +60,7 @@ export function NotesFolderSetting() {
         label={t('notes.settings.data.current_work_directory')}
         help={
           <>
-            <span title={shown} className="break-all">
+            <span title={shown} className="font-mono break-all select-text">
               {shown}
             </span>
             {(stored || chosen) && <span className="block">{t('notes.settings.data.not_in_backups')}</span>}

@@ -49,7 +49,7 @@ function ImportDialog({ source, open, resolve }: { source: ImportSource } & Popu
         result?.success
           ? t('common.close')
           : isRunning
-            ? `${t(`import.${source}.importing`)} ${formatPercent(progress / 100)}`
+            ? `${t('settings.data.import_settings.button')} ${formatPercent(progress / 100)}`
             : t(`import.${source}.button`)
       }
       cancelLabel={result?.success ? null : undefined}
