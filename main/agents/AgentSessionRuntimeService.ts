@@ -4,6 +4,7 @@ import { isRecord } from '@shared/utils/isRecord'
 
 import type { ApprovalResponse } from '../ai/core/toolApprovals'
 import { isTracing } from '../ai/observability/spans'
+import { endStaleAnswers } from '../ai/stream/endStaleAnswers'
 import { PauseHolds } from '../ai/stream/PauseHolds'
 import { application } from '../core/application'
 import {
@@ -24,7 +25,6 @@ import { claudeCodeWarmQueryManager } from './claudeCode/ClaudeCodeWarmQueryMana
 import { removeAgentDataDirectory } from './dataDirectory'
 import { createAgentChatContextProvider } from './session/agentChatContextProvider'
 import { closeApprovalCard, closeStaleApprovalCards } from './session/approvalCards'
-import { endStaleSessionAnswers } from './session/endStaleSessionAnswers'
 import { LiveSession, type ToolTiming } from './session/LiveSession'
 import { forgetOwnModes, showOwnModes } from './session/ownModes'
 import { readUsualOptions } from './session/readUsualOptions'
@@ -32,6 +32,7 @@ import { type AgentSessionRun, startAgentSessionRun } from './session/startAgent
 import type { InteractionState, ToolApprovalRequest } from './settings/SessionContext'
 import { toolApprovalRegistry } from './settings/toolApprovals'
 import { prepareClaudeCodeWorkspaceDirectory } from './settings/workspaceDirectory'
+import { sessionAnswers } from './session/AgentSessionMessageBackend'
 
 const logger = loggerService.withContext('AgentSessionRuntimeService')
 
@@ -56,7 +57,7 @@ export class AgentSessionRuntimeService extends BaseService {
   private readonly provider = createAgentChatContextProvider((id) => this.open(id))
 
   protected override onInit(): void {
-    endStaleSessionAnswers()
+    endStaleAnswers(sessionAnswers)
     closeStaleApprovalCards()
     showOwnModes()
     const { provider } = this

@@ -8,10 +8,12 @@ import { application } from '../core/application'
 import { untilFree } from '../core/atomicFiles/heldFiles'
 import { loggerService } from '../core/logger'
 import { isMac, isWin } from '../core/platform'
+import { exists } from '../files/fileOperations'
 import { getBinaryName } from '../services/environment/binaries'
 import { endTree } from '../services/environment/endTree'
 import { findCommandInShellEnv } from '../services/environment/executables'
 import { getRawShellEnv } from '../services/environment/shellEnvironment'
+import { signalGroup } from '../services/environment/signalGroup'
 import { getProxyEnvironment } from '../services/network/proxy/environment'
 import { getIsolatedEnv } from './isolatedEnvironment'
 
@@ -47,7 +49,7 @@ export class Mise {
     const end = () => {
       if (!child.pid) return
       if (isWin) endTree(child.pid).catch(() => child.kill())
-      else killGroup(child.pid)
+      else signalGroup(child.pid, 'SIGKILL')
     }
     let isLate = false
     const timer = setTimeout(() => {
@@ -81,14 +83,6 @@ function describeFailure(command: string, timeoutMs: number, isLate: boolean, sa
     ? `mise ${command} timed out after ${Math.round(timeoutMs / 1000)}s — a slow network or a runtime download can exceed the budget; retry or configure a mirror in install settings`
     : reason
   return said ? `${what}\n${said}` : what
-}
-
-function killGroup(leader: number): void {
-  try {
-    process.kill(-leader, 'SIGKILL')
-  } catch {
-    // It has ended by itself.
-  }
 }
 
 // ---- where it is ----------------------------------------------------------------------------------------------
@@ -130,9 +124,3 @@ async function unpackShipped(): Promise<string | undefined> {
     return existing()
   }
 }
-
-const exists = (file: string): Promise<boolean> =>
-  fs.access(file).then(
-    () => true,
-    () => false,
-  )

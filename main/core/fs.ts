@@ -37,6 +37,13 @@ export async function lstat(target: string): Promise<FileFacts> {
 /** Also a link that leads nowhere. */
 export const isThere = (place: string): boolean => lstatSync(place, { throwIfNoEntry: false }) !== undefined
 
+/** Also by a link that leads to one. */
+export const isFolder = (place: string): Promise<boolean> =>
+  fs.stat(place).then(
+    (stats) => stats.isDirectory(),
+    () => false,
+  )
+
 /** The file's text, or null when there is no such file. */
 export async function readOrNull(file: string): Promise<string | null> {
   try {

@@ -9,7 +9,7 @@ import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { openWebsite } from '../services/desktop/openOutside'
 import { callingWindow } from '../services/windows/callingWindow'
-import { guardForeignPage } from '../services/windows/foreignPages'
+import { guardForeignPage } from '../services/windows/pageGuards'
 import { WindowType } from '../services/windows/windowTypes'
 
 const logger = loggerService.withContext('Webviews')

@@ -1,8 +1,9 @@
 import type { HandlersOf } from '@shared/ipc/define'
 import type { guestRoutes } from '@shared/ipc/guest'
+import { isWebAddress } from '@shared/utils/externalUrl'
 
 import { loggerService } from '../core/logger'
-import { isWebAddress, openWebsite } from '../services/desktop/openOutside'
+import { openWebsite } from '../services/desktop/openOutside'
 import { callingWindow } from '../services/windows/callingWindow'
 import { isAllowedHtmlArtifactRequest } from './htmlArtifactRequests'
 

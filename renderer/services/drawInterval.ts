@@ -1,10 +1,15 @@
 import { flushSync } from 'react-dom'
 
+import type { UiMessage } from './messages/messageListItem'
+
 /**
  * Milliseconds between two drawings of a text that grows. One of a thousand pages takes long to draw, and the window must
  * have time for everything else.
  */
 export const drawIntervalOf = (characters: number): number => characters / 20_000
+
+export const drawIntervalOfMessage = ({ parts }: UiMessage): number =>
+  drawIntervalOf(parts.reduce((sum, part) => sum + ('text' in part ? part.text.length : 0), 0))
 
 /** Eighteen steps a second still look even, and leave the page time: new words are lighter for two of them. */
 const BEAT_MS = 1000 / 18

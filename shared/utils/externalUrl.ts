@@ -22,3 +22,5 @@ export function whyUnsafeExternalUrl(text: string, onMac = runsOnMac()): string 
  * nothing through that could start a local program.
  */
 export const isSafeExternalUrl = (text: string): boolean => whyUnsafeExternalUrl(text) === null
+
+export const isWebAddress = (text: string): boolean => /^https?:/i.test(text) && URL.canParse(text)

@@ -4,9 +4,20 @@ import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import { closeParts } from '../../ai/requests/messages/endings'
 import type { FinishedAnswer, PersistenceBackend } from '../../ai/stream/PersistenceListener'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
+import type { AnswerStore } from '../../ai/stream/endStaleAnswers'
 
 /** The journals of answers in sessions. */
-export const SESSION_JOURNALS = 'agents-db'
+const SESSION_JOURNALS = 'agents-db'
+
+export const sessionAnswers: AnswerStore<{ id: string; sessionId: string }> = {
+  name: 'agent-session messages',
+  kind: SESSION_JOURNALS,
+  findPending: () => agentSessionMessageService.findPendingAssistantMessages(),
+  readParts: ({ id, sessionId }) => agentSessionMessageService.getSessionMessage(sessionId, id).data.parts,
+  writeParts: ({ id, sessionId }, parts) =>
+    agentSessionMessageService.replaceMessageParts(sessionId, id, parts),
+  markError: (ids) => agentSessionMessageService.markMessagesError(ids),
+}
 
 interface Options {
   sessionId: string

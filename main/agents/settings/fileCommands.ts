@@ -1,7 +1,6 @@
 import path from 'node:path'
 
-import { isThere } from '../../core/fs'
-import { stat } from '../../files/fileOperations'
+import { isFolder, isThere } from '../../core/fs'
 import { isPattern, listMatching, programOf, readCommands, toText } from './shellWords'
 
 /** What commands do to files, where the person lets an agent edit them unasked. */
@@ -64,9 +63,3 @@ async function expand(folder: string, name: string): Promise<string[]> {
   const places = await listMatching(path.resolve(folder, toText(parent)), pattern)
   return places.filter((place) => pattern.startsWith('.') || !path.basename(place).startsWith('.'))
 }
-
-const isFolder = (place: string): Promise<boolean> =>
-  stat(place).then(
-    ({ isDirectory }) => isDirectory,
-    () => false,
-  )

@@ -17,7 +17,7 @@ import { providerService } from '../../data/provider/ProviderService'
 import { topicService } from '../../data/topic/TopicService'
 import { registry } from '../tools/ToolRegistry'
 import { AnswerJournal } from './AnswerJournal'
-import { MESSAGE_JOURNALS } from './endStaleAnswers'
+import { MESSAGE_JOURNALS } from './MessageServiceBackend'
 import { nullStreamListener, type StreamListener } from './StreamListener'
 
 /** A first answer waits for the model SDK to load. */

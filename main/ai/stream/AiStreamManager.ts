@@ -47,6 +47,7 @@ import {
 import { persistentChatContextProvider } from './turns/PersistentChatContextProvider'
 import { preparePrompt, type PromptStream } from './turns/promptTurn'
 import { WebContentsListener } from './WebContentsListener'
+import { topicAnswers } from './MessageServiceBackend'
 
 const logger = loggerService.withContext('AiStreamManager')
 
@@ -89,7 +90,7 @@ export class AiStreamManager extends BaseService {
   })
 
   protected override onInit(): void {
-    endStaleAnswers()
+    endStaleAnswers(topicAnswers)
     this.reconciled.resolve()
     this.registerDisposable(application.get('AiService').registerTopicTurns(this.decidedAnswers))
     // Programs without windows have turns, too.

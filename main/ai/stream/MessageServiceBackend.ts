@@ -9,10 +9,22 @@ import { messageService } from '../../data/message/MessageService'
 import { trimOversizedToolOutputs } from '../context/persistedOutputs'
 import { closeParts } from '../requests/messages/endings'
 import { reopenApproval } from './approvals'
-import { MESSAGE_JOURNALS } from './endStaleAnswers'
+import type { AnswerStore } from './endStaleAnswers'
 import type { FinishedAnswer, PersistenceBackend } from './PersistenceListener'
 
 const logger = loggerService.withContext('PersistenceListener')
+
+/** The journals of answers in ordinary topics. */
+export const MESSAGE_JOURNALS = 'message'
+
+export const topicAnswers: AnswerStore<{ id: string }> = {
+  name: 'assistant messages',
+  kind: MESSAGE_JOURNALS,
+  findPending: () => messageService.findPendingAssistantMessageIds().map((id) => ({ id })),
+  readParts: ({ id }) => messageService.getById(id).data.parts,
+  writeParts: ({ id }, parts) => messageService.update(id, { data: { parts } }),
+  markError: (ids) => messageService.markMessagesError(ids),
+}
 
 interface Options {
   /** The empty message that waits for the answer, or the one that it goes on with. */

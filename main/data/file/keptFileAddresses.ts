@@ -2,6 +2,7 @@ import path from 'node:path'
 
 import { toFileUrl } from '@shared/data/file'
 import { type MessageData, type MessagePart, readZentriMeta } from '@shared/data/message'
+import { mapChanged } from '@shared/utils/mapChanged'
 
 import { application } from '../../core/application'
 
@@ -10,8 +11,8 @@ import { application } from '../../core/application'
  * been elsewhere when the message was written, even on another computer.
  */
 export function withKeptFiles(data: MessageData): MessageData {
-  const parts = data.parts.map(withKeptFile)
-  return parts.every((part, index) => part === data.parts[index]) ? data : { ...data, parts }
+  const parts = mapChanged(data.parts, withKeptFile)
+  return parts === data.parts ? data : { ...data, parts }
 }
 
 function withKeptFile(part: MessagePart): MessagePart {

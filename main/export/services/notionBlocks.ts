@@ -1,3 +1,5 @@
+import { isWebAddress } from '@shared/utils/externalUrl'
+
 import type { List, Nodes, PhrasingContent, RootContent, Table } from 'mdast'
 
 import { parseMarkdown } from '../markdown'
@@ -159,8 +161,6 @@ function toRichText(runs: readonly Run[]): object[] {
     },
   }))
 }
-
-const isWebAddress = (url: string) => /^https?:\/\//i.test(url) && URL.canParse(url)
 
 /** The service refuses a block of a language that it doesn't know. */
 const LANGUAGES = new Set(

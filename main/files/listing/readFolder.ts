@@ -1,3 +1,5 @@
+import { isFolder } from '../../core/fs'
+
 import type { Dirent } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
@@ -22,9 +24,6 @@ export async function readFolder(folder: string): Promise<FolderEntry[]> {
 async function describe(folder: string, dirent: Dirent): Promise<FolderEntry> {
   const { name } = dirent
   if (!dirent.isSymbolicLink()) return { name, isDirectory: dirent.isDirectory(), isLink: false }
-  const isDirectory = await fs.stat(path.join(folder, name)).then(
-    (stats) => stats.isDirectory(),
-    () => false,
-  )
+  const isDirectory = await isFolder(path.join(folder, name))
   return { name, isDirectory, isLink: true }
 }

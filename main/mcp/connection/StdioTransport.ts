@@ -8,6 +8,7 @@ import type { JSONRPCMessage } from '@modelcontextprotocol/sdk/types.js'
 import { loggerService } from '../../core/logger'
 import { isWin } from '../../core/platform'
 import { endTree } from '../../services/environment/endTree'
+import { signalGroup } from '../../services/environment/signalGroup'
 import { crossPlatformSpawn } from '../../services/environment/spawn'
 
 const logger = loggerService.withContext('McpRuntimeService')
@@ -140,15 +141,6 @@ async function isGone(leader: number): Promise<boolean> {
     await sleep(20)
   }
   return true
-}
-
-/** False when nobody is left in the group. */
-function signalGroup(leader: number, signal: NodeJS.Signals | 0): boolean {
-  try {
-    return process.kill(-leader, signal)
-  } catch {
-    return false
-  }
 }
 
 /** What has lost its parent can't be found any more, so the tree is ended while it stands. */

@@ -9,8 +9,6 @@ import { whyUnsafeExternalUrl } from '@shared/utils/externalUrl'
 
 import { isWin } from '../../core/platform'
 
-export const isWebAddress = (url: string): boolean => /^https?:/i.test(url) && URL.canParse(url)
-
 /** Opens an address with the system's default program, unless its scheme could start a local one. */
 export async function openWebsite(url: string): Promise<void> {
   const refusal = whyUnsafeExternalUrl(url)

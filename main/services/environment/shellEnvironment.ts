@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from 'node:child_process'
+import { spawn } from 'node:child_process'
 import { randomUUID } from 'node:crypto'
 import os from 'node:os'
 
@@ -7,6 +7,7 @@ import { isWin } from '../../core/platform'
 import { applyChildProxy, withoutOwnProxy } from '../network/childEnvironment'
 import type { Environment } from './binaries'
 import { appendZentriToolDirsToPath, mergeBinaryExecutionEnv } from './searchPath'
+import { signalGroup } from './signalGroup'
 import { getWindowsEnvironment } from './windowsEnvironment'
 
 const logger = loggerService.withContext('ShellEnv')
@@ -84,7 +85,7 @@ async function askLoginShell(): Promise<Environment> {
   })
   const { promise, resolve, reject } = Promise.withResolvers<Environment>()
   const timer = setTimeout(() => {
-    killGroup(child)
+    if (child.pid) signalGroup(child.pid, 'SIGKILL') // With what it waits for.
     reject(new Error(`${shell} has not answered within ${SHELL_ENV_TIMEOUT_MS} ms`))
   }, SHELL_ENV_TIMEOUT_MS)
   let output = ''
@@ -101,15 +102,6 @@ async function askLoginShell(): Promise<Environment> {
     clearTimeout(timer)
     child.stdout.destroy()
     child.kill('SIGKILL') // It has nothing more to say, and its profile may have.
-  }
-}
-
-/** The shell with what it waits for. */
-function killGroup({ pid }: ChildProcess): void {
-  try {
-    if (pid) process.kill(-pid, 'SIGKILL')
-  } catch {
-    // Whatever holds its output has left the group, and is none of our business.
   }
 }
 

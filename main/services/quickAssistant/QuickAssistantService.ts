@@ -1,16 +1,14 @@
-import { type AppWindow, displays, type Page } from '@runtime'
+import { type AppWindow, displays } from '@runtime'
 import { isX11Session } from '@runtime/desktop/x11'
 
 import type { HandlersOf } from '@shared/ipc/define'
 import type { quickAssistantRoutes } from '@shared/ipc/quickAssistant'
 
 import { application } from '../../core/application'
-import { isAppRendererUrl } from '../../core/ipc/sender'
 import { BaseService, DependsOn, Injectable, Phase, ServicePhase } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
-import { isWebAddress } from '../desktop/openOutside'
 import { callingWindow } from '../windows/callingWindow'
-import { openOrRefuse } from '../windows/foreignPages'
+import { guardOwnPage } from '../windows/pageGuards'
 import { centre } from '../windows/windowBounds'
 import type { ManagedWindow } from '../windows/WindowManager'
 import { mergeWindowOptions } from '../windows/windowOptions'
@@ -136,7 +134,7 @@ export class QuickAssistantService extends BaseService {
       this.isPinned = false
     })
     window.page.on('crashed', () => window.destroy())
-    guardLinks(window.page)
+    guardOwnPage(window.page)
   }
 }
 
@@ -149,20 +147,6 @@ function moveToDisplay(window: AppWindow, pointer: { x: number; y: number }): vo
   const display = displays.getMatching({ ...pointer, width: 0, height: 0 })
   if (display.id === displays.getMatching({ x, y, width: 0, height: 0 }).id) return
   window.setBounds(centre({ width, height }, display.bounds))
-}
-
-/** The page stays what it is, and nothing opens beside it. */
-function guardLinks(page: Page): void {
-  page.on('will-navigate', (request) => {
-    if (isAppRendererUrl(request.url)) return
-    request.prevent()
-    // The window manager has already sent web addresses to the browser.
-    if (!isWebAddress(request.url)) openOrRefuse(request.url)
-  })
-  page.setWindowOpenHandler(({ url }) => {
-    openOrRefuse(url)
-    return 'deny'
-  })
 }
 
 export const quickAssistantHandlers: HandlersOf<typeof quickAssistantRoutes> = {

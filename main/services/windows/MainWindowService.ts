@@ -9,7 +9,6 @@ import { IpcChannel } from '@shared/ipc/IpcChannel'
 import { application } from '../../core/application'
 import { isPathInside } from '../../core/fs'
 import { isOnTrial } from '../../core/installation/trial'
-import { isAppRendererUrl } from '../../core/ipc/sender'
 import {
   BaseService,
   DependsOn,
@@ -21,9 +20,9 @@ import {
 } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { isLinux } from '../../core/platform'
-import { isWebAddress, openLocalPath } from '../desktop/openOutside'
+import { openLocalPath } from '../desktop/openOutside'
 import { replaceDevtoolsFont } from './devtoolsFont'
-import { guardForeignPage, openOrRefuse } from './foreignPages'
+import { guardForeignPage, guardOwnPage, openOrRefuse } from './pageGuards'
 import { WindowType } from './windowTypes'
 import { keepZoom } from './zoom'
 
@@ -223,14 +222,8 @@ function showOnThisWorkspace(window: AppWindow): void {
   if (!isLinux) window.setVisibleOnAllWorkspaces(false)
 }
 
-/** The page stays what it is: every address that is not ours opens outside, in the program it belongs to. */
 function guardLinks(page: Page): void {
-  page.on('will-navigate', (request) => {
-    if (isAppRendererUrl(request.url)) return
-    request.prevent()
-    // The window manager has already sent web addresses to the browser.
-    if (!isWebAddress(request.url)) openOrRefuse(request.url)
-  })
+  guardOwnPage(page)
   page.setWindowOpenHandler(({ url, isDialog }) => {
     if (isDialog && isAccountPage(url)) return 'allow'
     if (url.startsWith(STORED_FILE)) void openStoredFile(url)

@@ -4,6 +4,7 @@ import { createWindow, type AppWindow, type Page } from '@runtime'
 
 import type { IpcEvent, IpcEvents } from '@shared/ipc'
 import { IpcChannel } from '@shared/ipc/IpcChannel'
+import { isWebAddress } from '@shared/utils/externalUrl'
 
 import { application } from '../../core/application'
 import { DIAGNOSTICS_ENABLED } from '../../core/diagnostics'
@@ -19,7 +20,7 @@ import {
 import { isAppRendererUrl } from '../../core/ipc/sender'
 import { loggerService } from '../../core/logger'
 import type { SavedBounds } from '../../data/CacheService'
-import { isWebAddress, openWebsite } from '../desktop/openOutside'
+import { openWebsite } from '../desktop/openOutside'
 import { bridgePath, loadPage } from './pages'
 import { applyWindowBehavior, BehaviorController } from './windowBehavior'
 import { keepInSight, peekBounds, persistNow, placeAgain, placeWindow } from './windowBounds'

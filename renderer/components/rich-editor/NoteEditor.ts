@@ -2,6 +2,8 @@ import { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { EditorState } from '@tiptap/pm/state'
 
+import { openEditor } from '@renderer/components/kit/editor/openEditor'
+
 import { findDocumentEnd } from './blocks/documentEnds'
 import { followSelection } from './blocks/followSelection'
 import { registerBuiltInCommands } from './commands/builtInCommands'
@@ -18,6 +20,7 @@ registerBuiltInCommands()
  */
 export class NoteEditor {
   readonly element = document.createElement('div')
+  readonly show = openEditor(this.element, () => this.destroy())
   readonly surroundings: EditorSurroundings
   readonly tiptap: Editor
   readonly #remoteImages = new RemoteImages()
@@ -25,14 +28,11 @@ export class NoteEditor {
   #onOpenLink?: (href: string) => void
   #text: NoteText | undefined
   #lastDoc: Node | undefined
-  #wasShown = false
   readonly #listeners = new Set<() => void>()
 
   /** Pictures beside the note are looked for at once. */
   constructor(text: string, notePath?: string) {
     this.surroundings = { codeTheme: 'one-light', onTableAction: () => {}, notePath }
-    destroyAbandoned()
-    open.add(this)
     this.element.className = 'note-text'
     this.tiptap = new Editor({
       element: this.element,
@@ -100,27 +100,8 @@ export class NoteEditor {
     return true
   }
 
-  show(host: HTMLElement): void {
-    host.append(this.element)
-    this.#wasShown = true
-  }
-
-  get isAbandoned(): boolean {
-    return this.#wasShown && !this.element.isConnected
-  }
-
   destroy(): void {
     this.#lastDoc = this.tiptap.state.doc
     this.tiptap.destroy()
-  }
-}
-
-/** A page that is closed while it is hidden says nothing any more, so the next editor clears up behind it. */
-const open = new Set<NoteEditor>()
-function destroyAbandoned(): void {
-  for (const editor of open) {
-    if (!editor.isAbandoned) continue
-    open.delete(editor)
-    editor.destroy()
   }
 }

@@ -1,3 +1,5 @@
+import { toLineFeeds } from '@shared/utils/toLineFeeds'
+
 import type { Editor } from '@tiptap/core'
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
@@ -64,7 +66,6 @@ function insert({ view }: Editor, slice: Slice): boolean {
 }
 
 function insertText({ view }: Editor, text: string): boolean {
-  const plain = text.replaceAll(/\r\n?/g, '\n')
-  view.dispatch(view.state.tr.insertText(plain).setMeta('uiEvent', 'paste').scrollIntoView())
+  view.dispatch(view.state.tr.insertText(toLineFeeds(text)).setMeta('uiEvent', 'paste').scrollIntoView())
   return true
 }

@@ -5,7 +5,7 @@ import type { UniqueModelId } from '@shared/data/model'
 import { SHORT_ANSWER_PREFIX } from '@shared/ipc/shortAnswer'
 
 import { uuid } from '@renderer/components/kit'
-import { drawIntervalOf, requestFrameAt } from '@renderer/services/drawInterval'
+import { drawIntervalOfMessage, requestFrameAt } from '@renderer/services/drawInterval'
 import { ipcApi } from '@renderer/services/ipcApi'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 import { followPromptStream } from '@renderer/services/promptStream'
@@ -67,7 +67,7 @@ export class ShortConversation {
       answer = { ...answer, parts: shareSettledPartReferences(answer.parts, live.read()) }
       const hasOutput = answer.parts.length > 0
       this.publish({ messages: hasOutput ? [...messages, answer] : messages, isLoading: true, hasOutput })
-      nextDrawingAt = performance.now() + drawIntervalOf(lengthOf(answer))
+      nextDrawingAt = performance.now() + drawIntervalOfMessage(answer)
     }
     const end = (this.end = (error) => {
       if (this.end !== end) return
@@ -131,6 +131,3 @@ function createMessage(role: 'user' | 'assistant', parts: MessagePart[]): UiMess
 }
 
 const toRequest = ({ id, role, parts }: UiMessage) => ({ id, role: role as 'user' | 'assistant', parts })
-
-const lengthOf = ({ parts }: UiMessage): number =>
-  parts.reduce((sum, part) => sum + ('text' in part ? part.text.length : 0), 0)

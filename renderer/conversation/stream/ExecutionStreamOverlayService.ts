@@ -1,6 +1,6 @@
 import type { MessagePart } from '@shared/data/message'
 
-import { drawIntervalOf, requestFrameAt } from '@renderer/services/drawInterval'
+import { drawIntervalOfMessage, requestFrameAt } from '@renderer/services/drawInterval'
 import { loggerService } from '@renderer/services/LoggerService'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 
@@ -165,8 +165,8 @@ export class ExecutionStreamOverlayService {
     if (entry.pending.size === 0) return
     const snapshots = new Map(entry.snapshots)
     for (const [id, branch] of entry.pending) snapshots.set(id, takeSnapshot(branch, snapshots.get(id)))
-    const lengths = [...entry.pending.keys()].map((id) => lengthOf(snapshots.get(id)!))
-    entry.nextFlushAt = performance.now() + Math.max(LEAST_REST_MS, ...lengths.map(drawIntervalOf))
+    const rests = [...entry.pending.keys()].map((id) => drawIntervalOfMessage(snapshots.get(id)!))
+    entry.nextFlushAt = performance.now() + Math.max(LEAST_REST_MS, ...rests)
     entry.pending.clear()
     this.commit(entry, snapshots)
   }
@@ -212,9 +212,6 @@ function takeSnapshot({ executionId, anchorMessageId, message }: Branch, previou
   const metadata = previous?.metadata ?? { modelId: executionId, status: 'pending', isActiveBranch: true }
   return { id: anchorMessageId!, role: 'assistant', parts, metadata }
 }
-
-const lengthOf = ({ parts }: UiMessage): number =>
-  parts.reduce((sum, part) => sum + ('text' in part ? part.text.length : 0), 0)
 
 function computeView(snapshots: ReadonlyMap<string, UiMessage>): LiveView {
   const liveAssistants = [...snapshots.values()]

@@ -1,4 +1,5 @@
 import { isToolUIPart, type MessagePart } from '@shared/data/message'
+import { mapChanged } from '@shared/utils/mapChanged'
 
 /** Whether the earlier part may stand for the later one: nothing more will happen to either. */
 function canReuseSettledPart(previous: MessagePart, next: MessagePart): boolean {
@@ -34,12 +35,10 @@ export function shareSettledPartReferences(
   next: MessagePart[],
 ): MessagePart[] {
   if (!previous?.length || !next.length) return next
-  const shared = next.map((part, index) => {
+  const shared = mapChanged(next, (part, index) => {
     const earlier = previous[index]
     return earlier && (earlier === part || canReuseSettledPart(earlier, part)) ? earlier : part
   })
-  if (shared.length === previous.length && shared.every((part, index) => part === previous[index])) {
-    return previous
-  }
-  return shared.some((part, index) => part !== next[index]) ? shared : next
+  const isSame = shared.length === previous.length && shared.every((part, index) => part === previous[index])
+  return isSame ? previous : shared
 }

@@ -1,10 +1,11 @@
 import { createFilePathHandle, type FileHandle, type FileVersion } from '@shared/data/file'
+import { toLineFeeds } from '@shared/utils/toLineFeeds'
 
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { isDeepEqual } from '@renderer/services/shareStructure'
 
-import { encodeFileText, readFile, toLineFeeds } from './fileText'
+import { encodeFileText, readFile } from './fileText'
 import { type FileEditModel, saveDraft } from './saveDraft'
 
 const logger = loggerService.withContext('useFileEditSession')

@@ -1,5 +1,6 @@
 import type { FileHandle, FileVersion } from '@shared/data/file'
 import { findSameEnds } from '@shared/utils/findSameEnds'
+import { toLineFeeds } from '@shared/utils/toLineFeeds'
 
 import { ipcApi } from '@renderer/services/ipcApi'
 
@@ -53,10 +54,6 @@ function decodeStrictly(bytes: Uint8Array): string {
   if (text.includes('\0')) throw new UnsupportedFileTextError('encoding')
   return text
 }
-
-/** Most texts have no other line ends, and the pattern takes long to find none. */
-export const toLineFeeds = (text: string): string =>
-  text.includes('\r') ? text.replaceAll(/\r\n?/g, '\n') : text
 
 /** What has changed between two texts, with its place in the file that holds the first one. */
 export function findEdit(

@@ -42,6 +42,13 @@ export function useLoadedText(session: FileEditSession): LoadedText {
   return next
 }
 
+/** Why a text is not in its file: another program has changed that meanwhile, or it can't be written. */
+export const useStorageTrouble = (session: FileEditSession): 'conflict' | 'refused' | undefined =>
+  useFileEditState(session, ({ conflict, lastWriteError, isDirty }) => {
+    if (conflict) return 'conflict'
+    return lastWriteError && isDirty ? 'refused' : undefined
+  })
+
 /** Longer than it takes to store what is typed. */
 const REST_MS = 1000
 

@@ -1,3 +1,5 @@
+import { mapChanged } from '@shared/utils/mapChanged'
+
 /** A note or a folder of notes, as the notes page shows it. */
 export interface NotesTreeNode {
   /** The absolute path. */
@@ -33,12 +35,6 @@ export const findNode = (nodes: Nodes, id: string): NotesTreeNode | undefined =>
 
 export const flattenTreeToFiles = (nodes: Nodes): NotesTreeNode[] =>
   nodes.flatMap((node) => (node.type === 'file' ? node : flattenTreeToFiles(node.children ?? [])))
-
-/** Whatever stays as it is keeps its identity, up to the list itself. */
-function mapChanged(nodes: NotesTreeNode[], change: (node: NotesTreeNode) => NotesTreeNode): NotesTreeNode[] {
-  const changed = nodes.map(change)
-  return changed.every((node, index) => node === nodes[index]) ? nodes : changed
-}
 
 export function updateTreeNode(
   nodes: NotesTreeNode[],

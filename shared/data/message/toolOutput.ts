@@ -1,4 +1,5 @@
 import { isRecord } from '../../utils/isRecord'
+import { mapChanged } from '../../utils/mapChanged'
 import { parseJSON } from '../../utils/parseJson'
 import { isToolUIPart, type MessagePart } from './parts'
 import type { MessageData } from './schemas'
@@ -203,11 +204,6 @@ export function restoreDeferredOutputs(
 function placeholderOf(ref: PersistedToolOutputRef, address: ToolOutputAddress): DeferredToolOutput {
   const placeholder = { $deferredToolResult: address, excerpt: envelopeDisplayExcerpt(ref) }
   return ref.shape === 'entities' ? { ...placeholder, skeleton: ref.skeleton } : placeholder
-}
-
-function mapChanged<Item>(items: Item[], change: (item: Item) => Item): Item[] {
-  const changed = items.map(change)
-  return changed.some((item, index) => item !== items[index]) ? changed : items
 }
 
 /** Whether the texts in a value alone are longer; what lies very deep is not looked at. */

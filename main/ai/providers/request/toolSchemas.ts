@@ -1,5 +1,6 @@
 import type { LanguageModelV4CallOptions } from '@ai-sdk/provider'
 import { isRecord } from '@shared/utils/isRecord'
+import { mapChanged } from '@shared/utils/mapChanged'
 
 type Schema = Record<string, unknown>
 
@@ -58,7 +59,7 @@ function stripKeywords<T>(schema: T, keywords: ReadonlySet<string>): T {
     if (keywords.has(key)) return DROPPED
     if (SCHEMA_MAPS.has(key) && isRecord(value)) return mapEntries(value, (_name, entry) => clean(entry))
     if ((SCHEMA_LISTS.has(key) || SCHEMA_VALUES.has(key)) && Array.isArray(value))
-      return mapList(value, clean)
+      return mapChanged(value as unknown[], clean)
     return SCHEMA_VALUES.has(key) ? clean(value) : value
   })
 }
@@ -70,9 +71,4 @@ function mapEntries<T extends Schema>(record: T, change: (key: string, value: un
   const changed = entries.map(([key, value]) => [key, change(key, value)] as const)
   if (changed.every(([, value], index) => value === entries[index]![1])) return record
   return Object.fromEntries(changed.filter(([, value]) => value !== DROPPED)) as T
-}
-
-function mapList(list: unknown[], change: (value: unknown) => unknown): unknown[] {
-  const changed = list.map(change)
-  return changed.every((value, index) => value === list[index]) ? list : changed
 }

@@ -4,6 +4,7 @@ import { convertToModelMessages, type ModelMessage, type ToolSet, type UIMessage
 
 import type { ChatMessage } from '@shared/ai/chat'
 import type { DataPart, MessagePart } from '@shared/data/message'
+import { mapChanged } from '@shared/utils/mapChanged'
 
 import { shareThread } from '../../../core/shareThread'
 import type { MediaCapabilities } from '../mediaSupport'
@@ -85,14 +86,14 @@ function stripUnsupportedMedia(
   capabilities: MediaCapabilities,
 ): ChatMessage[] {
   return messages.map((message) => {
-    const parts = message.parts.map((part): MessagePart => {
+    const parts = mapChanged(message.parts, (part): MessagePart => {
       if (part.type !== 'file') return part
       const modality = GATED_MODALITIES.find((kind) => part.mediaType.startsWith(kind))
       if (!modality || capabilities[modality]) return part
       const text = `[${modality} attachment omitted: this model does not accept ${modality} input]`
       return { type: 'text', text }
     })
-    return parts.some((part, index) => part !== message.parts[index]) ? { ...message, parts } : message
+    return parts === message.parts ? message : { ...message, parts }
   })
 }
 

@@ -4,8 +4,8 @@ import { endsWithin } from '@shared/utils/endsWithin'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { loggerService } from '../../../core/logger'
-import { assistantDataService } from '../../../data/assistant/AssistantDataService'
 import { mcpServerService } from '../../../data/mcp/McpServerService'
+import { findAssistant } from '../../requests/records'
 import type { McpTools } from '../mcpTools'
 import type { ToolRegistry } from '../ToolRegistry'
 import type { McpCaller, McpToolRecord, toEntry as ToEntry } from './mcpToolEntry'
@@ -82,7 +82,9 @@ async function resolveAssistantMcpToolIds(
   assistantId: string,
   onMissing?: (serverName: string) => void,
 ): Promise<string[]> {
-  const servers = serversOf(findAssistant(assistantId))
+  const assistant = findAssistant(assistantId)
+  if (!assistant) logger.debug('Assistant not found, skipping MCP resolution', { assistantId })
+  const servers = serversOf(assistant)
   const lists = await Promise.all(
     servers.map(async (server) => {
       try {
@@ -103,15 +105,6 @@ async function resolveAssistantMcpToolIds(
     }),
   )
   return lists.flat().map(({ id }) => id)
-}
-
-function findAssistant(assistantId: string): Assistant | undefined {
-  try {
-    return assistantDataService.getById(assistantId)
-  } catch {
-    logger.debug('Assistant not found, skipping MCP resolution', { assistantId })
-    return undefined
-  }
 }
 
 /** "manual": those that the user has given to the assistant, in their order. */

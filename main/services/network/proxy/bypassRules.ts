@@ -1,5 +1,7 @@
 import { BlockList, isIP, isIPv4 } from 'node:net'
 
+import { escapePattern } from '../../../../shared/utils/escapePattern.ts'
+
 const ProxyBypassRuleType = { Local: 'local', Ip: 'ip', Cidr: 'cidr', Domain: 'domain' } as const
 type ProxyBypassRuleType = (typeof ProxyBypassRuleType)[keyof typeof ProxyBypassRuleType]
 
@@ -122,8 +124,6 @@ function parseHost(host: string): Omit<ProxyBypassRule, 'rule'> {
   const pattern = domain.split('*').map(escapePattern).join('.*')
   return { type: Domain, matchType: 'generalWildcard', regex: new RegExp(`^${pattern}$`) }
 }
-
-const escapePattern = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, '\\$&')
 
 // ---- matching a host ------------------------------------------------------------------------------------------
 

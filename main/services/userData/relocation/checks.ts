@@ -5,7 +5,7 @@ import { Worker } from 'node:worker_threads'
 
 import type { RelocationReason } from '@shared/ipc/userData'
 
-import { isPathInside, normalizeForComparison } from '../../../core/fs'
+import { isFolder, isPathInside, normalizeForComparison } from '../../../core/fs'
 import { loggerService } from '../../../core/logger'
 import { scriptFile } from '../../../core/scripts'
 
@@ -152,12 +152,6 @@ async function assertFolder(
   }
   if (!found) throw new Refusal(reason, `${label} is not a directory:`, folder)
 }
-
-const isFolder = (place: string): Promise<boolean> =>
-  stat(place).then(
-    (stats) => stats.isDirectory(),
-    () => false,
-  )
 
 const isWritable = (place: string): Promise<boolean> =>
   access(place, constants.W_OK).then(

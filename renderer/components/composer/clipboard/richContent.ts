@@ -1,4 +1,5 @@
 import type { MessagePart } from '@shared/data/message'
+import { toLineFeeds } from '@shared/utils/toLineFeeds'
 
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -65,11 +66,9 @@ export const createComposerRichClipboardContentFromDraft = (draft: ComposerDraft
 /** Some systems keep no formats of one's own, so the window remembers what it wrote last. */
 let lastWrite: { plainText: string; fragment: ComposerClipboardFragment } | undefined
 
-const normalizeLineEnds = (text: string) => text.replaceAll(/\r\n?/g, '\n')
-
 function remember({ plainText, customFormats }: RichClipboardContent): void {
   const fragment = readComposerClipboardFragment(customFormats[COMPOSER_FRAGMENT_TYPE])
-  lastWrite = fragment && { plainText: normalizeLineEnds(plainText), fragment }
+  lastWrite = fragment && { plainText: toLineFeeds(plainText), fragment }
 }
 
 export async function writeComposerRichClipboardContent(content: RichClipboardContent): Promise<void> {
@@ -112,4 +111,4 @@ export const readComposerClipboardFragmentFromDataTransfer = (data: DataTransfer
 export const readComposerClipboardFragmentFromSessionCache = (
   pastedText: string,
 ): ComposerClipboardFragment | undefined =>
-  lastWrite?.plainText === normalizeLineEnds(pastedText) ? lastWrite.fragment : undefined
+  lastWrite?.plainText === toLineFeeds(pastedText) ? lastWrite.fragment : undefined

@@ -20,6 +20,8 @@ import {
   type ComposerToken,
   normalizeComposerTokenAttrs,
 } from '../document/composerToken'
+import { openEditor } from '@renderer/components/kit/editor/openEditor'
+
 import { type ComposerDraft, joinDrafts } from '../document/draft'
 import { readPromptVariableToken } from '../document/promptVariables'
 import { COMPOSER_INPUT_MAX_LENGTH, isComposerDraftTokenKind } from '../tokenPolicy'
@@ -58,6 +60,7 @@ const EMPTY: ComposerDraft = { text: '', tokens: [] }
  */
 export class ComposerEditor {
   readonly element = document.createElement('div')
+  readonly show = openEditor(this.element, () => this.tiptap.destroy())
   readonly tiptap: Editor
 
   #handlers: ComposerEditorHandlers = {}
@@ -72,8 +75,6 @@ export class ComposerEditor {
   readonly #chipListeners = new Set<() => void>()
 
   constructor(draft: ComposerDraft = EMPTY) {
-    destroyAbandoned()
-    open.add(this)
     const token = TiptapNode.create({
       name: COMPOSER_TOKEN_NODE_NAME,
       group: 'inline',
@@ -402,16 +403,6 @@ export class ComposerEditor {
     return () => void this.#chipListeners.delete(listener)
   }
 
-  get isAbandoned(): boolean {
-    return this.#wasShown && !this.element.isConnected
-  }
-  #wasShown = false
-
-  show(host: HTMLElement): void {
-    host.append(this.element)
-    this.#wasShown = true
-  }
-
   // ---- within ---------------------------------------------------------------------------------------------------
 
   /** One step for undo, whatever was typed just before and after it. */
@@ -544,14 +535,4 @@ function readToken({ attrs }: Node): ComposerToken {
   let token = tokens.get(attrs)
   if (!token) tokens.set(attrs, (token = normalizeComposerTokenAttrs(attrs)))
   return token
-}
-
-/** A page that is closed while it is hidden says nothing any more, so the next field clears up behind it. */
-const open = new Set<ComposerEditor>()
-function destroyAbandoned(): void {
-  for (const editor of open) {
-    if (!editor.isAbandoned) continue
-    open.delete(editor)
-    editor.tiptap.destroy()
-  }
 }

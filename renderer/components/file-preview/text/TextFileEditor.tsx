@@ -3,7 +3,7 @@ import { useEffect, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { Alert, Button, CodeEditor, getLanguageByFilePath } from '@renderer/components/kit'
+import { Alert, CodeEditor, getLanguageByFilePath } from '@renderer/components/kit'
 import {
   type FileEditSession,
   getFileEditSession,
@@ -12,11 +12,13 @@ import {
   useFileEditState,
   useLoadedText,
   useOpenFileEdit,
+  useStorageTrouble,
 } from '@renderer/hooks/fileEdit'
 import { toError } from '@shared/utils/errorMessage'
 
 import { FilePreviewLayout, PreviewLoading } from '../layout'
 import { getFilePreviewFileName } from '../paths'
+import { ConflictChoices } from './ConflictChoices'
 
 interface TextFileEditorProps {
   filePath: AbsoluteFilePath
@@ -79,26 +81,17 @@ function Text({ session, name }: { session: FileEditSession; name: string }) {
 
 function StorageNotice({ session }: { session: FileEditSession }) {
   const { t } = useTranslation()
-  const isInConflict = useFileEditState(session, ({ conflict }) => conflict)
-  const isRefused = useFileEditState(
-    session,
-    ({ lastWriteError, isDirty }) => Boolean(lastWriteError) && isDirty,
-  )
-  if (!isInConflict && !isRefused) return null
+  const trouble = useStorageTrouble(session)
+  if (!trouble) return null
   return (
     <Alert
       type="warning"
       className="m-2"
-      message={t(isInConflict ? 'file_preview.edit.conflict' : 'file_preview.edit.not_stored')}
+      message={t(trouble === 'conflict' ? 'file_preview.edit.conflict' : 'file_preview.edit.not_stored')}
       action={
-        isInConflict && (
+        trouble === 'conflict' && (
           <span className="flex flex-wrap gap-2">
-            <Button size="sm" variant="outline" onClick={() => void session.overwrite()}>
-              {t('notes.conflict.keep_mine')}
-            </Button>
-            <Button size="sm" variant="outline" onClick={() => void session.reload()}>
-              {t('notes.conflict.take_other')}
-            </Button>
+            <ConflictChoices session={session} />
           </span>
         )
       }

@@ -1,3 +1,5 @@
+import { toLineFeeds } from '@shared/utils/toLineFeeds'
+
 import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete'
 import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands'
 import {
@@ -28,7 +30,7 @@ import { useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef } from
 import { useLatest } from '@renderer/hooks/useLatest'
 
 import { cn } from '../classes'
-import { prepareCodeChanges, toLineFeeds } from './changes'
+import { prepareCodeChanges } from './changes'
 import { type CodeEditorProps, DEFAULT_FONT_SIZE } from './CodeEditor'
 import * as framework from './framework'
 import { followIndentation } from './indentation'

@@ -1,3 +1,5 @@
+import { toLineFeeds } from '@shared/utils/toLineFeeds'
+
 /** One edit; its positions are those of the text before any of the edits. */
 interface CodeChange {
   from: number
@@ -29,10 +31,6 @@ export function prepareCodeChanges(oldText: string, newText: string): CodeChange
   const changes = isOneEdit ? null : compare(removed, inserted)
   if (!changes) return [{ from: start, to: oldEnd, insert: inserted }]
   return changes.map(({ from, to, insert }) => ({ from: from + start, to: to + start, insert }))
-}
-
-export function toLineFeeds(text: string): string {
-  return text.includes('\r') ? text.replace(/\r\n?/g, '\n') : text
 }
 
 /**

@@ -10,7 +10,9 @@ import {
   UnsupportedFileTextError,
   useFileEditState,
   useOpenFileEdit,
+  useStorageTrouble,
 } from '@renderer/hooks/fileEdit'
+import { ConflictChoices } from '@renderer/components/file-preview/text/ConflictChoices'
 import { toError } from '@shared/utils/errorMessage'
 
 import { findNode } from '../noteNodes'
@@ -91,36 +93,25 @@ function useIsGone(path: string): boolean {
   return wasFound && !isThere && missedPath === path
 }
 
+const TROUBLES = { conflict: 'notes.conflict.title', refused: 'notes.not_stored' } as const
+
 /** Says when the text is not in its file, and lets the person choose. */
 function StorageNotice({ session, isGone }: { session: FileEditSession; isGone: boolean }) {
   const { t } = useTranslation()
-  const conflict = useFileEditState(session, (state) => state.conflict)
-  const isRefused = useFileEditState(
-    session,
-    ({ lastWriteError, isDirty }) => Boolean(lastWriteError) && isDirty,
-  )
-  if (!conflict && !isRefused && !isGone) return null
+  const trouble = useStorageTrouble(session)
+  if (!trouble && !isGone) return null
   return (
     <div className="px-5 pb-2">
       <Alert
         type="warning"
-        message={t(conflict ? 'notes.conflict.title' : isRefused ? 'notes.not_stored' : 'notes.file_gone')}
+        message={t(trouble ? TROUBLES[trouble] : 'notes.file_gone')}
         action={
-          (conflict || isRefused) && (
+          trouble && (
             <span className="flex flex-wrap gap-2">
               <Button size="sm" variant="outline" onClick={() => void storeLast(session)}>
-                {t(conflict ? 'notes.conflict.keep_both' : 'notes.store_beside')}
+                {t(trouble === 'conflict' ? 'notes.conflict.keep_both' : 'notes.store_beside')}
               </Button>
-              {conflict && (
-                <>
-                  <Button size="sm" variant="outline" onClick={() => void session.overwrite()}>
-                    {t('notes.conflict.keep_mine')}
-                  </Button>
-                  <Button size="sm" variant="outline" onClick={() => void session.reload()}>
-                    {t('notes.conflict.take_other')}
-                  </Button>
-                </>
-              )}
+              {trouble === 'conflict' && <ConflictChoices session={session} />}
             </span>
           )
         }

@@ -1,4 +1,5 @@
 import type { BinaryInstallSettings } from '@shared/data/preference'
+import { isWebAddress } from '@shared/utils/externalUrl'
 import { ChevronDownIcon } from 'lucide-react'
 import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -140,6 +141,3 @@ export function UrlPresetField({ label, value, presets, onCommit }: UrlPresetFie
     </SettingRow>
   )
 }
-
-const isWebAddress = (text: string): boolean =>
-  URL.canParse(text) && ['http:', 'https:'].includes(new URL(text).protocol)

@@ -1,11 +1,26 @@
 import type { Page } from '@runtime'
 
-import { whyUnsafeExternalUrl } from '@shared/utils/externalUrl'
+import { isWebAddress, whyUnsafeExternalUrl } from '@shared/utils/externalUrl'
 
+import { isAppRendererUrl } from '../../core/ipc/sender'
 import { loggerService } from '../../core/logger'
-import { isWebAddress, openWebsite } from '../desktop/openOutside'
+import { openWebsite } from '../desktop/openOutside'
 
 const logger = loggerService.withContext('ForeignPages')
+
+/** A page of our own stays what it is: every other address opens outside, in the program it belongs to. */
+export function guardOwnPage(page: Page): void {
+  page.on('will-navigate', (request) => {
+    if (isAppRendererUrl(request.url)) return
+    request.prevent()
+    // The window manager has already sent web addresses to the browser.
+    if (!isWebAddress(request.url)) openOrRefuse(request.url)
+  })
+  page.setWindowOpenHandler(({ url }) => {
+    openOrRefuse(url)
+    return 'deny'
+  })
+}
 
 /**
  * For a window that shows somebody else's page, where people sign in for instance. Services let them do that with
