@@ -179,6 +179,7 @@ export {
   type SelectTriggerProps,
   SelectValue,
 } from './select/Select'
+export { OptionSelect, type SelectOption } from './select/OptionSelect'
 export { SelectDropdown } from './select/SelectDropdown'
 export { getWheelDeltaY, useModalPopoverWheel } from './select/wheel'
 export { Checkbox } from './toggle/Checkbox'

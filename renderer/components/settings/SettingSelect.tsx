@@ -1,7 +1,7 @@
 import type { PreferenceKey, Preferences } from '@shared/data/preference'
 import type { ComponentProps, ReactNode } from 'react'
 
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '@renderer/components/kit'
+import { OptionSelect } from '@renderer/components/kit'
 
 import { SettingRow } from './SettingLayout'
 import { useSetting } from './useSetting'
@@ -33,18 +33,16 @@ export function SettingSelect<Key extends PreferenceKey>({
   return (
     <SettingRow {...row}>
       {(field) => (
-        <Select value={isUnset ? '' : String(value)} onValueChange={choose}>
-          <SelectTrigger {...field} size="sm" className="max-w-full min-w-44">
-            <SelectValue placeholder={placeholder} />
-          </SelectTrigger>
-          <SelectContent align="end">
-            {options.map((option) => (
-              <SelectItem key={String(option.value)} value={String(option.value)}>
-                {option.label}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <OptionSelect
+          {...field}
+          size="sm"
+          className="max-w-full min-w-44"
+          align="end"
+          value={isUnset ? '' : String(value)}
+          placeholder={placeholder}
+          options={options.map((option) => ({ value: String(option.value), label: option.label }))}
+          onValueChange={choose}
+        />
       )}
     </SettingRow>
   )

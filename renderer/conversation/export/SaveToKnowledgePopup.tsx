@@ -10,12 +10,8 @@ import {
   FieldLabel,
   FormDialog,
   Input,
+  OptionSelect,
   type PopupComponentProps,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
   toast,
 } from '@renderer/components/kit'
 import { useQuery } from '@renderer/hooks/dataApi'
@@ -114,18 +110,14 @@ function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowled
       ) : (
         <Field>
           <FieldLabel htmlFor={id}>{t('chat.save.knowledge.base')}</FieldLabel>
-          <Select value={baseId ?? ''} onValueChange={setChosenBase}>
-            <SelectTrigger id={id} className="w-full">
-              <SelectValue placeholder={t('chat.save.knowledge.base')} />
-            </SelectTrigger>
-            <SelectContent>
-              {bases?.map((base) => (
-                <SelectItem key={base.id} value={base.id}>
-                  {base.name}
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+          <OptionSelect
+            id={id}
+            className="w-full"
+            value={baseId}
+            placeholder={t('chat.save.knowledge.base')}
+            options={(bases ?? []).map((base) => ({ value: base.id, label: base.name }))}
+            onValueChange={setChosenBase}
+          />
         </Field>
       )}
       <fieldset className="grid gap-1 text-sm">

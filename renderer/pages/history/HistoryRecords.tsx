@@ -16,13 +16,9 @@ import {
   DynamicVirtualList,
   EmptyState,
   IconButton,
+  OptionSelect,
   popup,
   SearchInput,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
 } from '@renderer/components/kit'
 import { formatMomentShort, labelled } from '@renderer/i18n/formats'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -166,19 +162,15 @@ export function HistoryRecords({
           )}
         </span>
         {statusOptions && (
-          <Select value={status} onValueChange={setStatus}>
-            <SelectTrigger size="sm" aria-label={t('history.records.filter.statusLabel')} className="w-36">
-              <SelectValue placeholder={t('history.records.filter.statusPlaceholder')} />
-            </SelectTrigger>
-            <SelectContent>
-              <SelectItem value={ALL}>{t('common.all')}</SelectItem>
-              {statusOptions.map(({ value, label }) => (
-                <SelectItem key={value} value={value}>
-                  {label}
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+          <OptionSelect
+            size="sm"
+            aria-label={t('history.records.filter.statusLabel')}
+            className="w-36"
+            value={status}
+            placeholder={t('history.records.filter.statusPlaceholder')}
+            options={[{ value: ALL, label: t('common.all') }, ...statusOptions]}
+            onValueChange={setStatus}
+          />
         )}
         <IconButton label={t('common.close')} onClick={onClose}>
           <XIcon aria-hidden />

@@ -12,6 +12,7 @@ import { useMemo, useSyncExternalStore } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
+import { cn, type SelectOption } from '@renderer/components/kit'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { tellFailure } from '@renderer/services/tellFailure'
 
@@ -32,6 +33,20 @@ export const PERMISSION_MODES = [
 
 type PermissionModeCard = (typeof PERMISSION_MODES)[number]
 type PermissionMode = PermissionModeCard['mode']
+
+/** For a field that chooses one of them. */
+export function usePermissionModeOptions(): SelectOption[] {
+  const { t } = useTranslation()
+  return PERMISSION_MODES.map(({ mode, icon: Icon, ...card }) => ({
+    value: mode,
+    label: (
+      <span className={cn('flex items-center gap-2', 'isDangerous' in card && 'text-destructive')}>
+        <Icon aria-hidden size={16} />
+        {t(`agent.settings.permissionMode.${mode}.title`)}
+      </span>
+    ),
+  }))
+}
 
 /** What an agent may do in it, and what can come of that. */
 export function PermissionModeDescription({ card }: { card: PermissionModeCard }) {

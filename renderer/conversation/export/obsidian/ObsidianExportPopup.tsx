@@ -11,12 +11,8 @@ import {
   FieldLabel,
   FormDialog,
   Input,
+  OptionSelect,
   type PopupComponentProps,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
   Spinner,
   Switch,
 } from '@renderer/components/kit'
@@ -140,18 +136,15 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
               (failure ?? nothing('chat.topics.export.obsidian_no_vaults'))
             )
           ) : (
-            <Select value={vault ?? ''} disabled={isLoading} onValueChange={chooseVault}>
-              <SelectTrigger id={ids.vault} className="w-full">
-                <SelectValue placeholder={t('chat.topics.export.obsidian_vault_placeholder')} />
-              </SelectTrigger>
-              <SelectContent>
-                {vaults.map(({ name }) => (
-                  <SelectItem key={name} value={name}>
-                    {name}
-                  </SelectItem>
-                ))}
-              </SelectContent>
-            </Select>
+            <OptionSelect
+              id={ids.vault}
+              className="w-full"
+              value={vault}
+              disabled={isLoading}
+              placeholder={t('chat.topics.export.obsidian_vault_placeholder')}
+              options={vaults.map(({ name }) => ({ value: name, label: name }))}
+              onValueChange={chooseVault}
+            />
           )}
         </div>
       </Field>
@@ -194,18 +187,16 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
       </Field>
       <Field>
         <FieldLabel htmlFor={ids.method}>{t('chat.topics.export.obsidian_method')}</FieldLabel>
-        <Select value={method} onValueChange={(next) => setMethod(next as ObsidianProcessingMethod)}>
-          <SelectTrigger id={ids.method} className="w-full">
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            {Object.entries(METHOD_LABELS).map(([value, labelKey]) => (
-              <SelectItem key={value} value={value}>
-                {t(labelKey)}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <OptionSelect
+          id={ids.method}
+          className="w-full"
+          value={method}
+          options={Object.entries(METHOD_LABELS).map(([value, labelKey]) => ({
+            value: value as ObsidianProcessingMethod,
+            label: t(labelKey),
+          }))}
+          onValueChange={setMethod}
+        />
       </Field>
       {method === OBSIDIAN_METHODS.NEW_OR_OVERWRITE && (
         <div className="grid grid-cols-3 gap-2">

@@ -4,18 +4,7 @@ import { FolderOpenIcon } from 'lucide-react'
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  FormDialog,
-  Input,
-  isLinux,
-  Label,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '@renderer/components/kit'
+import { Button, FormDialog, Input, isLinux, Label, OptionSelect } from '@renderer/components/kit'
 
 interface CurrentConfigPanelProps {
   directory: string | undefined
@@ -95,21 +84,13 @@ function CurrentConfigPanel({
       {!isLinux && terminals.length > 0 && (
         <div className="flex flex-col gap-2">
           <Label id={`${id}-terminal`}>{t('code.terminal')}</Label>
-          <Select
-            value={selectedTerminal ?? ''}
-            onValueChange={(terminal) => onSelectTerminal(terminal as TerminalApp)}
-          >
-            <SelectTrigger aria-labelledby={`${id}-terminal`} className="w-full">
-              <SelectValue />
-            </SelectTrigger>
-            <SelectContent>
-              {terminals.map((terminal) => (
-                <SelectItem key={terminal.id} value={terminal.id}>
-                  {terminal.name}
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+          <OptionSelect
+            aria-labelledby={`${id}-terminal`}
+            className="w-full"
+            value={selectedTerminal}
+            options={terminals.map((terminal) => ({ value: terminal.id, label: terminal.name }))}
+            onValueChange={onSelectTerminal}
+          />
         </div>
       )}
     </div>

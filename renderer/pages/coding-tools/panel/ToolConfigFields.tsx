@@ -2,15 +2,7 @@ import type { CodeCli } from '@shared/data/preference'
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  cn,
-  Label,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '@renderer/components/kit'
+import { cn, Label, OptionSelect } from '@renderer/components/kit'
 
 import type { ConfigBlob } from '../config/options'
 import { isSameValue, readPath, writePath } from '../config/settings'
@@ -65,24 +57,20 @@ function ConfigSelectField({
       <Label id={id} className="text-xs font-normal text-muted-foreground">
         {t(labelKey)}
       </Label>
-      <Select
+      <OptionSelect
+        size="sm"
+        aria-labelledby={id}
+        className="w-full"
         value={value}
+        placeholder={t('code.adv.select_placeholder')}
+        options={[
+          ...(unsetLabelKey ? [{ value: UNSET_SELECT_VALUE, label: t(unsetLabelKey) }] : []),
+          ...options.map((option) => ({ value: option.value, label: t(option.labelKey) })),
+        ]}
         onValueChange={(next) =>
           onChange(writePath(config, path, next === UNSET_SELECT_VALUE ? undefined : next))
         }
-      >
-        <SelectTrigger size="sm" aria-labelledby={id} className="w-full">
-          <SelectValue placeholder={t('code.adv.select_placeholder')} />
-        </SelectTrigger>
-        <SelectContent>
-          {unsetLabelKey && <SelectItem value={UNSET_SELECT_VALUE}>{t(unsetLabelKey)}</SelectItem>}
-          {options.map((option) => (
-            <SelectItem key={option.value} value={option.value}>
-              {t(option.labelKey)}
-            </SelectItem>
-          ))}
-        </SelectContent>
-      </Select>
+      />
     </div>
   )
 }

@@ -3,14 +3,7 @@ import { FILE_PROCESSOR_IDS } from '@shared/data/preference'
 import { useTranslation } from 'react-i18next'
 
 import { FileProcessorLabel } from '@renderer/components/file-processing'
-import {
-  Button,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '@renderer/components/kit'
+import { Button, OptionSelect } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
@@ -32,28 +25,29 @@ export function FileProcessorSelect({ field, value, onChange }: FileProcessorSel
   // A server of one's own may do without.
   const isReady = ({ id, apiKeys = [] }: (typeof processors)[number]) =>
     id === 'open-mineru' || apiKeys.length > 0
+  const toOption = (processor: (typeof processors)[number]) => ({
+    value: processor.id,
+    disabled: !isReady(processor),
+    label: (
+      <span className="flex items-center gap-2">
+        <FileProcessorLabel id={processor.id} />
+        {!isReady(processor) && (
+          <span className="text-xs text-muted-foreground">{t('knowledge.rag.processor_not_configured')}</span>
+        )}
+      </span>
+    ),
+  })
   return (
     <span className="flex flex-col items-end gap-1">
-      <Select value={value ?? NONE} onValueChange={(id) => onChange(id === NONE ? null : id)}>
-        <SelectTrigger {...field} size="sm" className="w-64 max-w-full">
-          <SelectValue />
-        </SelectTrigger>
-        <SelectContent align="end">
-          <SelectItem value={NONE}>{t('knowledge.not_set')}</SelectItem>
-          {processors.map((processor) => (
-            <SelectItem key={processor.id} value={processor.id} disabled={!isReady(processor)}>
-              <span className="flex items-center gap-2">
-                <FileProcessorLabel id={processor.id} />
-                {!isReady(processor) && (
-                  <span className="text-xs text-muted-foreground">
-                    {t('knowledge.rag.processor_not_configured')}
-                  </span>
-                )}
-              </span>
-            </SelectItem>
-          ))}
-        </SelectContent>
-      </Select>
+      <OptionSelect
+        {...field}
+        size="sm"
+        className="w-64 max-w-full"
+        align="end"
+        value={value ?? NONE}
+        options={[{ value: NONE, label: t('knowledge.not_set') }, ...processors.map(toOption)]}
+        onValueChange={(id) => onChange(id === NONE ? null : id)}
+      />
       {!processors.every(isReady) && (
         <Button
           type="button"

@@ -8,11 +8,7 @@ import {
   FieldLabel,
   FormDialog,
   Input,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
+  OptionSelect,
 } from '@renderer/components/kit'
 import { useEmbeddingDimensions } from '@renderer/hooks/knowledge'
 import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
@@ -112,22 +108,16 @@ export function KnowledgeBaseDialog({
       {hasGroup && groups.length > 0 && (
         <Field>
           <FieldLabel htmlFor={`${id}-group`}>{t('knowledge.groups.label')}</FieldLabel>
-          <Select
+          <OptionSelect
+            id={`${id}-group`}
+            className="w-full"
             value={groupId ?? NO_GROUP}
+            options={[
+              { value: NO_GROUP, label: t('knowledge.groups.ungrouped') },
+              ...groups.map((group) => ({ value: group.id, label: group.name })),
+            ]}
             onValueChange={(chosen) => change({ groupId: chosen === NO_GROUP ? null : chosen })}
-          >
-            <SelectTrigger id={`${id}-group`} className="w-full">
-              <SelectValue />
-            </SelectTrigger>
-            <SelectContent>
-              <SelectItem value={NO_GROUP}>{t('knowledge.groups.ungrouped')}</SelectItem>
-              {groups.map((group) => (
-                <SelectItem key={group.id} value={group.id}>
-                  {group.name}
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+          />
         </Field>
       )}
       <Field>

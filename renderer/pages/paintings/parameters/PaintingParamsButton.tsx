@@ -6,14 +6,10 @@ import {
   cn,
   InfoTooltip,
   Input,
+  OptionSelect,
   Popover,
   PopoverContent,
   PopoverTrigger,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
   Slider,
   Switch,
   TextareaInput,
@@ -141,18 +137,15 @@ function ParameterField({ item, params, onChange }: FieldProps) {
     }
     case 'select':
       return (
-        <Select value={String(value ?? '')} onValueChange={set}>
-          <SelectTrigger size="sm" aria-label={label} className="w-full">
-            <SelectValue placeholder={label} />
-          </SelectTrigger>
-          <SelectContent>
-            {item.options.map((option) => (
-              <SelectItem key={option.value} value={option.value}>
-                {labelOfOption(option, t)}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <OptionSelect
+          size="sm"
+          aria-label={label}
+          className="w-full"
+          value={String(value ?? '')}
+          placeholder={label}
+          options={item.options.map((option) => ({ value: option.value, label: labelOfOption(option, t) }))}
+          onValueChange={set}
+        />
       )
     case 'sizeChips':
       return (

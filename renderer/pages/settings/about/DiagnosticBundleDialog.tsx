@@ -11,12 +11,8 @@ import {
   copyText,
   createPopup,
   FormDialog,
+  OptionSelect,
   type PopupComponentProps,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
   Switch,
   toast,
 } from '@renderer/components/kit'
@@ -139,22 +135,18 @@ function DiagnosticDialog({
       <div className="flex flex-col divide-y rounded-lg border">
         <div className="flex items-center justify-between gap-4 px-3 py-2 text-sm">
           {t('settings.about.diagnostics.range.label')}
-          <Select
+          <OptionSelect
+            size="sm"
+            aria-label={t('settings.about.diagnostics.range.label')}
+            align="end"
             value={range}
             disabled={isSaving}
-            onValueChange={(next) => setRange(next as DiagnosticsRange)}
-          >
-            <SelectTrigger size="sm" aria-label={t('settings.about.diagnostics.range.label')}>
-              <SelectValue />
-            </SelectTrigger>
-            <SelectContent align="end">
-              {diagnosticsRangeSchema.options.map((option) => (
-                <SelectItem key={option} value={option}>
-                  {t(RANGE_TRANSLATION_KEYS[option])}
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+            options={diagnosticsRangeSchema.options.map((option) => ({
+              value: option,
+              label: t(RANGE_TRANSLATION_KEYS[option]),
+            }))}
+            onValueChange={setRange}
+          />
         </div>
         <SourceRow
           title={t('settings.about.diagnostics.sources.logs')}

@@ -1,7 +1,7 @@
 import type { AgentChannel, UpdateAgentChannel } from '@shared/data/channel'
 import { useTranslation } from 'react-i18next'
 
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '@renderer/components/kit'
+import { OptionSelect } from '@renderer/components/kit'
 import { SettingInput, SettingRow } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels'
@@ -42,18 +42,16 @@ export function ChannelForm({ channel: listed, platform }: { channel: AgentChann
       />
       <SettingRow label={t('common.agent')}>
         {(field) => (
-          <Select value={channel.agentId ?? ''} onValueChange={(agentId) => void onChange({ agentId })}>
-            <SelectTrigger {...field} size="sm" className="w-64 max-w-full">
-              <SelectValue placeholder={t('agent.channels.no_agent')} />
-            </SelectTrigger>
-            <SelectContent align="end">
-              {agents.map(({ id, name }) => (
-                <SelectItem key={id} value={id}>
-                  {name}
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+          <OptionSelect
+            {...field}
+            size="sm"
+            className="w-64 max-w-full"
+            align="end"
+            value={channel.agentId}
+            placeholder={t('agent.channels.no_agent')}
+            options={agents.map(({ id, name }) => ({ value: id, label: name }))}
+            onValueChange={(agentId) => void onChange({ agentId })}
+          />
         )}
       </SettingRow>
       {credentials.map(({ key, label, placeholder, isSecret, help }) => (

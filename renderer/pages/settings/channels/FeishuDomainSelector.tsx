@@ -1,7 +1,7 @@
 import { FeishuDomainSchema } from '@shared/data/channel'
 import { useTranslation } from 'react-i18next'
 
-import { Select, SelectContent, SelectItem, SelectTrigger, SelectValue } from '@renderer/components/kit'
+import { OptionSelect } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 
 import type { ChannelFormProps } from './ChannelForm'
@@ -18,18 +18,15 @@ export function FeishuDomainSelector({ channel: { config }, onChange }: ChannelF
   return (
     <SettingRow data-ui="settings.feishu-domain-selector" label={t('agent.channels.feishu.domain')}>
       {(field) => (
-        <Select value={domain} onValueChange={(chosen) => void onChange({ config: { domain: chosen } })}>
-          <SelectTrigger {...field} size="sm" className="w-64 max-w-full">
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent align="end">
-            {FeishuDomainSchema.options.map((option) => (
-              <SelectItem key={option} value={option}>
-                {t(LABELS[option])}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <OptionSelect
+          {...field}
+          size="sm"
+          className="w-64 max-w-full"
+          align="end"
+          value={domain}
+          options={FeishuDomainSchema.options.map((option) => ({ value: option, label: t(LABELS[option]) }))}
+          onValueChange={(chosen) => void onChange({ config: { domain: chosen } })}
+        />
       )}
     </SettingRow>
   )

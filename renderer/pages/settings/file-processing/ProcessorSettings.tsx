@@ -9,15 +9,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { FileProcessorLabel, getFileProcessorKey } from '@renderer/components/file-processing'
-import {
-  Badge,
-  Button,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '@renderer/components/kit'
+import { Badge, Button, OptionSelect } from '@renderer/components/kit'
 import {
   SettingGroup,
   SettingHelpLink,
@@ -86,18 +78,18 @@ export function ProcessorSettings({ feature, availableIds }: ProcessorSettingsPr
                 {t('settings.tool.file_processing.set_default')}
               </Button>
             )}
-            <Select value={id} onValueChange={(next) => setChosenId(next as FileProcessorId)}>
-              <SelectTrigger {...field} size="sm" className="w-52 max-w-full">
-                <SelectValue />
-              </SelectTrigger>
-              <SelectContent align="end">
-                {processors.map((processor) => (
-                  <SelectItem key={processor.id} value={processor.id}>
-                    <FileProcessorLabel id={processor.id} />
-                  </SelectItem>
-                ))}
-              </SelectContent>
-            </Select>
+            <OptionSelect
+              {...field}
+              size="sm"
+              className="w-52 max-w-full"
+              align="end"
+              value={id}
+              options={processors.map((processor) => ({
+                value: processor.id,
+                label: <FileProcessorLabel id={processor.id} />,
+              }))}
+              onValueChange={setChosenId}
+            />
           </span>
         )}
       </SettingRow>
@@ -174,18 +166,15 @@ function PaddleOcrModel({ feature, value, onChange }: PaddleOcrModelProps) {
   return (
     <SettingRow label={t('settings.tool.file_processing.processors.paddleocr.fields.parse_model')}>
       {(field) => (
-        <Select value={value?.trim() || models[0]} onValueChange={onChange}>
-          <SelectTrigger {...field} size="sm" className="w-52 max-w-full">
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent align="end">
-            {models.map((model) => (
-              <SelectItem key={model} value={model}>
-                {model}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <OptionSelect
+          {...field}
+          size="sm"
+          className="w-52 max-w-full"
+          align="end"
+          value={value?.trim() || models[0]}
+          options={models.map((model) => ({ value: model, label: model }))}
+          onValueChange={onChange}
+        />
       )}
     </SettingRow>
   )

@@ -3,17 +3,7 @@ import { EyeIcon, EyeOffIcon, RefreshCwIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  ConfirmDialog,
-  CopyButton,
-  IconButton,
-  Input,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '@renderer/components/kit'
+import { ConfirmDialog, CopyButton, IconButton, Input, OptionSelect } from '@renderer/components/kit'
 import {
   SettingGroup,
   SettingHelpLink,
@@ -74,18 +64,15 @@ function Host(gateway: Gateway) {
       help={host === THIS_COMPUTER ? undefined : t('settings.api_gateway.everywhere_help')}
     >
       {(field) => (
-        <Select value={host} onValueChange={(value) => void move(gateway, { host: value })}>
-          <SelectTrigger {...field} size="sm" className="max-w-full min-w-44">
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent align="end">
-            {options.map(({ value, label }) => (
-              <SelectItem key={value} value={value}>
-                {label}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <OptionSelect
+          {...field}
+          size="sm"
+          className="max-w-full min-w-44"
+          align="end"
+          value={host}
+          options={options}
+          onValueChange={(value) => void move(gateway, { host: value })}
+        />
       )}
     </SettingRow>
   )

@@ -11,11 +11,7 @@ import {
   Button,
   FormField,
   Input,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
+  OptionSelect,
   TextareaInput,
   useFormContext,
   useWatch,
@@ -237,18 +233,15 @@ function TypeRow() {
       render={({ field }) => (
         <SettingRow label={t('settings.mcp.type.label')}>
           {(ids) => (
-            <Select value={field.value} onValueChange={field.onChange}>
-              <SelectTrigger {...ids} size="sm" className={controlClassName}>
-                <SelectValue />
-              </SelectTrigger>
-              <SelectContent align="end">
-                {TYPES.map((type) => (
-                  <SelectItem key={type} value={type}>
-                    {t(typeLabelKeys[type])}
-                  </SelectItem>
-                ))}
-              </SelectContent>
-            </Select>
+            <OptionSelect
+              {...ids}
+              size="sm"
+              className={controlClassName}
+              align="end"
+              value={field.value}
+              options={TYPES.map((type) => ({ value: type, label: t(typeLabelKeys[type]) }))}
+              onValueChange={field.onChange}
+            />
           )}
         </SettingRow>
       )}
@@ -276,20 +269,19 @@ function RegistryRow() {
     <>
       <SettingRow label={t('settings.mcp.registry')}>
         {(ids) => (
-          <Select value={url === '' ? DEFAULT : known ? url : CUSTOM} onValueChange={choose}>
-            <SelectTrigger {...ids} size="sm" className={controlClassName}>
-              <SelectValue />
-            </SelectTrigger>
-            <SelectContent align="end">
-              <SelectItem value={DEFAULT}>{t('settings.mcp.registry_default')}</SelectItem>
-              {registries.map((registry) => (
-                <SelectItem key={registry.url} value={registry.url}>
-                  {registry.name}
-                </SelectItem>
-              ))}
-              <SelectItem value={CUSTOM}>{t('settings.mcp.registry_custom')}</SelectItem>
-            </SelectContent>
-          </Select>
+          <OptionSelect
+            {...ids}
+            size="sm"
+            className={controlClassName}
+            align="end"
+            value={url === '' ? DEFAULT : known ? url : CUSTOM}
+            options={[
+              { value: DEFAULT, label: t('settings.mcp.registry_default') },
+              ...registries.map((registry) => ({ value: registry.url, label: registry.name })),
+              { value: CUSTOM, label: t('settings.mcp.registry_custom') },
+            ]}
+            onValueChange={choose}
+          />
         )}
       </SettingRow>
       {url !== '' && !known && <TextRow name="registryUrl" label={t('settings.mcp.registry_url')} />}

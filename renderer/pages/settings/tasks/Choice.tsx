@@ -1,12 +1,4 @@
-import {
-  Field,
-  FieldLabel,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '@renderer/components/kit'
+import { Field, FieldLabel, OptionSelect } from '@renderer/components/kit'
 
 interface ChoiceProps {
   id: string
@@ -20,18 +12,12 @@ export function Choice({ id, label, value, options, onChange }: ChoiceProps) {
   return (
     <Field className="w-auto">
       <FieldLabel htmlFor={id}>{label}</FieldLabel>
-      <Select value={value} onValueChange={onChange}>
-        <SelectTrigger id={id}>
-          <SelectValue />
-        </SelectTrigger>
-        <SelectContent>
-          {options.map(([each, name]) => (
-            <SelectItem key={each} value={each}>
-              {name}
-            </SelectItem>
-          ))}
-        </SelectContent>
-      </Select>
+      <OptionSelect
+        id={id}
+        value={value}
+        options={options.map(([each, name]) => ({ value: each, label: name }))}
+        onValueChange={onChange}
+      />
     </Field>
   )
 }

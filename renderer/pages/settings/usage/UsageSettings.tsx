@@ -6,12 +6,8 @@ import {
   Alert,
   EmptyState,
   getLocaleFirstDayOfWeek,
+  OptionSelect,
   SegmentedControl,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
 } from '@renderer/components/kit'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useProviders } from '@renderer/hooks/providers'
@@ -127,18 +123,13 @@ export function UsageSettings() {
       </UsageControlRow>
       {(stats.data?.currencies.length ?? 0) > 1 && (
         <UsageControlRow label={t('settings.usage.controls.currency')}>
-          <Select value={currency ?? ''} onValueChange={setCurrency}>
-            <SelectTrigger size="sm" aria-label={t('settings.usage.controls.currency')}>
-              <SelectValue />
-            </SelectTrigger>
-            <SelectContent>
-              {stats.data?.currencies.map((code) => (
-                <SelectItem key={code} value={code}>
-                  {code}
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+          <OptionSelect
+            size="sm"
+            aria-label={t('settings.usage.controls.currency')}
+            value={currency}
+            options={(stats.data?.currencies ?? []).map((code) => ({ value: code, label: code }))}
+            onValueChange={setCurrency}
+          />
         </UsageControlRow>
       )}
     </div>

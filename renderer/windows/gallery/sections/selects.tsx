@@ -1,6 +1,7 @@
 import { useState } from 'react'
 
 import {
+  OptionSelect,
   Select,
   SelectContent,
   SelectDropdown,
@@ -43,7 +44,13 @@ function ModeSelect({ shot, ...trigger }: SelectTriggerProps & { shot?: string }
 const vaults = ['Work', 'Home', 'Archive'].map((name) => ({ id: name, name }))
 const rows = Array.from({ length: 2000 }, (_, index) => ({ id: String(index), name: `Row ${index + 1}` }))
 
+const minutes = Array.from({ length: 60 }, (_, minute) => ({
+  value: String(minute),
+  label: String(minute).padStart(2, '0'),
+}))
+
 function Examples() {
+  const [minute, setMinute] = useState<string>()
   const [vault, setVault] = useState<string | null>(null)
   const [row, setRow] = useState<string | null>('700')
   return (
@@ -53,18 +60,13 @@ function Examples() {
         <ModeSelect size="sm" />
         <ModeSelect aria-invalid />
         <ModeSelect disabled />
-        <Select>
-          <SelectTrigger aria-label="Nothing chosen">
-            <SelectValue placeholder="Nothing chosen" />
-          </SelectTrigger>
-          <SelectContent>
-            {Array.from({ length: 60 }, (_, minute) => (
-              <SelectItem key={minute} value={String(minute)}>
-                {String(minute).padStart(2, '0')}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        <OptionSelect
+          aria-label="Nothing chosen"
+          value={minute}
+          placeholder="Nothing chosen"
+          options={minutes}
+          onValueChange={setMinute}
+        />
       </Example>
       <Example title="Records by their id" className="*:w-60">
         <div>

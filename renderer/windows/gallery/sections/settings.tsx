@@ -1,16 +1,6 @@
 import { useState } from 'react'
 
-import {
-  Button,
-  Input,
-  SegmentedControl,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-  Switch,
-} from '@renderer/components/kit'
+import { Button, Input, OptionSelect, SegmentedControl, Switch } from '@renderer/components/kit'
 import {
   SettingGroup,
   SettingHelpLink,
@@ -21,8 +11,14 @@ import {
 
 import { Example, type GallerySection } from '../section'
 
+const FONTS = [
+  { value: 'calder', label: 'Calder Sans' },
+  { value: 'inter', label: 'Inter' },
+]
+
 function Examples() {
   const [isOn, setIsOn] = useState(true)
+  const [font, setFont] = useState('calder')
   return (
     <Example
       title="A settings page"
@@ -36,15 +32,14 @@ function Examples() {
             error="Calder Sans is not installed on this computer. Inter is used instead."
           >
             {(field) => (
-              <Select defaultValue="calder">
-                <SelectTrigger size="sm" className="w-44" {...field}>
-                  <SelectValue />
-                </SelectTrigger>
-                <SelectContent>
-                  <SelectItem value="calder">Calder Sans</SelectItem>
-                  <SelectItem value="inter">Inter</SelectItem>
-                </SelectContent>
-              </Select>
+              <OptionSelect
+                {...field}
+                size="sm"
+                className="w-44"
+                value={font}
+                options={FONTS}
+                onValueChange={setFont}
+              />
             )}
           </SettingRow>
           <SettingRow label="Address of your own style sheet">

@@ -2,19 +2,8 @@ import { useTranslation } from 'react-i18next'
 
 import { isChatModel } from '@renderer/hooks/models'
 
-import { PERMISSION_MODES } from '../../../composer/tools/agentTools'
-import {
-  cn,
-  EditableNumber,
-  Input,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-  Switch,
-  TextareaInput,
-} from '../../../kit'
+import { usePermissionModeOptions } from '../../../composer/tools/agentTools'
+import { EditableNumber, Input, OptionSelect, Switch, TextareaInput } from '../../../kit'
 import { SettingGroup, SettingRow } from '../../../settings'
 import { EmojiAvatarPicker } from '../fields/EmojiAvatarPicker'
 import { ModelField } from '../fields/ModelField'
@@ -28,6 +17,7 @@ interface AgentFieldsProps {
 export function AgentBasicFields({ values, change }: AgentFieldsProps) {
   const { t } = useTranslation()
   const labelOf = (field: string) => t(`library.config.agent.field.${field}.label`)
+  const permissionModes = usePermissionModeOptions()
   return (
     <SettingGroup data-ui="resource-catalog.agent-basic-fields">
       <SettingRow label={t('common.avatar')}>
@@ -94,26 +84,13 @@ export function AgentBasicFields({ values, change }: AgentFieldsProps) {
       </SettingRow>
       <SettingRow label={labelOf('permission_mode')}>
         {({ id }) => (
-          <Select
+          <OptionSelect
+            id={id}
+            className="w-72 max-w-full"
             value={values.permissionMode}
+            options={permissionModes}
             onValueChange={(permissionMode) => change({ permissionMode })}
-          >
-            <SelectTrigger id={id} className="w-72 max-w-full">
-              <SelectValue />
-            </SelectTrigger>
-            <SelectContent>
-              {PERMISSION_MODES.map(({ mode, icon: Icon, ...card }) => (
-                <SelectItem key={mode} value={mode}>
-                  <span
-                    className={cn('flex items-center gap-2', 'isDangerous' in card && 'text-destructive')}
-                  >
-                    <Icon aria-hidden size={16} />
-                    {t(`agent.settings.permissionMode.${mode}.title`)}
-                  </span>
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+          />
         )}
       </SettingRow>
       <SettingRow

@@ -3,17 +3,7 @@ import { parseJSON } from '@shared/utils/parseJson'
 import { PlusIcon, Trash2Icon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  EditableNumber,
-  Input,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-  Switch,
-} from '../../../kit'
+import { Button, EditableNumber, Input, OptionSelect, Switch } from '../../../kit'
 import { SettingRow } from '../../../settings'
 
 const DEFAULTS = { string: '', number: 0, boolean: false, json: '' }
@@ -78,24 +68,19 @@ function CustomParameterRow({ parameter, onChange, onRemove }: CustomParameterRo
         className="h-8 min-w-0 flex-1"
         onChange={(event) => onChange({ ...parameter, name: event.target.value })}
       />
-      <Select
+      <OptionSelect
+        size="sm"
+        aria-label={t('library.config.basic.param.type')}
+        className="w-28"
         value={type}
-        onValueChange={(next) => {
-          const chosen = next as CustomParameter['type']
+        options={TYPES.map((option) => ({
+          value: option,
+          label: t(`library.config.basic.param.types.${option}`),
+        }))}
+        onValueChange={(chosen) => {
           if (chosen !== type) onChange({ name, type: chosen, value: DEFAULTS[chosen] } as CustomParameter)
         }}
-      >
-        <SelectTrigger size="sm" aria-label={t('library.config.basic.param.type')} className="w-28">
-          <SelectValue />
-        </SelectTrigger>
-        <SelectContent>
-          {TYPES.map((option) => (
-            <SelectItem key={option} value={option}>
-              {t(`library.config.basic.param.types.${option}`)}
-            </SelectItem>
-          ))}
-        </SelectContent>
-      </Select>
+      />
       <div className="flex min-w-0 flex-1 items-center">
         {type === 'boolean' ? (
           <Switch size="sm" aria-label={valueLabel} checked={value} onCheckedChange={setValue} />

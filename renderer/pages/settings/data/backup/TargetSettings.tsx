@@ -3,16 +3,7 @@ import { RefreshCwIcon, TriangleAlertIcon } from 'lucide-react'
 import { Suspense, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  NormalTooltip,
-  SegmentedControl,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-} from '@renderer/components/kit'
+import { Button, NormalTooltip, OptionSelect, SegmentedControl } from '@renderer/components/kit'
 import {
   SettingGroup,
   SettingRow,
@@ -198,18 +189,16 @@ function Schedule({ target, isReady }: { target: BackupTarget; isReady: boolean 
     <>
       <SettingRow label={t('settings.data.backup.auto_sync')}>
         {(field) => (
-          <Select value={String(minutes)} onValueChange={choose} disabled={!isReady}>
-            <SelectTrigger {...field} size="sm" className="max-w-full min-w-44">
-              <SelectValue />
-            </SelectTrigger>
-            <SelectContent align="end">
-              {options.map((value) => (
-                <SelectItem key={value} value={String(value)}>
-                  {intervalLabel(value)}
-                </SelectItem>
-              ))}
-            </SelectContent>
-          </Select>
+          <OptionSelect
+            {...field}
+            size="sm"
+            className="max-w-full min-w-44"
+            align="end"
+            value={String(minutes)}
+            disabled={!isReady}
+            options={options.map((value) => ({ value: String(value), label: intervalLabel(value) }))}
+            onValueChange={choose}
+          />
         )}
       </SettingRow>
       <SettingSelect

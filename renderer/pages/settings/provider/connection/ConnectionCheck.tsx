@@ -11,11 +11,7 @@ import {
   Field,
   FieldLabel,
   ModelAvatar,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
+  OptionSelect,
 } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 import { useModels } from '@renderer/hooks/models'
@@ -205,18 +201,15 @@ function ProviderConnectionCheckDrawer({
         {availableApiKeys.length > 1 && (
           <Field>
             <FieldLabel htmlFor="check-key">{t('settings.provider.api_key.label')}</FieldLabel>
-            <Select value={keyIndex} onValueChange={setKeyIndex}>
-              <SelectTrigger id="check-key">
-                <SelectValue />
-              </SelectTrigger>
-              <SelectContent>
-                {availableApiKeys.map((key, index) => (
-                  <SelectItem key={key} value={String(index)}>
-                    {nameApiKey(key)}
-                  </SelectItem>
-                ))}
-              </SelectContent>
-            </Select>
+            <OptionSelect
+              id="check-key"
+              value={keyIndex}
+              options={availableApiKeys.map((key, index) => ({
+                value: String(index),
+                label: nameApiKey(key),
+              }))}
+              onValueChange={setKeyIndex}
+            />
           </Field>
         )}
         {connectionError && (

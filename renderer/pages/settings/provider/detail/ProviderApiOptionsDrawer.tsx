@@ -2,16 +2,7 @@ import type { ApiFeatures, Provider, UpdateProviderDto } from '@shared/data/prov
 import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  EditableNumber,
-  PageSidePanelSection,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-  Switch,
-} from '@renderer/components/kit'
+import { EditableNumber, OptionSelect, PageSidePanelSection, Switch } from '@renderer/components/kit'
 
 import { useSaveProvider } from '../panels/useSaveProvider'
 import { getProviderApiOptionsVisibility } from '../providerMeta'
@@ -112,18 +103,15 @@ function ChoiceOption({ name, value, choices, onChange }: ChoiceOptionProps) {
         label={t(`settings.provider.api.options.${name}.label`)}
         help={t(`settings.provider.api.options.${name}.help`)}
       />
-      <Select value={value ?? choices[0]} onValueChange={onChange}>
-        <SelectTrigger id={id} size="sm" className="w-32">
-          <SelectValue />
-        </SelectTrigger>
-        <SelectContent align="end">
-          {choices.map((choice) => (
-            <SelectItem key={choice} value={choice}>
-              {choice}
-            </SelectItem>
-          ))}
-        </SelectContent>
-      </Select>
+      <OptionSelect
+        id={id}
+        size="sm"
+        className="w-32"
+        align="end"
+        value={value ?? choices[0]}
+        options={choices.map((choice) => ({ value: choice, label: choice }))}
+        onValueChange={onChange}
+      />
     </div>
   )
 }

@@ -3,16 +3,7 @@ import type { Provider } from '@shared/data/provider'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Field,
-  FieldLabel,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
-  Switch,
-} from '@renderer/components/kit'
+import { Field, FieldLabel, OptionSelect, Switch } from '@renderer/components/kit'
 import { useModelMutations } from '@renderer/hooks/models'
 import { tellFailure } from '@renderer/services/tellFailure'
 
@@ -190,25 +181,20 @@ function EditModelForm({ provider, model }: { provider: Provider; model: Model }
       />
       <Field>
         <FieldLabel htmlFor="model-currency">{t('settings.models.price.currency')}</FieldLabel>
-        <Select
+        <OptionSelect
+          id="model-currency"
+          size="sm"
           value={currency}
+          disabled={!model.pricing}
+          options={[...new Set([...Object.values(CURRENCY), currency])].map((code) => ({
+            value: code,
+            label: code,
+          }))}
           onValueChange={(next) => {
             const pricing = toPricing(model, texts, next)
             if (pricing) void save({ pricing })
           }}
-          disabled={!model.pricing}
-        >
-          <SelectTrigger id="model-currency" size="sm">
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            {[...new Set([...Object.values(CURRENCY), currency])].map((code) => (
-              <SelectItem key={code} value={code}>
-                {code}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+        />
       </Field>
       {(['input', 'output', 'cacheRead'] as const).map((name) => (
         <LabelledInput

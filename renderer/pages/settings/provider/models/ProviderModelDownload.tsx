@@ -9,11 +9,7 @@ import {
   FieldLabel,
   FormDialog,
   Input,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
+  OptionSelect,
   toast,
 } from '@renderer/components/kit'
 import { formatErrorMessage } from '@renderer/services/errors'
@@ -111,18 +107,14 @@ function DownloadOvmsModelDialog({ onClose }: { onClose: () => void }) {
   const choice = (key: 'modelSource' | 'task', label: string, options: Readonly<Record<string, string>>) => (
     <Field>
       <FieldLabel htmlFor={`${id}-${key}`}>{label}</FieldLabel>
-      <Select value={form[key]} disabled={isLoading} onValueChange={(value) => set({ [key]: value })}>
-        <SelectTrigger id={`${id}-${key}`} className="w-full">
-          <SelectValue />
-        </SelectTrigger>
-        <SelectContent>
-          {Object.entries(options).map(([value, name]) => (
-            <SelectItem key={value} value={value}>
-              {name}
-            </SelectItem>
-          ))}
-        </SelectContent>
-      </Select>
+      <OptionSelect
+        id={`${id}-${key}`}
+        className="w-full"
+        value={form[key]}
+        disabled={isLoading}
+        options={Object.entries(options).map(([value, name]) => ({ value, label: name }))}
+        onValueChange={(value) => set({ [key]: value })}
+      />
     </Field>
   )
   const words = (key: 'modelId' | 'modelName', label: string, placeholder?: string) => (

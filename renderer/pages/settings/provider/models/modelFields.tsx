@@ -10,13 +10,9 @@ import {
   FieldDescription,
   FieldLabel,
   Input,
+  OptionSelect,
   RadioGroup,
   RadioGroupItem,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
 } from '@renderer/components/kit'
 import { formatList } from '@renderer/i18n/formats'
 
@@ -265,21 +261,13 @@ export function ModelPurposeFields({
         ))}
       </RadioGroup>
       {purpose === 'chat' && chatEndpointTypes.length > 1 && (
-        <Select
+        <OptionSelect
+          size="sm"
+          aria-label={t('settings.models.add.purpose.chat_protocol')}
           value={chatEndpointType ?? chatEndpointTypes[0]}
-          onValueChange={(type) => onChatEndpointTypeChange(type as EndpointType)}
-        >
-          <SelectTrigger size="sm" aria-label={t('settings.models.add.purpose.chat_protocol')}>
-            <SelectValue />
-          </SelectTrigger>
-          <SelectContent>
-            {chatEndpointTypes.map((type) => (
-              <SelectItem key={type} value={type}>
-                {t(endpointLabelKey(type))}
-              </SelectItem>
-            ))}
-          </SelectContent>
-        </Select>
+          options={chatEndpointTypes.map((type) => ({ value: type, label: t(endpointLabelKey(type)) }))}
+          onValueChange={onChatEndpointTypeChange}
+        />
       )}
     </Field>
   )

@@ -9,12 +9,8 @@ import {
   FieldDescription,
   FieldLabel,
   ModelAvatar,
+  OptionSelect,
   SegmentedControl,
-  Select,
-  SelectContent,
-  SelectItem,
-  SelectTrigger,
-  SelectValue,
   Switch,
 } from '@renderer/components/kit'
 import { formatDecimal } from '@renderer/i18n/formats'
@@ -97,19 +93,20 @@ export function HealthCheckDrawer({ models }: { models: readonly Model[] }) {
         {availableApiKeys.length > 1 && (
           <Field>
             <FieldLabel htmlFor="health-key">{t('settings.provider.api_key.label')}</FieldLabel>
-            <Select value={keyChoice} onValueChange={setKeyChoice} disabled={isHealthChecking}>
-              <SelectTrigger id="health-key" size="sm">
-                <SelectValue />
-              </SelectTrigger>
-              <SelectContent>
-                <SelectItem value={ALL_KEYS}>{t('settings.models.check.all_keys')}</SelectItem>
-                {availableApiKeys.map((key, index) => (
-                  <SelectItem key={key} value={String(index)}>
-                    {health.nameApiKey(key)}
-                  </SelectItem>
-                ))}
-              </SelectContent>
-            </Select>
+            <OptionSelect
+              id="health-key"
+              size="sm"
+              value={keyChoice}
+              disabled={isHealthChecking}
+              options={[
+                { value: ALL_KEYS, label: t('settings.models.check.all_keys') },
+                ...availableApiKeys.map((key, index) => ({
+                  value: String(index),
+                  label: health.nameApiKey(key),
+                })),
+              ]}
+              onValueChange={setKeyChoice}
+            />
           </Field>
         )}
         <Field orientation="horizontal">
