@@ -1,6 +1,5 @@
 import { ChevronRightIcon, SquareMinusIcon } from 'lucide-react'
 import { type ComponentProps, isValidElement, type MouseEvent, type ReactNode } from 'react'
-import { useTranslation } from 'react-i18next'
 import type { CommandId } from '@shared/command'
 
 import { CommandHint } from '@renderer/command'
@@ -96,8 +95,7 @@ export const GroupHeaderActionButton = ({ className, ...rest }: ButtonProps) => 
 export function Search({
   className,
   ...rest
-}: Omit<ComponentProps<typeof SearchInput>, 'value' | 'onChange' | 'onClear'>) {
-  const { t } = useTranslation()
+}: Omit<ComponentProps<typeof SearchInput>, 'value' | 'onValueChange'>) {
   const { query } = useResourceListControls()
   const { setQuery } = useResourceListActions()
   return (
@@ -106,10 +104,8 @@ export function Search({
       size="sm"
       isPlain
       value={query}
-      clearLabel={t('common.clear')}
       className={cn('min-w-0 flex-1', className)}
-      onChange={(event) => setQuery(event.target.value)}
-      onClear={() => setQuery('')}
+      onValueChange={setQuery}
     />
   )
 }

@@ -37,10 +37,7 @@ export function ProviderLogoPicker({ onProviderClick }: { onProviderClick: (logo
         autoFocus
         value={search}
         placeholder={t('common.search')}
-        aria-label={t('common.search')}
-        clearLabel={t('common.clear')}
-        onClear={() => setSearch('')}
-        onChange={(event) => setSearch(event.target.value)}
+        onValueChange={setSearch}
       />
       <Scrollbar className="max-h-75">
         <div className="grid grid-cols-5 justify-items-center gap-2 pb-1">

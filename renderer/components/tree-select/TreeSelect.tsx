@@ -117,8 +117,7 @@ export function TreeSelect({
           size="sm"
           value={search}
           placeholder={searchPlaceholder}
-          aria-label={searchPlaceholder}
-          onChange={({ target }) => setSearch(target.value)}
+          onValueChange={setSearch}
         />
         {rows.length === 0 ? (
           <p className="py-4 text-center text-sm text-muted-foreground">{emptyText}</p>

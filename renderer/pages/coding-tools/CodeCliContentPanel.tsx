@@ -9,7 +9,7 @@ import {
   BinaryInstallFailureRow,
   BinaryInstallingHint,
 } from '@renderer/components/binary'
-import { Alert, Button, NormalTooltip, Scrollbar, SearchInput } from '@renderer/components/kit'
+import { Alert, Button, IconButton, Scrollbar, SearchInput } from '@renderer/components/kit'
 import { openRoute } from '@renderer/services/openRoute'
 
 import { type CliConnection, describeConnection } from './config/tools'
@@ -89,17 +89,9 @@ export function CodeCliContentPanel({
               </Button>
             )}
             {status?.applicationStatus && ['applied', 'broken'].includes(status.applicationStatus) && (
-              <NormalTooltip content={t('settings.dependencies.remove')} delayDuration={500}>
-                <Button
-                  variant="ghost"
-                  size="icon-sm"
-                  disabled={isWorking}
-                  aria-label={t('settings.dependencies.remove')}
-                  onClick={onRemove}
-                >
-                  <Trash2Icon aria-hidden />
-                </Button>
-              </NormalTooltip>
+              <IconButton disabled={isWorking} label={t('settings.dependencies.remove')} onClick={onRemove}>
+                <Trash2Icon aria-hidden />
+              </IconButton>
             )}
             <Button size="sm" onClick={onLaunch}>
               <PlayIcon aria-hidden />
@@ -152,12 +144,9 @@ export function CodeCliContentPanel({
             {list.providers.length >= SEARCHED_FROM && (
               <SearchInput
                 size="sm"
-                aria-label={t('common.search')}
                 placeholder={t('common.search')}
                 value={searchTerm}
-                clearLabel={t('common.clear')}
-                onClear={() => setSearchTerm('')}
-                onChange={(event) => setSearchTerm(event.target.value)}
+                onValueChange={setSearchTerm}
               />
             )}
             <ConfigList {...list} selectedCliTool={cliTool} toolName={toolName} searchTerm={searchTerm} />

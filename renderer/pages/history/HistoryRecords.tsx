@@ -127,15 +127,7 @@ export function HistoryRecords({
     >
       <div className="flex h-(--navbar-height) shrink-0 items-center gap-2 px-4">
         {toolbarLeading}
-        <SearchInput
-          size="sm"
-          value={text}
-          placeholder={searchPlaceholder}
-          aria-label={searchPlaceholder}
-          clearLabel={t('common.clear')}
-          onClear={() => setText('')}
-          onChange={(event) => setText(event.target.value)}
-        />
+        <SearchInput size="sm" value={text} placeholder={searchPlaceholder} onValueChange={setText} />
         <span className="flex shrink-0 items-center">
           {renderSourceSelector({
             value: sourceId,
@@ -151,14 +143,9 @@ export function HistoryRecords({
             ),
           })}
           {sourceId && (
-            <Button
-              variant="ghost"
-              size="icon-sm"
-              aria-label={t('common.clear')}
-              onClick={() => setSourceId(undefined)}
-            >
+            <IconButton label={t('common.clear')} onClick={() => setSourceId(undefined)}>
               <XIcon aria-hidden />
-            </Button>
+            </IconButton>
           )}
         </span>
         {statusOptions && (

@@ -2,7 +2,7 @@ import { ChevronDownIcon, ChevronUpIcon, XIcon } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, Input } from '@renderer/components/kit'
+import { IconButton, Input } from '@renderer/components/kit'
 import type { Webview } from '@renderer/hooks/miniApps'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -95,20 +95,15 @@ export function WebviewSearch({ appId, webview }: { appId: string; webview: Webv
       <span role="status" className="min-w-14 px-1 text-center text-xs text-muted-foreground">
         {found && (isMissing ? t('miniApp.find.none') : t('miniApp.find.count', found))}
       </span>
-      <Button
-        variant="ghost"
-        size="icon-sm"
-        aria-label={t('common.previous')}
-        onClick={() => void find(text, true)}
-      >
+      <IconButton label={t('common.previous')} onClick={() => void find(text, true)}>
         <ChevronUpIcon aria-hidden size={16} />
-      </Button>
-      <Button variant="ghost" size="icon-sm" aria-label={t('common.next')} onClick={() => void find(text)}>
+      </IconButton>
+      <IconButton label={t('common.next')} onClick={() => void find(text)}>
         <ChevronDownIcon aria-hidden size={16} />
-      </Button>
-      <Button variant="ghost" size="icon-sm" aria-label={t('common.close')} onClick={closeSearch}>
+      </IconButton>
+      <IconButton label={t('common.close')} onClick={closeSearch}>
         <XIcon aria-hidden size={16} />
-      </Button>
+      </IconButton>
     </div>
   )
 }

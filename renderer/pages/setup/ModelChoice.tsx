@@ -71,12 +71,9 @@ export function ModelChoice({ connection, onDone }: ModelChoiceProps) {
       <form onSubmit={pickFound}>
         <SearchInput
           autoFocus
-          aria-label={t('models.search_placeholder')}
           placeholder={t('models.search_placeholder')}
           value={search}
-          onChange={(event) => setSearch(event.target.value)}
-          onClear={() => setSearch('')}
-          clearLabel={t('common.clear')}
+          onValueChange={setSearch}
         />
       </form>
       <ul className="mt-2 flex flex-col">

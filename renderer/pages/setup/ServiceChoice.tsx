@@ -30,9 +30,7 @@ export function ServiceChoice({ onChoose }: { onChoose: (provider?: Provider) =>
           aria-label={t('settings.provider.search')}
           placeholder={t('setup.service.search')}
           value={search}
-          onChange={(event) => setSearch(event.target.value)}
-          onClear={() => setSearch('')}
-          clearLabel={t('common.clear')}
+          onValueChange={setSearch}
         />
       </form>
       <ul className="mt-4 grid grid-cols-2 gap-2" aria-busy={isLoading}>

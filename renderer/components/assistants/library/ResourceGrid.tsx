@@ -60,11 +60,8 @@ export function ResourceGrid({
               <SearchInput
                 size="sm"
                 value={search}
-                aria-label={t('common.search')}
                 placeholder={t('common.search')}
-                clearLabel={t('common.clear')}
-                onChange={(event) => onSearch(event.target.value)}
-                onClear={() => onSearch('')}
+                onValueChange={onSearch}
               />
             </div>
             {actions}

@@ -168,11 +168,8 @@ export default function EmojiPickerContent({ onEmojiClick }: EmojiPickerProps) {
           aria-activedescendant={hovered ? `${listId}-${active}` : undefined}
           value={search}
           placeholder={t('emoji_picker.search')}
-          aria-label={t('emoji_picker.search')}
-          clearLabel={t('common.clear')}
-          onClear={() => setSearch('')}
-          onChange={(event) => {
-            setSearch(event.target.value)
+          onValueChange={(text) => {
+            setSearch(text)
             setActive(0)
             list.current?.scrollToOffset(0)
           }}

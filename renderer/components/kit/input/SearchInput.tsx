@@ -1,5 +1,6 @@
 import { SearchIcon, XIcon } from 'lucide-react'
 import type { ComponentProps } from 'react'
+import { useTranslation } from 'react-i18next'
 
 import { cn } from '../classes'
 import {
@@ -11,7 +12,9 @@ import {
 } from './InputGroup'
 
 interface SearchInputProps extends Omit<ComponentProps<'input'>, 'size'> {
-  /** Empties the field; the clear button shows with this and `clearLabel` only. */
+  /** Hears the text, also of the clear button, which comes with this. */
+  onValueChange?: (text: string) => void
+  /** Empties the field; without `onValueChange` the clear button shows with this and `clearLabel` only. */
   onClear?: () => void
   clearLabel?: string
   size?: InputGroupProps['size']
@@ -22,13 +25,18 @@ interface SearchInputProps extends Omit<ComponentProps<'input'>, 'size'> {
 export function SearchInput({
   value,
   disabled,
-  onClear,
+  placeholder,
+  onChange,
+  onValueChange,
+  onClear = onValueChange && (() => onValueChange('')),
   clearLabel,
   size,
   isPlain,
   className,
   ...rest
 }: SearchInputProps) {
+  const { t } = useTranslation()
+  const clearName = clearLabel ?? (onValueChange && t('common.clear'))
   const hasValue = value !== undefined && value !== null && String(value) !== ''
   return (
     <InputGroup
@@ -43,18 +51,24 @@ export function SearchInput({
         <SearchIcon aria-hidden />
       </InputGroupAddon>
       <InputGroupInput
+        aria-label={placeholder}
         {...rest}
         type="search"
+        placeholder={placeholder}
         value={value}
         disabled={disabled}
+        onChange={(event) => {
+          onChange?.(event)
+          onValueChange?.(event.target.value)
+        }}
         className={cn('pl-2 [&::-webkit-search-cancel-button]:hidden', className)}
       />
-      {onClear && clearLabel && hasValue && (
+      {onClear && clearName && hasValue && (
         <InputGroupAddon align="inline-end">
           <InputGroupButton
             type="button"
             size="icon-xs"
-            aria-label={clearLabel}
+            aria-label={clearName}
             disabled={disabled}
             onClick={onClear}
           >

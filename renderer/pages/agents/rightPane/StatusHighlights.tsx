@@ -11,7 +11,13 @@ import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { FileIcon } from '@renderer/components/file-icon'
-import { Button, cn, DynamicVirtualList, type DynamicVirtualListProps, toast } from '@renderer/components/kit'
+import {
+  cn,
+  DynamicVirtualList,
+  type DynamicVirtualListProps,
+  IconButton,
+  toast,
+} from '@renderer/components/kit'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { formatCount } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -223,16 +229,13 @@ function RunRow({ run, sessionId }: { run: Run; sessionId: string }) {
         text
       )}
       {isRunning && (
-        <Button
-          variant="ghost"
-          size="icon-sm"
+        <IconButton
           disabled={isStopping}
-          aria-label={t('agent.right_pane.status.stop_run_task')}
-          title={t('agent.right_pane.status.stop_run_task')}
+          label={t('agent.right_pane.status.stop_run_task')}
           onClick={() => void stop()}
         >
           <SquareIcon />
-        </Button>
+        </IconButton>
       )}
     </li>
   )

@@ -29,10 +29,7 @@ export function RecallTestPanel({ baseId }: { baseId: string }) {
             autoFocus
             value={test.query}
             placeholder={t('knowledge.recall.placeholder')}
-            aria-label={t('knowledge.recall.placeholder')}
-            clearLabel={t('common.clear')}
-            onClear={() => test.setQuery('')}
-            onChange={({ target }) => test.setQuery(target.value)}
+            onValueChange={test.setQuery}
           />
         </div>
         <Button type="submit" disabled={!test.query.trim()}>

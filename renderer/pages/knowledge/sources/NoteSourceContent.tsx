@@ -40,13 +40,7 @@ export function NoteSourceContent({ selected, onSelectionChange }: NoteSourceCon
   }
   return (
     <div className="flex min-h-0 flex-col gap-2">
-      <SearchInput
-        autoFocus
-        value={search}
-        placeholder={t('common.search')}
-        onChange={({ target }) => setSearch(target.value)}
-        onClear={() => setSearch('')}
-      />
+      <SearchInput autoFocus value={search} placeholder={t('common.search')} onValueChange={setSearch} />
       <ul className="h-64 overflow-y-auto text-sm">
         {shown.map((note) => (
           <li key={note.path}>

@@ -67,12 +67,9 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
           size="sm"
           isPlain
           value={keyword}
-          aria-label={t('notes.search')}
           placeholder={t('notes.search')}
-          clearLabel={t('common.clear')}
           className="min-w-0 flex-1"
-          onChange={({ target }) => setKeyword(target.value)}
-          onClear={() => setKeyword('')}
+          onValueChange={setKeyword}
           onKeyDown={(event) => event.key === 'Escape' && setKeyword('')}
         />
         {keyword && (

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { PromptEditDialog } from '@renderer/components/assistants/dialogs'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { Button, EmptyState, popup, ReorderableList } from '@renderer/components/kit'
+import { Button, EmptyState, IconButton, popup, ReorderableList } from '@renderer/components/kit'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { usePromptMutations, usePrompts } from '@renderer/hooks/prompts'
 import { useReorder } from '@renderer/hooks/reorder'
@@ -107,13 +107,11 @@ const RowButton = ({
   onClick: () => void
   children: ReactNode
 }) => (
-  <Button
-    variant="ghost"
-    size="icon-sm"
-    aria-label={label}
+  <IconButton
+    label={label}
     className="opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100"
     onClick={onClick}
   >
     {children}
-  </Button>
+  </IconButton>
 )

@@ -7,6 +7,7 @@ import {
   Button,
   cn,
   DynamicSelectionActionIcon,
+  IconButton,
   type ItemRenderState,
   popup,
   ReorderableList,
@@ -209,23 +210,16 @@ function ActionOperations({ item, onEdit, onDelete }: OperationsProps) {
   return (
     // Presses here are no drags of the row.
     <span onPointerDown={(event) => event.stopPropagation()} onKeyDown={(event) => event.stopPropagation()}>
-      <Button
-        variant="ghost"
-        size="icon-sm"
-        aria-label={labelled(t(item.isBuiltIn ? 'common.settings' : 'common.edit'), name)}
+      <IconButton
+        label={labelled(t(item.isBuiltIn ? 'common.settings' : 'common.edit'), name)}
         onClick={() => onEdit(item)}
       >
         {item.isBuiltIn ? <Settings2Icon aria-hidden /> : <PencilIcon aria-hidden />}
-      </Button>
+      </IconButton>
       {!item.isBuiltIn && (
-        <Button
-          variant="ghost"
-          size="icon-sm"
-          aria-label={labelled(t('common.delete'), name)}
-          onClick={() => onDelete(item.id)}
-        >
+        <IconButton label={labelled(t('common.delete'), name)} onClick={() => onDelete(item.id)}>
           <Trash2Icon aria-hidden />
-        </Button>
+        </IconButton>
       )}
     </span>
   )

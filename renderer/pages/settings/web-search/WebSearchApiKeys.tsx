@@ -2,7 +2,7 @@ import { maskApiKey } from '@shared/data/provider'
 import { Trash2Icon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, NormalTooltip } from '@renderer/components/kit'
+import { IconButton } from '@renderer/components/kit'
 import { SettingInput, SettingRow } from '@renderer/components/settings'
 import { labelled } from '@renderer/i18n/formats'
 
@@ -27,16 +27,12 @@ export function WebSearchApiKeys({ keys: stored, isRequired, onStore }: WebSearc
     <>
       {keys.map((key, index) => (
         <SettingRow key={key} label={<span className="font-mono text-xs">{maskApiKey(key)}</span>}>
-          <NormalTooltip content={t('common.delete')} delayDuration={500}>
-            <Button
-              variant="ghost"
-              size="icon-sm"
-              aria-label={labelled(t('common.delete'), maskApiKey(key))}
-              onClick={() => void onStore(removeApiKey(keys, index) ?? keys)}
-            >
-              <Trash2Icon aria-hidden />
-            </Button>
-          </NormalTooltip>
+          <IconButton
+            label={labelled(t('common.delete'), maskApiKey(key))}
+            onClick={() => void onStore(removeApiKey(keys, index) ?? keys)}
+          >
+            <Trash2Icon aria-hidden />
+          </IconButton>
         </SettingRow>
       ))}
       <SettingInput

@@ -52,9 +52,8 @@ export function HistoryPanel({ onSelect }: { onSelect: (history: TranslateHistor
           size="sm"
           isPlain
           value={search}
-          onChange={(event) => setSearch(event.target.value)}
+          onValueChange={setSearch}
           placeholder={t('translate.history.search')}
-          aria-label={t('translate.history.search')}
           className="min-w-0 flex-1"
         />
         <IconButton

@@ -124,15 +124,7 @@ function AssistantLibrary({
       )}
       <div inert={previewed !== undefined} className="flex min-h-0 flex-1 flex-col gap-3 pt-4">
         <div className="px-6">
-          <SearchInput
-            value={search}
-            autoFocus
-            aria-label={t('common.search')}
-            placeholder={t('common.search')}
-            clearLabel={t('common.clear')}
-            onChange={(event) => setSearch(event.target.value)}
-            onClear={() => setSearch('')}
-          />
+          <SearchInput value={search} autoFocus placeholder={t('common.search')} onValueChange={setSearch} />
         </div>
         <div className="flex min-h-0 flex-1 max-sm:flex-col">
           <Scrollbar className="shrink-0 px-3 pb-4 max-sm:overflow-x-auto max-sm:pb-2 sm:w-44">

@@ -64,15 +64,7 @@ function SkillSearch({ installed }: Pick<SkillMarketplaceDialogProps, 'installed
   return (
     <>
       <div className="px-6">
-        <SearchInput
-          autoFocus
-          value={query}
-          aria-label={t('common.search')}
-          placeholder={t('common.search')}
-          clearLabel={t('common.clear')}
-          onChange={(event) => setQuery(event.target.value)}
-          onClear={() => setQuery('')}
-        />
+        <SearchInput autoFocus value={query} placeholder={t('common.search')} onValueChange={setQuery} />
       </div>
       <div aria-live="polite" aria-busy={search.isSearching} className="flex min-h-0 flex-1 flex-col">
         <SkillSearchBody

@@ -79,12 +79,7 @@ export function FileTree({ workspace, onOpen }: FileTreeProps) {
           node.isFolder && expandedIds.has(id) && <FollowedFolder key={id} path={id} onChange={note} />,
       )}
       <div className="px-3">
-        <SearchInput
-          value={search}
-          aria-label={t('common.search')}
-          placeholder={t('common.search')}
-          onChange={(event) => setSearch(event.target.value)}
-        />
+        <SearchInput value={search} placeholder={t('common.search')} onValueChange={setSearch} />
       </div>
       {isUnread && (
         <p className="px-4 text-sm break-words text-destructive">

@@ -4,7 +4,7 @@ import { ArrowLeftIcon, ExternalLinkIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { FilePreview } from '@renderer/components/file-preview'
-import { Button } from '@renderer/components/kit'
+import { IconButton } from '@renderer/components/kit'
 import { useDirectoryTree } from '@renderer/hooks/directoryTree'
 import { safeOpen } from '@renderer/services/safeOpen'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -47,23 +47,20 @@ function OpenFile({ path, onClose }: { path: string; onClose: () => void }) {
       refreshKey={root?.children.get(name)?.stats?.mtime}
       header={
         <span className="flex min-w-0 flex-1 items-center gap-1 text-sm">
-          <Button variant="ghost" size="icon-sm" aria-label={t('common.back')} onClick={onClose}>
+          <IconButton label={t('common.back')} onClick={onClose}>
             <ArrowLeftIcon />
-          </Button>
+          </IconButton>
           <span className="min-w-0 flex-1 truncate" title={path}>
             {name}
           </span>
-          <Button
-            variant="ghost"
-            size="icon-sm"
-            aria-label={t('agent.preview_pane.default_app')}
-            title={t('agent.preview_pane.default_app')}
+          <IconButton
+            label={t('agent.preview_pane.default_app')}
             onClick={() => {
               safeOpen(createFilePathHandle(path)).catch(tellFailure)
             }}
           >
             <ExternalLinkIcon />
-          </Button>
+          </IconButton>
         </span>
       }
     />

@@ -2,7 +2,7 @@ import type { McpServerRecord } from '@shared/data/mcp'
 import { TrashIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn, Switch } from '@renderer/components/kit'
+import { cn, IconButton, Switch } from '@renderer/components/kit'
 
 import { useMcpServerTitle } from '@renderer/hooks/mcpServers'
 import { labelled } from '@renderer/i18n/formats'
@@ -38,16 +38,13 @@ export function ServerRow({ server, onOpen, hasLine }: ServerRowProps) {
           <ServerStatus server={server} hasReason />
         </span>
       </button>
-      <Button
-        variant="ghost"
-        size="icon-sm"
-        aria-label={removeLabel}
-        title={t('common.delete')}
+      <IconButton
+        label={removeLabel}
         className="opacity-0 group-hover/row:opacity-100 focus-visible:opacity-100"
         onClick={() => void removeServer(server)}
       >
         <TrashIcon aria-hidden />
-      </Button>
+      </IconButton>
       <Switch
         size="sm"
         aria-label={title}

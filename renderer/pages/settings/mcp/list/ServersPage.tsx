@@ -43,10 +43,7 @@ export function ServersPage() {
                 size="sm"
                 value={search}
                 placeholder={t('settings.mcp.search')}
-                aria-label={t('settings.mcp.search')}
-                onChange={(event) => setSearch(event.target.value)}
-                onClear={() => setSearch('')}
-                clearLabel={t('common.clear')}
+                onValueChange={setSearch}
               />
             </div>
           )}

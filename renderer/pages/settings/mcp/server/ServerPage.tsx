@@ -8,6 +8,7 @@ import {
   Alert,
   Button,
   Form,
+  IconButton,
   Scrollbar,
   Switch,
   Tabs,
@@ -83,16 +84,9 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
       </Form>
       <header className="mx-auto w-full max-w-180 shrink-0 px-6 pt-1.5 @max-xl/settings:px-3">
         <div className="flex min-h-11 items-center gap-3">
-          <Button
-            variant="ghost"
-            size="icon-sm"
-            className="-ml-1.5"
-            aria-label={t('common.back')}
-            title={t('common.back')}
-            onClick={() => leaveFor(LIST)}
-          >
+          <IconButton className="-ml-1.5" label={t('common.back')} onClick={() => leaveFor(LIST)}>
             <ArrowLeftIcon aria-hidden />
-          </Button>
+          </IconButton>
           <ServerLogo server={server} />
           <div className="flex min-w-0 grow flex-col">
             <h1 className="truncate text-[15px] font-semibold" title={title}>
@@ -106,17 +100,14 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
               {t('common.save')}
             </Button>
           )}
-          <Button
-            variant="ghost"
-            size="icon-sm"
-            aria-label={t('common.delete')}
-            title={t('common.delete')}
+          <IconButton
+            label={t('common.delete')}
             onClick={async () => {
               if (await removeServer(server)) navigate(LIST)
             }}
           >
             <TrashIcon aria-hidden />
-          </Button>
+          </IconButton>
           <Switch
             size="sm"
             aria-label={t(server.isActive ? 'common.enabled' : 'common.disabled')}

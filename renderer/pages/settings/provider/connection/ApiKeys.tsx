@@ -3,7 +3,7 @@ import { CheckIcon, CopyIcon, PencilIcon, PlusIcon, Trash2Icon, XIcon } from 'lu
 import { type ReactNode, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, copyText, Input, NormalTooltip, Switch, useFocusAfterEdit } from '@renderer/components/kit'
+import { Button, copyText, IconButton, Input, Switch, useFocusAfterEdit } from '@renderer/components/kit'
 import { SettingHelpText } from '@renderer/components/settings'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { useProviderApiKeys } from '@renderer/hooks/providers'
@@ -232,18 +232,14 @@ const RowButton = ({
   disabled,
   onClick,
 }: RowButtonProps) => (
-  <NormalTooltip content={label} delayDuration={500}>
-    <Button
-      data-ui={`settings.${row}.action.${action}`}
-      variant="ghost"
-      size="icon-sm"
-      aria-label={label}
-      disabled={disabled}
-      onClick={onClick}
-    >
-      {icon}
-    </Button>
-  </NormalTooltip>
+  <IconButton
+    data-ui={`settings.${row}.action.${action}`}
+    label={label}
+    disabled={disabled}
+    onClick={onClick}
+  >
+    {icon}
+  </IconButton>
 )
 
 interface ApiKeyDraftRowProps {

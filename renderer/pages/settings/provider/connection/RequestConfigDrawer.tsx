@@ -11,6 +11,7 @@ import {
   Field,
   FieldDescription,
   FieldLabel,
+  IconButton,
   Input,
   PageSidePanelSection,
   PanelButtons,
@@ -271,14 +272,12 @@ function HeadersSection({ headers }: { headers: HeadersDraftState }) {
                 className="h-8 flex-1 text-sm"
                 onChange={(event) => change(row.id, { value: event.target.value })}
               />
-              <Button
-                variant="ghost"
-                size="icon-sm"
-                aria-label={labelled(t('common.delete'), row.name)}
+              <IconButton
+                label={labelled(t('common.delete'), row.name)}
                 onClick={() => setRows(rows.filter(({ id }) => id !== row.id))}
               >
                 <XIcon aria-hidden />
-              </Button>
+              </IconButton>
             </div>
           ))}
           <Button

@@ -66,10 +66,7 @@ export function ModelListHeader(props: ModelListHeaderProps) {
             disabled={isBusy}
             value={props.searchText}
             placeholder={t('models.search_placeholder')}
-            aria-label={t('models.search_placeholder')}
-            clearLabel={t('common.clear')}
-            onClear={() => props.onSearchTextChange('')}
-            onChange={(event) => props.onSearchTextChange(event.target.value)}
+            onValueChange={props.onSearchTextChange}
           />
           <ModelTypeFilterTabs
             value={props.filter}

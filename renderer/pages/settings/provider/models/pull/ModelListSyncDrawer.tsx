@@ -161,10 +161,7 @@ export function ModelListSyncDrawer({ provider, pull }: ModelListSyncDrawerProps
               autoFocus
               value={searchText}
               placeholder={t('models.search_placeholder')}
-              aria-label={t('models.search_placeholder')}
-              clearLabel={t('common.clear')}
-              onClear={() => setSearchText('')}
-              onChange={(event) => setSearchText(event.target.value)}
+              onValueChange={setSearchText}
             />
             <ModelTypeFilterTabs value={tab} counts={counts} extraTabs={staleTabs} onValueChange={setTab} />
             <div className="flex h-8 shrink-0 items-center justify-between gap-2 px-2">
