@@ -35,22 +35,30 @@ const files: CleanupWork = {
   },
 }
 
+/** Work on what `collect` finds; it looks again before anything is removed. */
+function workOn<Target extends CleanupTarget>(
+  collect: () => Promise<{ targets: Target[]; issues: CleanupIssue[] }>,
+  remove: (target: Target) => Promise<CleanupStep>,
+): CleanupWork {
+  return {
+    async inspect() {
+      const { targets, issues } = await collect()
+      const measured = await measurePaths(targets)
+      return { bytes: measured.bytes, issues: [...issues, ...measured.issues] }
+    },
+    async run() {
+      const { targets, issues } = await collect()
+      const steps = await Promise.all(targets.map(remove))
+      return [...steps, ...issues.map(() => 'skipped' as const)]
+    },
+  }
+}
+
 interface BaseTarget extends CleanupTarget {
   baseId: string
 }
 
-const knowledgeBases: CleanupWork = {
-  async inspect() {
-    const { targets, issues } = await collectOrphanKnowledgeTargets()
-    const measured = await measurePaths(targets)
-    return { bytes: measured.bytes, issues: [...issues, ...measured.issues] }
-  },
-  async run() {
-    const { targets, issues } = await collectOrphanKnowledgeTargets()
-    const steps = await Promise.all(targets.map(removeOrphanKnowledgeTarget))
-    return [...steps, ...issues.map(() => 'skipped' as const)]
-  },
-}
+const knowledgeBases = workOn(collectOrphanKnowledgeTargets, removeOrphanKnowledgeTarget)
 
 async function collectOrphanKnowledgeTargets(): Promise<{ targets: BaseTarget[]; issues: CleanupIssue[] }> {
   const item = 'orphan_knowledge_bases'
@@ -83,18 +91,7 @@ async function removeOrphanKnowledgeTarget(target: BaseTarget): Promise<CleanupS
 }
 
 /** Databases of restores that have failed after all. Their backups are still where they were. */
-const failedRestores: CleanupWork = {
-  async inspect() {
-    const { targets, issues } = await collectFailedRestores()
-    const measured = await measurePaths(targets)
-    return { bytes: measured.bytes, issues: [...issues, ...measured.issues] }
-  },
-  async run() {
-    const { targets, issues } = await collectFailedRestores()
-    const steps = await Promise.all(targets.map(removeCleanupTarget))
-    return [...steps, ...issues.map(() => 'skipped' as const)]
-  },
-}
+const failedRestores = workOn(collectFailedRestores, removeCleanupTarget)
 
 async function collectFailedRestores() {
   const userData = application.getPath('app.userdata')

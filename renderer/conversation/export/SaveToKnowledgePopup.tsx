@@ -6,7 +6,6 @@ import {
   Checkbox,
   createPopup,
   Field,
-  FieldError,
   FieldLabel,
   FormDialog,
   Input,
@@ -16,8 +15,8 @@ import {
 } from '@renderer/components/kit'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useCreateKnowledgeBase } from '@renderer/hooks/knowledge'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { useSubmission } from '@renderer/hooks/useSubmission'
 
 import {
   analyzeMessagesContent,
@@ -53,13 +52,12 @@ function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowled
   const offered = Object.values(CONTENT_TYPES).filter((type) => countOf(stats, type) > 0)
   const [left, setLeft] = useState<readonly ContentType[]>([])
   const selected = offered.filter((type) => !left.includes(type))
-  const [isSaving, setIsSaving] = useState(false)
-  const [failure, setFailure] = useState<string>()
+  const { isBusy, error, submit } = useSubmission()
 
   const canSave = (baseId ?? newBase.trim()) && selected.length > 0
 
   const save = async () => {
-    if (!canSave || isSaving) return
+    if (!canSave || isBusy) return
     const { text, files } =
       messages.length === 1
         ? processMessageContent(messages[0]!, selected)
@@ -72,17 +70,12 @@ function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowled
         .map(({ path, name }) => ({ type: 'file', data: { source: name, path } }) as KnowledgeAddItemInput),
     ]
     if (items.length === 0) return
-    setIsSaving(true)
-    setFailure(undefined)
-    try {
+    await submit(async () => {
       const target = baseId ?? (await createBase({ name: newBase.trim() })).id
       await ipcApi.request('knowledge.add_items', { baseId: target, items, conflictStrategy: 'rename' })
       toast.success(t('chat.save.topic.knowledge.success', { count: items.length }))
       resolve({ success: true, savedCount: items.length })
-    } catch (error) {
-      setFailure(formatErrorMessageWithPrefix(error, t('chat.save.topic.knowledge.error.save_failed')))
-      setIsSaving(false)
-    }
+    }, t('chat.save.topic.knowledge.error.save_failed'))
   }
   return (
     <FormDialog
@@ -91,7 +84,8 @@ function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowled
       title={t('chat.save.knowledge.title')}
       submitLabel={t('common.save')}
       canSubmit={Boolean(canSave)}
-      isBusy={isSaving}
+      isBusy={isBusy}
+      error={error}
       canLeave
       onSubmit={save}
       onClose={() => resolve(undefined)}
@@ -135,7 +129,6 @@ function SaveToKnowledgeDialog({ open, resolve, title, messages }: SaveToKnowled
           </label>
         ))}
       </fieldset>
-      {failure && <FieldError>{failure}</FieldError>}
     </FormDialog>
   )
 }

@@ -1,10 +1,11 @@
 import type { AmazonBedrockProvider } from '@ai-sdk/amazon-bedrock'
 import type { GoogleVertexProvider } from '@ai-sdk/google-vertex'
 import type { GoogleVertexAnthropicProvider } from '@ai-sdk/google-vertex/anthropic'
+import type { ProviderV4 } from '@ai-sdk/provider'
 
 import type { ProviderSettings } from '../providerSettings'
 import { createAuthClient } from '../vertex/VertexAiService'
-import { ProviderExtension, withTools } from './ProviderExtension'
+import { ProviderExtension, type ToolFactories, withTools } from './ProviderExtension'
 
 export const BedrockExtension = new ProviderExtension<AmazonBedrockProvider>({
   name: 'bedrock',
@@ -17,18 +18,25 @@ interface VertexConfig {
   fetch?: typeof globalThis.fetch
 }
 
+interface GoogleTools {
+  googleSearch(config: object): object
+  urlContext(config: object): object
+}
+
+export const searchWithGoogle: ToolFactories<{ tools: GoogleTools } & ProviderV4> = {
+  'web-search':
+    ({ tools }) =>
+    (config) =>
+      withTools({ google_search: tools.googleSearch(config) }),
+  'url-context':
+    ({ tools }) =>
+    (config) =>
+      withTools({ url_context: tools.urlContext(config) }),
+}
+
 export const VertexExtension = new ProviderExtension<GoogleVertexProvider>({
   name: 'google-vertex',
-  toolFactories: {
-    'web-search':
-      ({ tools }) =>
-      (config) =>
-        withTools({ google_search: tools.googleSearch(config) }),
-    'url-context':
-      ({ tools }) =>
-      (config) =>
-        withTools({ url_context: tools.urlContext(config) }),
-  },
+  toolFactories: searchWithGoogle,
   async create(settings) {
     const [{ createGoogleVertex }, { createImagenModel, isImagenModel }] = await Promise.all([
       import('@ai-sdk/google-vertex'),

@@ -8,7 +8,13 @@ import type { XaiProvider } from '@ai-sdk/xai'
 
 import type { ProviderSettings } from '../providerSettings'
 import { nameOutputLimit } from '../request/limits'
-import { BedrockExtension, VertexAnthropicExtension, VertexExtension, VertexMaasExtension } from './clouds'
+import {
+  BedrockExtension,
+  searchWithGoogle,
+  VertexAnthropicExtension,
+  VertexExtension,
+  VertexMaasExtension,
+} from './clouds'
 import { ExtensionRegistry } from './ExtensionRegistry'
 import { furtherGateways, ZentriInExtension } from './gateways'
 import { LocalEmbeddingExtension } from './localEmbedding'
@@ -114,16 +120,7 @@ const AnthropicExtension = new ProviderExtension<AnthropicProvider>({
 
 const GoogleExtension = new ProviderExtension<GoogleProvider>({
   name: 'google',
-  toolFactories: {
-    'web-search':
-      ({ tools }) =>
-      (config) =>
-        withTools({ google_search: tools.googleSearch(config) }),
-    'url-context':
-      ({ tools }) =>
-      (config) =>
-        withTools({ url_context: tools.urlContext(config) }),
-  },
+  toolFactories: searchWithGoogle,
   async create(settings) {
     const [{ createGoogle }, { createImagenModel, isImagenModel }] = await Promise.all([
       import('@ai-sdk/google'),

@@ -1,10 +1,9 @@
 import type { Prompt } from '@shared/data/prompt'
-import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { usePromptMutations } from '@renderer/hooks/prompts'
 import { useFormDraft } from '@renderer/hooks/useFormDraft'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { useSubmission } from '@renderer/hooks/useSubmission'
 
 import {
   Button,
@@ -14,6 +13,7 @@ import {
   DialogTitle,
   Field,
   FieldDescription,
+  FieldError,
   FieldLabel,
   Input,
   TextareaInput,
@@ -57,27 +57,19 @@ export function PromptForm({ prompt, onClose }: PromptFormProps) {
   const stored = { title: prompt?.title ?? '', content: prompt?.content ?? '' }
   const [values, setValues] = useFormDraft(`prompt.${prompt?.id ?? 'new'}`, stored)
   const { title, content } = values
-  const [isSaving, setIsSaving] = useState(false)
-  const [error, setError] = useState<string>()
+  const { isBusy, error, submit } = useSubmission()
   const isComplete = title.trim() !== '' && content !== ''
 
   const save = async () => {
-    setIsSaving(true)
-    setError(undefined)
-    try {
-      await (prompt ? updatePrompt(prompt.id, values) : createPrompt(values))
-      onClose()
-    } catch (failure) {
-      setError(formatErrorMessage(failure))
-      setIsSaving(false)
-    }
+    await (prompt ? updatePrompt(prompt.id, values) : createPrompt(values))
+    onClose()
   }
   return (
     <form
       className="flex flex-col gap-5"
       onSubmit={(event) => {
         event.preventDefault()
-        if (isComplete && !isSaving) void save()
+        if (isComplete && !isBusy) void submit(save)
       }}
     >
       <UnsavedInput when={title !== stored.title || content !== stored.content} />
@@ -102,16 +94,12 @@ export function PromptForm({ prompt, onClose }: PromptFormProps) {
         />
         <FieldDescription id="prompt-help">{t('settings.prompts.variables_help')}</FieldDescription>
       </Field>
-      {error && (
-        <p role="alert" className="text-sm text-destructive">
-          {error}
-        </p>
-      )}
+      {error && <FieldError>{error}</FieldError>}
       <DialogFooter>
         <Button type="button" variant="outline" onClick={onClose}>
           {t('common.cancel')}
         </Button>
-        <Button type="submit" disabled={!isComplete} loading={isSaving}>
+        <Button type="submit" disabled={!isComplete} loading={isBusy}>
           {t('common.save')}
         </Button>
       </DialogFooter>

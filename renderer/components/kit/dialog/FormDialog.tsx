@@ -2,6 +2,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button } from '../button/Button'
+import { FieldError } from '../field/Field'
 import { Dialog, DialogContent, DialogDescription, DialogFooter, DialogHeader, DialogTitle } from './Dialog'
 
 interface FormDialogProps extends Omit<ComponentProps<typeof DialogContent>, 'title' | 'onSubmit'> {
@@ -9,6 +10,8 @@ interface FormDialogProps extends Omit<ComponentProps<typeof DialogContent>, 'ti
   open?: boolean
   title: ReactNode
   description?: ReactNode
+  /** Why it can't be done. */
+  error?: ReactNode
   /** Stands beside the buttons. */
   note?: ReactNode
   submitLabel?: ReactNode
@@ -29,6 +32,7 @@ export function FormDialog({
   open = true,
   title,
   description,
+  error,
   note,
   submitLabel,
   cancelLabel,
@@ -64,6 +68,7 @@ export function FormDialog({
             {description && <DialogDescription>{description}</DialogDescription>}
           </DialogHeader>
           {children}
+          {error && <FieldError>{error}</FieldError>}
           <DialogFooter className="items-center">
             {note}
             {cancelLabel !== null && (

@@ -7,7 +7,6 @@ import {
   createPopup,
   EmptyState,
   Field,
-  FieldError,
   FieldLabel,
   FormDialog,
   Input,
@@ -122,6 +121,7 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
       title={t('chat.topics.export.obsidian')}
       submitLabel={t('chat.topics.export.title')}
       isBusy={isSending}
+      error={error}
       canLeave
       onSubmit={send}
       onClose={() => resolve(false)}
@@ -217,7 +217,6 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
         <FieldLabel htmlFor={ids.thoughts}>{t('chat.topics.export.obsidian_reasoning')}</FieldLabel>
         <Switch id={ids.thoughts} checked={includesReasoning} onCheckedChange={setIncludesReasoning} />
       </Field>
-      {error && <FieldError>{error}</FieldError>}
     </FormDialog>
   )
 }

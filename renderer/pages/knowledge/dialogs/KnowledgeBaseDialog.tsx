@@ -11,7 +11,8 @@ import {
   OptionSelect,
 } from '@renderer/components/kit'
 import { useEmbeddingDimensions } from '@renderer/hooks/knowledge'
-import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { useSubmission } from '@renderer/hooks/useSubmission'
 
 import { KnowledgeEmbeddingModelSelect } from '../KnowledgeEmbeddingModelSelect'
 import { useKnowledgePage } from '../useKnowledgePage'
@@ -52,11 +53,10 @@ export function KnowledgeBaseDialog({
   const id = useId()
   const [values, setValues] = useState(initial)
   const [hasTried, setHasTried] = useState(false)
-  const [isSaving, setIsSaving] = useState(false)
-  const [failure, setFailure] = useState<string>()
+  const { isBusy, error, setError, submit } = useSubmission()
   const change = (patch: Partial<Values>) => {
     setValues((now) => ({ ...now, ...patch }))
-    setFailure(undefined)
+    setError(undefined)
   }
   const { name, groupId, embeddingModelId } = values
   const isNameMissing = hasTried && !name.trim()
@@ -64,25 +64,15 @@ export function KnowledgeBaseDialog({
   const readDimensions = async (modelId: string) => {
     try {
       return await fetchDimensions(modelId)
-    } catch (error) {
-      throw new Error(formatErrorMessageWithPrefix(error, t('message.error.get_embedding_dimensions')), {
-        cause: error,
-      })
+    } catch (cause) {
+      const message = formatErrorMessageWithPrefix(cause, t('message.error.get_embedding_dimensions'))
+      throw new Error(message, { cause })
     }
   }
-  const submit = async () => {
-    setHasTried(true)
-    if (!name.trim()) return
-    setFailure(undefined)
-    setIsSaving(true)
-    try {
-      const dimensions = embeddingModelId && (await readDimensions(embeddingModelId))
-      await onSubmit({ ...values, name: name.trim(), dimensions: dimensions || null })
-      onClose()
-    } catch (error) {
-      setFailure(formatErrorMessage(error))
-      setIsSaving(false)
-    }
+  const save = async () => {
+    const dimensions = embeddingModelId && (await readDimensions(embeddingModelId))
+    await onSubmit({ ...values, name: name.trim(), dimensions: dimensions || null })
+    onClose()
   }
   return (
     <FormDialog
@@ -90,8 +80,12 @@ export function KnowledgeBaseDialog({
       title={title}
       description={description}
       submitLabel={submitLabel}
-      isBusy={isSaving}
-      onSubmit={submit}
+      isBusy={isBusy}
+      error={error}
+      onSubmit={() => {
+        setHasTried(true)
+        if (name.trim()) void submit(save)
+      }}
       onClose={onClose}
     >
       <Field data-invalid={isNameMissing || undefined}>
@@ -130,7 +124,6 @@ export function KnowledgeBaseDialog({
         />
         <FieldDescription>{t('knowledge.rag.hints.embedding_model')}</FieldDescription>
       </Field>
-      {failure && <FieldError>{failure}</FieldError>}
     </FormDialog>
   )
 }

@@ -2,7 +2,7 @@ import { useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Field, FieldError, FieldLabel, FormDialog, Input } from '@renderer/components/kit'
-import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { useSubmission } from '@renderer/hooks/useSubmission'
 
 interface KnowledgeEntityNameDialogProps {
   title: string
@@ -32,22 +32,12 @@ export function KnowledgeEntityNameDialog({
   const id = useId()
   const [name, setName] = useState(initialName)
   const [hasTried, setHasTried] = useState(false)
-  const [isSaving, setIsSaving] = useState(false)
-  const [failure, setFailure] = useState<string>()
+  const { isBusy, error, setError, submit } = useSubmission()
   const isMissing = hasTried && !name.trim()
 
-  const submit = async () => {
-    setHasTried(true)
-    setFailure(undefined)
-    if (!name.trim()) return
-    setIsSaving(true)
-    try {
-      await onSubmit(name.trim())
-      onClose()
-    } catch (error) {
-      setFailure(formatErrorMessageWithPrefix(error, submitErrorMessage))
-      setIsSaving(false)
-    }
+  const save = async () => {
+    await onSubmit(name.trim())
+    onClose()
   }
   return (
     <FormDialog
@@ -55,8 +45,12 @@ export function KnowledgeEntityNameDialog({
       data-ui="knowledge.entity-name-dialog"
       title={title}
       submitLabel={submitLabel}
-      isBusy={isSaving}
-      onSubmit={submit}
+      isBusy={isBusy}
+      error={error}
+      onSubmit={() => {
+        setHasTried(true)
+        if (name.trim()) void submit(save, submitErrorMessage)
+      }}
       onClose={onClose}
     >
       <Field data-invalid={isMissing || undefined}>
@@ -70,11 +64,10 @@ export function KnowledgeEntityNameDialog({
           onFocus={({ currentTarget }) => currentTarget.select()}
           onChange={({ target }) => {
             setName(target.value)
-            setFailure(undefined)
+            setError(undefined)
           }}
         />
         {isMissing && <FieldError>{nameRequiredMessage}</FieldError>}
-        {failure && <FieldError>{failure}</FieldError>}
       </Field>
     </FormDialog>
   )

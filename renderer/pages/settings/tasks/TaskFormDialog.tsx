@@ -22,8 +22,9 @@ import { useAgents, useSessionMutations } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels'
 import { useInvalidateCache, useQuery } from '@renderer/hooks/dataApi'
 import { useFormDraft } from '@renderer/hooks/useFormDraft'
-import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { useSubmission } from '@renderer/hooks/useSubmission'
 
 import { Choice } from './Choice'
 import { isOver, isWholeMinutes, scheduleToTrigger } from './schedule'
@@ -59,8 +60,7 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
         },
   )
   const [isSubmitted, setIsSubmitted] = useState(false)
-  const [isSaving, setIsSaving] = useState(false)
-  const [error, setError] = useState<string>()
+  const { isBusy, error, setError, submit } = useSubmission()
   const change = (changes: Partial<TaskDraft>) => {
     setDraft((now) => ({ ...now, ...changes }))
     setError(undefined)
@@ -86,9 +86,7 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
     if (!draft.agentId || !draft.name.trim() || !draft.prompt.trim() || !trigger || !isTimeoutValid) return
     // Where it stays as it was, the rest of an old task can be changed all the same.
     if (isOver(draft.schedule) && !(task && triggersEqual(trigger, task.trigger))) return
-    setIsSaving(true)
-    setError(undefined)
-    try {
+    const work = async () => {
       if (task) {
         const patch = patchOf(task, draft, trigger)
         if (Object.keys(patch).length > 0) {
@@ -102,11 +100,8 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
       await invalidate(['/agent-tasks', '/agent-tasks/*'])
       void toast.success(t(task ? 'common.update_success' : 'common.create_success'))
       onClose()
-    } catch (failure) {
-      const key = task ? 'agent.tasks.error.updateFailed' : 'agent.tasks.error.createFailed'
-      setError(formatErrorMessageWithPrefix(failure, t(key)))
-      setIsSaving(false)
     }
+    await submit(work, t(task ? 'agent.tasks.error.updateFailed' : 'agent.tasks.error.createFailed'))
   }
   const isMissing = (text: string) => isSubmitted && !text.trim()
   return (
@@ -115,7 +110,8 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
       className="flex max-h-[calc(100%-2rem)] flex-col"
       title={t(task ? 'agent.tasks.edit' : 'agent.tasks.add')}
       submitLabel={t('common.save')}
-      isBusy={isSaving}
+      isBusy={isBusy}
+      error={error}
       canLeave
       onSubmit={save}
       onClose={onClose}
@@ -232,11 +228,6 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
           )}
         </div>
       </Scrollbar>
-      {error && (
-        <p role="alert" className="text-sm text-destructive">
-          {error}
-        </p>
-      )}
     </FormDialog>
   )
 }

@@ -1,6 +1,5 @@
 import { getI18n } from 'react-i18next'
 
-import { loggerService } from '@renderer/services/LoggerService'
 import { isRecord } from '@shared/utils/isRecord'
 
 import {
@@ -8,10 +7,9 @@ import {
   findNearest,
   type ImportedConversation,
   type ImportedMessage,
+  parseExported,
   readExportedList,
 } from './conversationImporter'
-
-const logger = loggerService.withContext('ChatgptImporter')
 
 interface ChatgptConversation {
   title: string | null
@@ -37,24 +35,7 @@ export const chatgptImporter: ConversationImporter = {
 
   validate: (text) => readExportedList(text)?.every(isConversation) ?? false,
 
-  async parse(text) {
-    const { t } = getI18n()
-    logger.info('Starting ChatGPT import...')
-    const exported = readExportedList(text)
-    if (!exported) throw new Error(t('import.chatgpt.error.invalid_json'))
-    if (exported.length === 0) throw new Error(t('import.chatgpt.error.no_conversations'))
-
-    const conversations = (exported as ChatgptConversation[]).flatMap((conversation) => {
-      try {
-        return [convertConversation(conversation)]
-      } catch (error) {
-        logger.warn(`Skipped the conversation "${conversation.title}"`, error)
-        return []
-      }
-    })
-    if (conversations.length === 0) throw new Error(t('import.chatgpt.error.no_valid_conversations'))
-    return { conversations }
-  },
+  parse: async (text) => parseExported('chatgpt', text, convertConversation),
 }
 
 const isConversation = (value: unknown): boolean =>

@@ -1,17 +1,15 @@
 import type { MessagePart } from '@shared/data/message'
 import { getI18n } from 'react-i18next'
 
-import { loggerService } from '@renderer/services/LoggerService'
 import { isRecord } from '@shared/utils/isRecord'
 
 import {
   type ConversationImporter,
   findNearest,
   type ImportedConversation,
+  parseExported,
   readExportedList,
 } from './conversationImporter'
-
-const logger = loggerService.withContext('ClaudeImporter')
 
 interface ClaudeConversation {
   name?: string | null
@@ -49,23 +47,7 @@ export const claudeImporter: ConversationImporter = {
   validate: (text) =>
     readExportedList(text)?.every((it) => isRecord(it) && Array.isArray(it.chat_messages)) ?? false,
 
-  async parse(text) {
-    const { t } = getI18n()
-    const exported = readExportedList(text)
-    if (!exported) throw new Error(t('import.claude.error.invalid_json'))
-    if (exported.length === 0) throw new Error(t('import.claude.error.no_conversations'))
-
-    const conversations = (exported as ClaudeConversation[]).flatMap((conversation) => {
-      try {
-        return [convertConversation(conversation)]
-      } catch (error) {
-        logger.warn(`Skipped the conversation "${conversation.name}"`, error)
-        return []
-      }
-    })
-    if (conversations.length === 0) throw new Error(t('import.claude.error.no_valid_conversations'))
-    return { conversations }
-  },
+  parse: async (text) => parseExported('claude', text, convertConversation),
 }
 
 function convertConversation(conversation: ClaudeConversation): ImportedConversation {

@@ -1,4 +1,9 @@
 import type { MessagePart, MessageSnapshot } from '@shared/data/message'
+import { getI18n } from 'react-i18next'
+
+import { loggerService } from '@renderer/services/LoggerService'
+
+const logger = loggerService.withContext('ConversationImporter')
 
 /** Reads what another service has exported. */
 export interface ConversationImporter {
@@ -40,6 +45,28 @@ export function readExportedList(text: string): unknown[] | null {
   } catch {
     return null
   }
+}
+
+/** One conversation that can't be read doesn't cost the others. */
+export function parseExported<Exported>(
+  service: 'chatgpt' | 'claude',
+  text: string,
+  convert: (conversation: Exported) => ImportedConversation,
+): ImportRecord {
+  const { t } = getI18n()
+  const exported = readExportedList(text)
+  if (!exported) throw new Error(t(`import.${service}.error.invalid_json`))
+  if (exported.length === 0) throw new Error(t(`import.${service}.error.no_conversations`))
+  const conversations = exported.flatMap((conversation, index) => {
+    try {
+      return [convert(conversation as Exported)]
+    } catch (error) {
+      logger.warn(`Skipped a conversation of ${service}`, { index }, error)
+      return []
+    }
+  })
+  if (conversations.length === 0) throw new Error(t(`import.${service}.error.no_valid_conversations`))
+  return { conversations }
 }
 
 /** The first of an id and its ancestors that is there; exports may have loops. */

@@ -6,7 +6,8 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { FormDialog, TextareaInput, UnsavedInput } from '@renderer/components/kit'
-import { formatErrorMessage, formatValidationError } from '@renderer/services/errors'
+import { formatValidationError } from '@renderer/services/errors'
+import { useSubmission } from '@renderer/hooks/useSubmission'
 
 interface ImportDialogProps {
   onImport: (servers: CreateMcpServer[]) => Promise<void>
@@ -26,20 +27,12 @@ const EXAMPLE = `{
 export function ImportDialog({ onImport, onClose }: ImportDialogProps) {
   const { t } = useTranslation()
   const [text, setText] = useState('')
-  const [fault, setFault] = useState<string>()
-  const [isImporting, setIsImporting] = useState(false)
+  const { isBusy, error, setError, submit } = useSubmission()
 
-  const run = async () => {
-    const { serversToAdd, error } = getServersFromJson(text, t)
-    setFault(error)
-    if (serversToAdd.length === 0) return
-    setIsImporting(true)
-    try {
-      await onImport(serversToAdd)
-    } catch (failure) {
-      setFault(formatErrorMessage(failure))
-      setIsImporting(false)
-    }
+  const run = () => {
+    const found = getServersFromJson(text, t)
+    if (found.serversToAdd.length === 0) setError(found.error)
+    else void submit(() => onImport(found.serversToAdd))
   }
   return (
     <FormDialog
@@ -48,7 +41,8 @@ export function ImportDialog({ onImport, onClose }: ImportDialogProps) {
       description={t('settings.mcp.addServer.importFrom.help')}
       submitLabel={t('common.add')}
       canSubmit={text.trim() !== ''}
-      isBusy={isImporting}
+      isBusy={isBusy}
+      error={error}
       onSubmit={run}
       onClose={onClose}
     >
@@ -60,18 +54,13 @@ export function ImportDialog({ onImport, onClose }: ImportDialogProps) {
         autoFocus
         placeholder={EXAMPLE}
         aria-label={t('settings.mcp.addServer.importFrom.json')}
-        hasError={fault !== undefined}
+        hasError={error !== undefined}
         className="max-h-80 min-h-40 font-mono text-xs"
         onValueChange={(value) => {
           setText(value)
-          setFault(undefined)
+          setError(undefined)
         }}
       />
-      {fault && (
-        <p role="alert" className="text-sm text-destructive">
-          {fault}
-        </p>
-      )}
     </FormDialog>
   )
 }
