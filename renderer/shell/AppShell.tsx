@@ -5,12 +5,12 @@ import { GlobalSearchDialog } from './search/GlobalSearchDialog'
 import { Sidebar } from './sidebar/Sidebar'
 import { AppShellTabBar } from './tabBar/AppShellTabBar'
 import { TabContents } from './tabs/TabContents'
-import { useHiddenTabNames } from './tabs/useHiddenTabNames'
+import { useConversationTabNames } from './tabs/useConversationTabNames'
 
 /** The frame of the main window: places at the left, tabs above, the page. */
 export function AppShell() {
   useCommandHandler('app.settings.open', () => openSettingsTab())
-  useHiddenTabNames()
+  useConversationTabNames()
   return (
     <div data-ui="app.shell" className="flex h-dvh bg-sidebar">
       <Sidebar />

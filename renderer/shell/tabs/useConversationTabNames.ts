@@ -10,18 +10,18 @@ const logger = loggerService.withContext('Tabs')
 
 type App = keyof typeof conversationRoutes
 
-/** A page names its tab while it is in front, but conversations get their names also behind other tabs. */
-export function useHiddenTabNames(): void {
+/**
+ * A page names its tab only while it is in front, but conversations get their names also behind other tabs, or while the
+ * person goes on to one.
+ */
+export function useConversationTabNames(): void {
   const tabs = useTabActions()!
   const rename = async (app: App, id: string) => {
-    const findHidden = () => {
-      const list = tabs.getList()
-      const isShowing = (url: string) => conversationRoutes[app].keyFromUrl(url) === id
-      return allTabs(list).filter((tab) => tab.id !== list.activeTabId && isShowing(tab.url))
-    }
-    if (findHidden().length === 0) return
+    const findTabs = () =>
+      allTabs(tabs.getList()).filter(({ url }) => conversationRoutes[app].keyFromUrl(url) === id)
+    if (findTabs().length === 0) return
     const title = await readConversationName(app, id)
-    for (const tab of findHidden()) {
+    for (const tab of findTabs()) {
       if (title && title !== tab.title) tabs.updateTab(tab.id, { title, titleKey: undefined })
     }
   }
