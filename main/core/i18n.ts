@@ -28,7 +28,7 @@ export function getI18n(language: string = getAppLanguage()): LanguagePack {
   return packs.get(language) ?? enUS
 }
 
-/** What the runtime writes into the dialogs that it draws. */
+/** What the runtime itself writes into dialogs and notices. */
 export const getDialogTexts = () => {
   const language = getAppLanguage()
   const { dialog } = getI18n(language).translation as (typeof enUS)['translation']

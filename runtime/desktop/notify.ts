@@ -1,6 +1,7 @@
 import type { Notice } from '../types'
 import { notifyFromPage } from '../windows/index'
 import { connectDBus, type DBus } from './dbus/index'
+import { renewTexts } from './dialogs/texts'
 import { isHeadless } from './presence'
 import { programEntry } from './program'
 
@@ -34,7 +35,7 @@ async function notifyOverDBus(bus: DBus, notice: Notice): Promise<boolean> {
       ...(entry && { 'desktop-entry': ['s', entry.id] }),
       ...(silent && { 'suppress-sound': ['b', true] }),
     }
-    const values = [entry?.name ?? '', 0, entry?.icon ?? '', title, text, [CLICK, 'Open'], hints]
+    const values = [entry?.name ?? '', 0, entry?.icon ?? '', title, text, [CLICK, renewTexts().open], hints]
     const [id] = (await bus.call({ ...SERVICE, member: 'Notify' }, 'susssasa{sv}i', [
       ...values,
       AS_THE_DESKTOP_LIKES,

@@ -1,4 +1,4 @@
-/** The words of the dialogs; "{{name}}" stands for a name. */
+/** The words of dialogs and notices; "{{name}}" stands for a name. */
 export const texts = {
   /** Dates, sizes and the order of names follow it. */
   language: 'en-US',
@@ -44,7 +44,7 @@ export type DialogTexts = typeof texts
 
 let readTexts = (): Partial<DialogTexts> => ({})
 
-/** Other words in place of the English ones. They are read for each dialog: the language may have changed. */
+/** Other words in place of the English ones. They are read each time: the language may have changed. */
 export const setTexts = (read: () => Partial<DialogTexts>): void => void (readTexts = read)
 
 export const renewTexts = (): DialogTexts => Object.assign(texts, readTexts())

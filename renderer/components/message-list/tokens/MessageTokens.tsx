@@ -13,10 +13,12 @@ const LABEL =
   'rounded-sm px-1.5 text-xs whitespace-pre text-muted-foreground tabular-nums hover:text-foreground'
 
 function useNumbers() {
-  const { i18n } = useTranslation()
+  const { t, i18n } = useTranslation()
   const format = (value: number, notation: 'compact' | 'standard' = 'standard') =>
     new Intl.NumberFormat(i18n.resolvedLanguage, { notation, maximumFractionDigits: 1 }).format(value)
-  return { format, formatMilliseconds: (ms: number) => `${format(ms / 1000)} s` }
+  const formatMilliseconds = (ms: number) =>
+    t('message.tools.placeholder.elapsed.seconds', { seconds: format(ms / 1000) })
+  return { format, formatMilliseconds }
 }
 
 /** What a message took; more of it opens at the label. */

@@ -20,12 +20,12 @@ export function usePlaceholderElapsedMs(
 
 const millisecondsSince = (moment: string | number): number => Date.now() - new Date(moment).getTime() || 0
 
-/** "Reasoning · 12s"; the label alone while "0s" would stand behind it. */
+/** "Reasoning · 12 s"; the label alone while "0 s" would stand behind it. */
 export const withElapsed = (label: string, elapsedMs: number, t: TFunction): string =>
-  elapsedMs < 500 ? label : `${label} · ${formatPlaceholderElapsed(elapsedMs, t)}`
+  elapsedMs < 500 ? label : `${label} · ${formatElapsed(elapsedMs, t)}`
 
-/** "1m 5s" */
-function formatPlaceholderElapsed(elapsedMs: number, t: TFunction): string {
+/** "1 min 5 s" */
+export function formatElapsed(elapsedMs: number, t: TFunction): string {
   const total = Math.round(Math.max(0, Math.floor(elapsedMs)) / 1000)
   const days = Math.floor(total / 86_400)
   const hours = Math.floor((total % 86_400) / 3600)

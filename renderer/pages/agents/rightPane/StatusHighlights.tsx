@@ -18,6 +18,7 @@ import {
   IconButton,
   toast,
 } from '@renderer/components/kit'
+import { formatElapsed } from '@renderer/components/message/parts/elapsed'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { formatCount } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -187,7 +188,7 @@ function RunRow({ run, sessionId }: { run: Run; sessionId: string }) {
     isWorkflow &&
       usage?.toolUses !== undefined &&
       t('agent.right_pane.status.tool_uses', { count: usage.toolUses }),
-    usage?.durationMs !== undefined && `${Math.round(usage.durationMs / 1000)}s`,
+    usage?.durationMs !== undefined && formatElapsed(usage.durationMs, t),
   ].filter(Boolean)
   const notes = isWorkflow
     ? [run.summary, activity].filter((note) => note && ![name, title].includes(note))

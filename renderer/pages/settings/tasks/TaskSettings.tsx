@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { Button, cn, EmptyState, IconButton, popup, Switch, toast } from '@renderer/components/kit'
+import { formatElapsed } from '@renderer/components/message/parts/elapsed'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
 import { useInvalidateCache, usePaginatedQuery, useQuery } from '@renderer/hooks/dataApi'
@@ -220,7 +221,7 @@ function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
                 {hasRefusedCalls && <span className="text-warning"> · {t('agent.tasks.refused')}</span>}
               </span>
               <span className="shrink-0 tabular-nums">
-                {durationMs !== null && `${Math.round(durationMs / 1000)}s`}
+                {durationMs !== null && formatElapsed(durationMs, t)}
               </span>
               <span className="min-w-0 truncate">{failure ?? result}</span>
             </button>
