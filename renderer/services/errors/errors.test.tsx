@@ -76,9 +76,13 @@ describe('a failure, for people', () => {
       { message: 'getaddrinfo ENOTFOUND dav.example.com' },
       'The service could not be reached. Check the network connection and the proxy settings.',
     ],
-    ['a file', { message: "ENOENT: no such file, open '/a's/b'" }, "no such file (/a's/b)"],
-    ['two files', { message: "EACCES: permission denied, rename '/a' -> '/b'" }, 'permission denied (/a)'],
-    ['the disk', { message: 'ENOSPC: no space left on device, write' }, 'no space left on device'],
+    ['a file', { message: "ENOENT: no such file, open '/a's/b'" }, "File or folder not found (/a's/b)"],
+    [
+      'two files, in words of ours',
+      { message: "It was not saved: EACCES: permission denied, rename '/a' -> '/b'" },
+      'No permission (/a)',
+    ],
+    ['a rare one', { message: 'EMFILE: too many open files, open' }, 'too many open files'],
     ['nothing', null, ''],
   ])('%s', (_, failure, text) => {
     expect(formatErrorMessage(failure)).toBe(text)

@@ -2,7 +2,7 @@ import type { SerializedError } from '@shared/ai/serializedError'
 import { tryLenientSerialize } from '@shared/utils/safeSerialize'
 
 import i18n from '@renderer/i18n'
-import { labelled } from '@renderer/i18n/formats'
+import { labelled, withNote } from '@renderer/i18n/formats'
 
 import { isSerializedAiSdkApiCallError } from './aiSdkErrors'
 import { collectErrorText, isQuotaErrorMessage } from './classifyError'
@@ -18,15 +18,27 @@ export function formatErrorMessage(failure: unknown): string {
     getHttpMessage(failure) ??
     getConnectionMessage(failure) ??
     getServerMessage(failure) ??
-    withoutSystemCall(formatErrorDetails(failure))
+    explainFileError(formatErrorDetails(failure))
   )
 }
 
-/** What the system says of a file, without the code and the name of the call. */
-const withoutSystemCall = (message: string): string =>
-  message.replace(/^E[A-Z]+: ([^\n]+?), \w+(?: '(.+?)'(?: -> '.+')?)?$/, (_, reason: string, path?: string) =>
-    path ? `${reason} (${path})` : reason,
-  )
+const FILE_ERRORS: Record<string, string> = {
+  ENOENT: 'error.file.missing',
+  EACCES: 'error.file.refused',
+  EPERM: 'error.file.refused',
+  EBUSY: 'error.file.in_use',
+  EROFS: 'error.file.read_only',
+  ENOSPC: 'error.diagnosis.disk_full',
+}
+
+/** "ENOENT: no such file, open '/a'" is what the system says of a file. */
+function explainFileError(message: string): string {
+  const [, code, words, path] =
+    /^(?:[^\n:]+: )?(E[A-Z]+): ([^\n]+?), \w+(?: '(.+?)'(?: -> '.+')?)?$/.exec(message) ?? []
+  if (!code || !words) return message
+  const reason = code in FILE_ERRORS ? i18n.t(FILE_ERRORS[code]!) : words
+  return path ? withNote(reason, path) : reason
+}
 
 /** "Could not rename the chat: the name is taken" */
 export function formatErrorMessageWithPrefix(failure: unknown, prefix: string): string {

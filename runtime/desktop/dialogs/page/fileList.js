@@ -144,9 +144,9 @@ globalThis.runtimeDialog.createFileList = function createFileList(options) {
   /** Typing the beginning of a name finds it; a path begins with one of three characters. */
   function type(event) {
     if (!isTyping(event) && '/~\\'.includes(event.key)) return onPath(event.key)
-    const text = (isTyping(event) ? typed.text : '') + event.key.toLocaleLowerCase()
+    const text = (isTyping(event) ? typed.text : '') + event.key.toLowerCase()
     typed = { text, at: event.timeStamp }
-    const found = entries.findIndex(({ name }) => name.toLocaleLowerCase().startsWith(text))
+    const found = entries.findIndex(({ name }) => name.toLowerCase().startsWith(text))
     if (found >= 0) moveTo(found)
   }
 

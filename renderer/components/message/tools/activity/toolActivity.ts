@@ -116,7 +116,7 @@ export function getToolGroupSemanticTitle(
   if (!activity) return t(isActive ? 'message.processing' : 'message.tools.processed')
   const { label, description } = activity
   if (!description) return label
-  const isSaid = description.toLocaleLowerCase().includes(label.toLocaleLowerCase())
+  const isSaid = description.toLowerCase().includes(label.toLowerCase())
   return isSaid ? description : `${label} ${description}`
 }
 

@@ -1,5 +1,7 @@
 import type { TFunction } from 'i18next'
 
+import { getDateLocale } from '@renderer/i18n/dateLocale'
+
 import type { ActivityTarget } from './targets'
 
 /** What tools do, with the texts for it while it happens and afterwards. */
@@ -42,5 +44,5 @@ export function sayActivity(
   const about = target && verb !== 'execute' ? t(`message.tools.activity.${target}`) : ''
   const text = t(`message.tools.activity.${VERBS[verb][isActive ? 0 : 1]}`, { target: about }).trim()
   // Where the verb comes last, it may stand alone.
-  return text.charAt(0).toLocaleUpperCase() + text.slice(1)
+  return text.charAt(0).toLocaleUpperCase(getDateLocale()) + text.slice(1)
 }
