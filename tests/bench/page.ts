@@ -32,7 +32,8 @@ async function measureStreaming(): Promise<number> {
   await page.waitForTimeout(1000)
   await page.getByRole('textbox', { name: 'Type a message' }).fill('Go on')
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Regenerate' }).waitFor({ timeout: 120_000 })
+  // Looking for a role would go through the whole page, within the thread that is measured.
+  await page.locator('[aria-label=Regenerate]').waitFor({ timeout: 120_000 })
   await page.waitForTimeout(3000)
   return findLongestTask(await browser.stopTracing())
 }

@@ -5,7 +5,7 @@ import { askToDrop, CodeEditor } from '@renderer/components/kit'
 import { useMessageRenderConfig, useOptionalMessageListActions } from '@renderer/components/message-list'
 import { usePreference } from '@renderer/hooks/usePreference'
 
-import { useChatMarkdownRender } from '../markdown/context'
+import { IsStreamingContext, useChatMarkdownRender } from '../markdown/context'
 import { canRun, CodeRun } from './CodeRun'
 import { useCodeDraft } from './codeDrafts'
 import { useCodeStyle } from './CodeStyleProvider'
@@ -39,7 +39,7 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
 
   const text = useChatMarkdownRender()
   const actions = useOptionalMessageListActions()
-  const isStreaming = isOpen && text?.isStreaming === true
+  const isStreaming = isOpen && use(IsStreamingContext)
   const specialKind = codeFancyBlock ? getSpecialKind(language, code) : undefined
   const canEdit = Boolean(actions?.saveCodeBlock && text && id)
   const [draft, keepDraft] = useCodeDraft(canEdit ? `${text!.blockId}:${id}` : undefined, code)

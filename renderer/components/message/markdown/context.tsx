@@ -8,10 +8,15 @@ interface ChatMarkdownRenderContext {
   /** The sources that the text may point to, by the number that it shows. */
   citationRegistry: ReadonlyMap<number, CitationRecord>
   inlineHtmlPreviewMode: boolean
-  isStreaming: boolean
 }
 
 const Context = createContext<ChatMarkdownRenderContext | undefined>(undefined)
+
+/**
+ * Whether the text grows. Read it only for what may still be incomplete, as with `isOpen && use(IsStreamingContext)`: all
+ * who read it are drawn again when the answer ends.
+ */
+export const IsStreamingContext = createContext(false)
 
 export function ChatMarkdownRenderProvider({
   blockId,
@@ -19,12 +24,16 @@ export function ChatMarkdownRenderProvider({
   inlineHtmlPreviewMode,
   isStreaming,
   children,
-}: ChatMarkdownRenderContext & { children: ReactNode }) {
+}: ChatMarkdownRenderContext & { isStreaming: boolean; children: ReactNode }) {
   const value = useMemo(
-    () => ({ blockId, citationRegistry, inlineHtmlPreviewMode, isStreaming }),
-    [blockId, citationRegistry, inlineHtmlPreviewMode, isStreaming],
+    () => ({ blockId, citationRegistry, inlineHtmlPreviewMode }),
+    [blockId, citationRegistry, inlineHtmlPreviewMode],
   )
-  return <Context value={value}>{children}</Context>
+  return (
+    <Context value={value}>
+      <IsStreamingContext value={isStreaming}>{children}</IsStreamingContext>
+    </Context>
+  )
 }
 
 /** Undefined outside a conversation. */

@@ -2,9 +2,9 @@ import 'katex/dist/katex.min.css'
 import 'katex/contrib/mhchem'
 
 import katex from 'katex'
-import { useMemo, useState } from 'react'
+import { use, useMemo, useState } from 'react'
 
-import { useChatMarkdownRender } from '../context'
+import { IsStreamingContext } from '../context'
 import { copyFormulas } from './copyFormulas'
 import { type FormulaProps, FormulaSource } from './Formula'
 
@@ -23,12 +23,11 @@ const OPTIONS = {
 const LONG = 40
 
 export default function TypesetFormula({ tex, isDisplay = false }: FormulaProps) {
-  const isStreaming = useChatMarkdownRender()?.isStreaming
   const markup = useMemo(() => typeset(tex, isDisplay), [tex, isDisplay])
   // While a formula is being written, it is wrong most of the time; the last one that made sense stays meanwhile.
   const [sound, setSound] = useState(markup)
   if (markup && markup !== sound) setSound(markup)
-  const shown = markup ?? (isStreaming ? sound : undefined)
+  const shown = markup ?? (use(IsStreamingContext) ? sound : undefined)
   if (!shown) return <FormulaSource tex={tex} isDisplay={isDisplay} />
   return (
     <span
