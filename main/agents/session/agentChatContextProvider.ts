@@ -64,6 +64,7 @@ export const createAgentChatContextProvider = (
       sessionId: session.id,
       messages: [question, ...(isBusy ? [] : [reservedAnswer(reservation)])],
     })
+    agentSessionService.announceChange(session.id)
     topicNamingService.maybeRenameAgentSessionFromFirstUserMessage(session.id, data)
     const userMessage = reserved[0]!
     const content = { ...reservation, userMessage }

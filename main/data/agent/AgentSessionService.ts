@@ -196,6 +196,11 @@ export class AgentSessionService {
     tx.update(agentSessionTable).set({ updatedAt }).where(eq(agentSessionTable.id, id)).run()
   }
 
+  /** Lists by date begin with the session that was written in last. */
+  announceChange(id: string): void {
+    announce('projection', [id])
+  }
+
   /** Made once; a session keeps its trace for life. */
   ensureTraceId(id: string): string {
     const made = randomBytes(16).toString('hex')

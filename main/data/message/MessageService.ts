@@ -21,6 +21,7 @@ import {
   type UpdateMessage,
 } from '@shared/data/message'
 import type { TopicMessageHit } from '@shared/data/search'
+import type { Topic } from '@shared/data/topic'
 
 import { Emitter } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
@@ -177,6 +178,7 @@ export class MessageService {
   // ---- writing ----------------------------------------------------------------------------------------
 
   create(topicId: string, { setAsActive = true, ...input }: CreateMessage): Message {
+    const latest = topicService.getLatest()
     const row = this.database.withWriteTx((tx) => {
       const parentId = findParentTx(tx, topicId, input.parentId)
       const created = insertMessageTx(tx, { status: 'pending', ...input, topicId, parentId })
@@ -186,7 +188,7 @@ export class MessageService {
     const { id, role } = row
     logger.info('Created message', { id, topicId, role, setAsActive })
     announce('membership', [id], topicId)
-    this.announceBeginning(row)
+    this.announceToLists(row, latest)
     return rowToMessage(row)
   }
 
@@ -272,6 +274,7 @@ export class MessageService {
     userMessage: Message
     placeholders: Message[]
   } {
+    const latest = topicService.getLatest()
     const { question, answers } = this.database.withWriteTx((tx) => {
       const asked = takeQuestionTx(tx, topicId, userMessage)
       const siblingsGroupId = joinRepliesTx(tx, asked.id, placeholders.length)
@@ -287,14 +290,18 @@ export class MessageService {
       [question, ...answers].map((row) => row.id),
       topicId,
     )
-    this.announceBeginning(question)
+    this.announceToLists(question, latest)
     return { userMessage: rowToMessage(question), placeholders: answers.map(rowToMessage) }
   }
 
-  /** Lists of topics treat those that nobody has written in as if they weren't there. */
-  private announceBeginning({ topicId, parentId }: MessageRow): void {
-    if (parentId && getMessagePlace(this.database.getDb(), parentId).role === 'root')
-      topicService.announceChange(topicId)
+  /**
+   * Lists of topics treat those that nobody has written in as if they weren't there, and by date they begin with the
+   * one that was written in last. Whoever goes on with that one changes nothing in them.
+   */
+  private announceToLists({ topicId, parentId }: MessageRow, latest: Topic | null): void {
+    const isBeginning = parentId && getMessagePlace(this.database.getDb(), parentId).role === 'root'
+    const isFirst = latest?.id === topicId && isToday(new Date(latest.updatedAt))
+    if (isBeginning || !isFirst) topicService.announceChange(topicId)
   }
 
   /** The end of an answer, however it ended. */
@@ -490,6 +497,8 @@ function rowToRendererMessage(row: MessageRow): Message {
   const parts = projectMessagePartsForRenderer(message.data.parts, row.topicId, row.id)
   return parts === message.data.parts ? message : { ...message, data: { ...message.data, parts } }
 }
+
+const isToday = (date: Date): boolean => date.toDateString() === new Date().toDateString()
 
 interface FinalAnswer {
   data: MessageData

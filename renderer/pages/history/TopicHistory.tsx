@@ -1,6 +1,6 @@
 import type { Topic } from '@shared/data/topic'
 import { BotIcon } from 'lucide-react'
-import { useMemo } from 'react'
+import { useEffect, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { AssistantSelector } from '@renderer/components/assistants/selector'
@@ -34,6 +34,8 @@ export function TopicHistory({ topics, ...view }: TopicHistoryProps) {
   const { t } = useTranslation()
   const menu = useTopicMenu()
   const { batchUpdateTopics, refreshTopics } = useTopicMutations()
+  // Going on with the latest chat changes its time, which no other list shows.
+  useEffect(() => void refreshTopics(), [refreshTopics])
   const { pinnedIds, togglePinSoon } = usePins('topic')
   const records = useHistoryRecords(topics, pinnedIds)
   const hasUnlinked = records.some(({ source }) => source.id === UNLINKED_SOURCE_ID)
