@@ -8,6 +8,7 @@ import { Button, Scrollbar } from '@renderer/components/kit'
 import { ModelChoice } from './ModelChoice'
 import { ServiceChoice } from './ServiceChoice'
 import { ServiceForm } from './ServiceForm'
+import { canConnect } from './services'
 import type { Connection } from './useConnection'
 
 type Step =
@@ -23,12 +24,12 @@ interface SetupPageProps {
   onDone: () => void
   /** Without a service, for now. */
   onSkip: () => void
-  /** Who has a backup needs no service anew. */
-  onRestore: () => void
+  /** What is done there instead: a backup restored, a service connected that needs more than a key. */
+  onOpenSettings: (path: string) => void
 }
 
 /** Connects one model service, a question at a time: which one, its key, its models. */
-export function SetupPage({ provider, onDone, onSkip, onRestore }: SetupPageProps) {
+export function SetupPage({ provider, onDone, onSkip, onOpenSettings }: SetupPageProps) {
   const { t } = useTranslation()
   const [step, setStep] = useState<Step>(provider ? { name: 'key', provider } : { name: 'service' })
   const goBack =
@@ -40,6 +41,11 @@ export function SetupPage({ provider, onDone, onSkip, onRestore }: SetupPageProp
               ? { name: 'key', provider: step.connection.provider }
               : { name: 'service' },
           )
+
+  const choose = (chosen?: Provider) => {
+    if (!chosen || canConnect(chosen)) setStep({ name: 'key', provider: chosen })
+    else onOpenSettings(`/settings/provider?id=${encodeURIComponent(chosen.id)}`)
+  }
 
   const leave = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
@@ -66,9 +72,9 @@ export function SetupPage({ provider, onDone, onSkip, onRestore }: SetupPageProp
         <div className="mx-auto flex min-h-full w-full max-w-xl flex-col pt-[6vh] pb-8">
           {step.name === 'service' && (
             <>
-              <ServiceChoice onChoose={(provider) => setStep({ name: 'key', provider })} />
+              <ServiceChoice onChoose={choose} />
               <div className="mt-6 -ml-3 flex">
-                <Button variant="ghost" size="sm" onClick={onRestore}>
+                <Button variant="ghost" size="sm" onClick={() => onOpenSettings('/settings/data')}>
                   {t('setup.restore')}
                 </Button>
                 <Button variant="ghost" size="sm" onClick={onSkip}>

@@ -7,8 +7,8 @@ import { compareNames } from '@renderer/i18n/formats'
 const WELL_KNOWN = ['openai', 'anthropic', 'gemini', 'openrouter', 'deepseek', 'mistral', 'grok', 'ollama']
 
 /**
- * The services that a key and perhaps an address connect: those in use first, then the well-known ones. The others
- * are there for who looks for them.
+ * Those in use first, then the well-known ones. All others are there for who looks for them, also those that a key
+ * alone doesn't connect.
  */
 export function listServices(providers: readonly Provider[], search = ''): Provider[] {
   const words = search.trim().toLowerCase()
@@ -18,15 +18,15 @@ export function listServices(providers: readonly Provider[], search = ''): Provi
     return place < 0 ? WELL_KNOWN.length : place
   }
   return providers
-    .filter(canConnect)
-    .filter((provider) => words || rank(provider) < WELL_KNOWN.length)
+    .filter(({ defaultChatEndpoint }) => defaultChatEndpoint !== undefined)
+    .filter((provider) => words || (canConnect(provider) && rank(provider) < WELL_KNOWN.length))
     .filter((provider) => `${getProviderDisplayName(provider)} ${provider.id}`.toLowerCase().includes(words))
     .toSorted(
       (a, b) => rank(a) - rank(b) || compareNames(getProviderDisplayName(a), getProviderDisplayName(b)),
     )
 }
 
-/** Some are signed in to, and some need more than a key; the provider settings know them all. */
+/** By a key and perhaps an address. Some are signed in to, and some need more; they have their page in the settings. */
 export const canConnect = (provider: Provider): boolean =>
   !isLoginBasedProvider(provider) &&
   !provider.authMethods?.includes('iam') &&

@@ -59,9 +59,9 @@ export function Onboarding({ onDone }: { onDone: () => void }) {
         provider={provider}
         onDone={finish}
         onSkip={finish}
-        onRestore={() => {
+        onOpenSettings={(path) => {
           finish()
-          openSettings('/settings/data')
+          openSettings(path)
         }}
       />
     </div>
