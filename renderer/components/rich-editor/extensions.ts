@@ -1,5 +1,8 @@
 import { Extension, type Extensions } from '@tiptap/core'
+import { TaskItem } from '@tiptap/extension-list'
 import { Placeholder } from '@tiptap/extensions'
+
+import i18n from '@renderer/i18n'
 
 import { CodeBlockShiki } from './code/CodeBlockShiki'
 import { CommandMenu } from './commands/CommandMenu'
@@ -50,6 +53,10 @@ export function createRichEditorExtensions(
       addNodeView: drawWith(ImagePlaceholderNodeView, 'div', 'image-placeholder-wrapper'),
     }),
     YamlFrontMatter.extend({ addNodeView: drawWith(FrontMatterNodeView, 'div', 'front-matter') }),
+    TaskItem.configure({
+      nested: true,
+      a11y: { checkboxLabel: ({ textContent }) => textContent || i18n.t('richEditor.toolbar.taskList') },
+    }),
   ]
   const names = new Set(views.map(({ name }) => name))
   return [

@@ -2,6 +2,7 @@ import { type Editor, Extension } from '@tiptap/core'
 import { PluginKey } from '@tiptap/pm/state'
 import { exitSuggestion, Suggestion, type SuggestionProps } from '@tiptap/suggestion'
 
+import { fitsCells } from '../toolbar/formattingState'
 import { type EditorCommand, filterCommands } from './commandRegistry'
 
 const key = new PluginKey('commandSuggestion')
@@ -66,7 +67,10 @@ export const CommandMenu = Extension.create({
         pluginKey: key,
         char: '/',
         allowSpaces: false,
-        items: ({ query }) => filterCommands({ query }).filter(isOffered),
+        items: ({ query }) =>
+          filterCommands({ query })
+            .filter(isOffered)
+            .filter(({ id }) => !editor.isActive('table') || fitsCells(id)),
         allow: ({ state, range }) => {
           const { parent } = state.doc.resolve(range.from)
           return (

@@ -83,7 +83,9 @@ function Uploader({ request, close }: { request: ImageUploaderRequest; close: ()
             value={address}
             onChange={(event) => setAddress(event.target.value)}
           />
-          <Button type="submit">{t('common.add')}</Button>
+          <Button type="submit" disabled={!address.trim()}>
+            {t('common.add')}
+          </Button>
         </form>
       </DialogContent>
     </Dialog>

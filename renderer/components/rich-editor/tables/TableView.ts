@@ -23,6 +23,8 @@ export interface TableAction {
 export class TableView extends PlainTableView {
   readonly #buttons: Readonly<Record<Kind, HTMLButtonElement>>
   readonly #triggers: Readonly<Record<Kind, HTMLButtonElement>>
+  /** Reading and writing change without a word to the table. */
+  readonly #modeObserver = new MutationObserver(() => this.#followMode())
   #frame = 0
 
   constructor(
@@ -57,15 +59,14 @@ export class TableView extends PlainTableView {
       trigger.style.display = 'none'
       trigger.addEventListener('click', (event) => this.#openMenu(kind, event))
     }
-    this.#syncEditableState()
     document.addEventListener('selectionchange', this.#planPlacement)
-    this.#planPlacement()
+    this.#modeObserver.observe(view.dom, { attributeFilter: ['contenteditable'] })
+    this.#followMode()
   }
 
   override update(node: Node): boolean {
     if (!super.update(node)) return false
-    this.#syncEditableState()
-    this.#planPlacement()
+    this.#followMode()
     return true
   }
 
@@ -77,6 +78,7 @@ export class TableView extends PlainTableView {
 
   destroy(): void {
     document.removeEventListener('selectionchange', this.#planPlacement)
+    this.#modeObserver.disconnect()
     cancelAnimationFrame(this.#frame)
   }
 
@@ -98,12 +100,13 @@ export class TableView extends PlainTableView {
     return button
   }
 
-  #syncEditableState(): void {
+  #followMode(): void {
     this.dom.classList.toggle('is-readonly', !this.#isEditable)
     for (const button of Object.values(this.#buttons)) {
       button.disabled = !this.#isEditable
       button.hidden = !this.#isEditable
     }
+    this.#planPlacement()
   }
 
   /** Undefined when the table is gone. */
@@ -159,7 +162,7 @@ export class TableView extends PlainTableView {
 
   /** On the borders of the table, level with the last selected row and column. */
   #placeTriggers(): void {
-    const bounds = getCellSelectionBounds(this.view, this.node)
+    const bounds = this.#isEditable ? getCellSelectionBounds(this.view, this.node) : undefined
     const findCell = (row: number, column: number) => {
       const position = bounds && bounds.tableStart + bounds.map.map[row * bounds.map.width + column]!
       const element = position === undefined ? null : this.view.nodeDOM(position)

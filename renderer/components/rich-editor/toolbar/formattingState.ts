@@ -45,8 +45,7 @@ export function readFormattingState(editor: Editor | undefined): FormattingState
 const capitalize = (name: string): string => name[0]!.toUpperCase() + name.slice(1)
 
 const NEVER_ACTIVE = new Set(['clearMarks', 'undo', 'redo', 'image'])
-const ALWAYS_POSSIBLE = new Set([
-  'paragraph',
+const BLOCKS = new Set([
   ...LEVELS.map((level) => `heading${level}`),
   'bulletList',
   'orderedList',
@@ -54,6 +53,10 @@ const ALWAYS_POSSIBLE = new Set([
   'taskList',
   'blockquote',
 ])
+const NEVER_IN_CELLS = new Set([...BLOCKS, 'table', 'horizontalRule', 'blockMath'])
+
+/** Markdown has lines of text alone in its tables: anything else would come back as text. */
+export const fitsCells = (command: string): boolean => !NEVER_IN_CELLS.has(command)
 
 /** Whether the button of a command is shown as pressed. */
 export function getFormattingState(state: FormattingState | undefined, command: string): boolean {
@@ -63,7 +66,8 @@ export function getFormattingState(state: FormattingState | undefined, command: 
 }
 
 export function getDisabledState(state: FormattingState | undefined, command: string): boolean {
-  if (ALWAYS_POSSIBLE.has(command)) return false
+  if (state?.isTable && !fitsCells(command)) return true
+  if (command === 'paragraph' || BLOCKS.has(command)) return false
   const name = command.endsWith('Math') ? 'Math' : capitalize(command)
   return !state?.[`can${name}`]
 }
