@@ -3,6 +3,7 @@ import { hasAddress } from '@shared/data/provider'
 import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { useCommandRuntime } from '@renderer/command'
 import { Button, ModelAvatar } from '@renderer/components/kit'
 import { ModelSelector } from '@renderer/components/model-picker'
 import { useQuery } from '@renderer/hooks/dataApi'
@@ -36,6 +37,7 @@ const canPaint = (model: Model) => model.isEnabled && !model.isHidden && isGener
 /** Pictures by any model that makes them. */
 export function PaintingsPage() {
   const { t } = useTranslation()
+  const commands = useCommandRuntime()
   const { current, runs } = usePaintingState()
   const history = usePaintingHistory()
   const { models } = useModels()
@@ -101,11 +103,18 @@ export function PaintingsPage() {
     replacePainting(strip[position + 1] ?? strip[position - 1] ?? createDraft(defaults))
   }
 
+  const send = () => {
+    if (!canSend) void presentPaintingGenerateError(new PaintingGenerateError('PROMPT_REQUIRED'))
+    else if (!modelId) commands.execute('chat.model.select')
+    else void startPainting()
+  }
+
   const controls = (
     <>
       <ModelSelector
         value={model}
         filter={canPaint}
+        shortcut="chat.model.select"
         side="top"
         onSelect={(chosen) => void chooseModel(chosen)}
         trigger={
@@ -133,7 +142,11 @@ export function PaintingsPage() {
           loadMore={history.loadMore}
           onDeletePainting={(painting) => void remove(painting)}
           onSelectPainting={(painting) => void showPainting(painting)}
-          onAddPainting={() => void showNewPainting(defaults)}
+          onAddPainting={() => {
+            void showNewPainting(defaults)
+            // It may be in front already.
+            promptField.current?.focus()
+          }}
         />
       }
     >
@@ -168,11 +181,7 @@ export function PaintingsPage() {
           isGenerating={isGenerating}
           onPaintingChange={changePainting}
           onInputFilesChange={changeInput}
-          onSend={() =>
-            void (canSend
-              ? startPainting()
-              : presentPaintingGenerateError(new PaintingGenerateError('PROMPT_REQUIRED')))
-          }
+          onSend={send}
           onStop={() => stopPainting(current.id)}
           controls={controls}
         />
