@@ -245,7 +245,7 @@ function RowCells({ file, checkbox, name, more }: EntryParts) {
     <>
       {checkbox}
       <span role="gridcell" className="flex min-w-0 items-center gap-2.5">
-        <Thumbnail file={file} className="size-5 rounded-sm" />
+        <Thumbnail file={file} className="size-5 rounded-sm [&:is(img)]:border" />
         {name}
       </span>
       <span

@@ -18,9 +18,9 @@ it('has assistants that answer at once, and takes up skills that are dropped on 
 
   await page.getByRole('button', { name: /^Assistant: / }).click()
   await page.getByText('Assistant library').click()
-  await page.getByRole('button', { name: 'Summariser' }).click()
+  await page.getByRole('button', { name: 'Summarizer' }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Add' }).first().click()
-  await page.getByRole('button', { name: 'Assistant: Summariser' }).waitFor()
+  await page.getByRole('button', { name: 'Assistant: Summarizer' }).waitFor()
   await say(page, 'hi')
   await answers(page).getByText('You said: hi').waitFor()
   // That chat stays with whom it was begun; the next assistant begins another.

@@ -23,7 +23,7 @@ export function HistoryPanel({ onSelect }: { onSelect: (history: TranslateHistor
   const isFiltered = Boolean(search.trim()) || star
 
   const askToClear = async () => {
-    const isSure = await popup.confirm({
+    const isSure = await popup.confirmDeletion({
       title: t('translate.history.clear_title'),
       content: t('translate.history.clear_confirm'),
     })

@@ -10,7 +10,7 @@ import {
 } from './catalogPresets'
 
 it.each([
-  ['de-DE', en, 'Summariser'],
+  ['de-DE', en, 'Summarizer'],
   ['zh-TW', zh, '内容摘要'],
 ])('offers ready-made assistants in the language of %s users', async (language, catalog, name) => {
   const read = vi.fn(async () => JSON.stringify(catalog))
