@@ -94,7 +94,7 @@ async function detectLanguageByLLM(
   const code = answer.text.trim()
   if (!code) throw new Error(i18n.t('translate.error.detect.empty'))
   if (!isTranslateLangCode(code)) {
-    logger.error(`Invalid language code: ${code}`)
+    logger.debug('The model named no language', { code })
     throw new Error(i18n.t('translate.error.detect.invalid'))
   }
   return code

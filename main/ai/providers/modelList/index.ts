@@ -30,8 +30,8 @@ export async function listModels(
     const signals = signal ? AbortSignal.any([signal, patience.signal]) : patience.signal
     return await fetcher.fetch(provider, signals, options)
   } catch (error) {
-    logger.error('Error listing models', { providerId: provider.id, error: getErrorMessage(error) })
     if (options.throwOnError) throw error
+    logger.error('Error listing models', { providerId: provider.id, error: getErrorMessage(error) })
     return []
   } finally {
     clearTimeout(timer)
