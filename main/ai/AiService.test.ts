@@ -467,6 +467,15 @@ describe('other models', () => {
     expect((await statistics()).totals).toMatchObject({ requestCount: 4 })
   })
 
+  it('can be asked before they are added, where the application itself knows what a service offers', async () => {
+    const { ai, addModel, server } = await testAi()
+    addModel('own', { provider: { providerId: 'minimax', presetProviderId: 'minimax' } })
+    const [offered] = await ai.listModels({ providerId: 'minimax' })
+    expect(server.requests).toEqual([])
+    await ai.checkModel({ uniqueModelId: offered!.id })
+    expect(server.requests).toHaveLength(1)
+  })
+
   it('say in their own words why they do nothing', async () => {
     const { ai, addModel, server } = await testAi()
     const embedding = addModel('text-embedding-3-small', { provider: { providerId: 'a' } })

@@ -74,7 +74,8 @@ export class CodeCliService extends BaseService {
       return { success: true }
     } catch (error) {
       logger.error(`Starting ${executable} failed`, error)
-      return { success: false, message: getErrorMessage(error) }
+      // An installation has much to say, and all of it stands with the tool.
+      return { success: false, message: getErrorMessage(error).split('\n', 1)[0]! }
     }
   }
 

@@ -51,9 +51,8 @@ export class LocalModelDownloadService {
   async requireModel(): Promise<void> {
     await this.running?.outcome.catch(() => {}) // Whoever has started it hears of it.
     if (this.modelFilesState() === 'ready') return
-    throw new Error(
-      `The local ${this.kind} model is not on this computer yet. Download it in the settings, under "Local models".`,
-    )
+    const message = `The local ${this.kind} model is not on this computer yet. Download it in the settings, under "Local models".`
+    throw Object.assign(new Error(message), { i18nKey: 'local_model_missing' })
   }
 
   /** Who asks while a download runs waits for that one. */

@@ -53,8 +53,15 @@ export function serializeError(value: unknown): SerializedError {
     const converted = convert((value as unknown as Record<string, unknown>)[field])
     if (field !== 'i18nKey' || typeof converted === 'string') record[field] = converted
   }
-  return record
+  const i18nKey = WORDS_FOR_PEOPLE.get(name)
+  return i18nKey ? { i18nKey, ...record } : record
 }
+
+/** What the model SDK says of them is meant for programmers. */
+const WORDS_FOR_PEOPLE = new Map([
+  ['AI_LoadAPIKeyError', 'provider_key_missing'],
+  ['AI_LoadSettingError', 'provider_setting_missing'],
+])
 
 /** A copy that can travel as JSON; what it can't hold is left out or put into words. */
 export function toSerializable(value: unknown): unknown {

@@ -1,10 +1,19 @@
 import type { LanguageModelUsage } from 'ai'
 
 import type { ChatChunk } from '@shared/ai/chat'
-import { isEmbeddingModel, isFunctionCallingModel, isRerankModel, type Model } from '@shared/data/model'
+import {
+  isEmbeddingModel,
+  isFunctionCallingModel,
+  isRerankModel,
+  type Model,
+  parseUniqueModelId,
+} from '@shared/data/model'
+import type { Provider } from '@shared/data/provider'
 import { type AiUsageMessageRef, type AiUsageSource, sourceSnapshotForAssistant } from '@shared/data/usage'
 
+import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
+import { modelService } from '../../data/model/ModelService'
 import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
 import { providerService } from '../../data/provider/ProviderService'
 import { renderPersistedToolOutputs } from '../context/persistedOutputs'
@@ -228,19 +237,22 @@ export async function listModels({
     throw new Error('Cannot resolve providerId: not in request and assistant has no model')
   }
   const provider = providerService.getByProviderId(providerId)
-  const { presetProviderId = null, modelListSource } = provider
-  const known = providerRegistryService.listProviderRegistryModels({ providerId, presetProviderId })
-  if (modelListSource === 'registry') return known
+  const known = listOffered(provider)
+  if (provider.modelListSource === 'registry') return known
   return mergeProviderModelsWithRegistry(await listRemoteModels(provider, undefined, { throwOnError }), known)
 }
 
 const CHECK_TIMEOUT_MS = 15_000
 
-/** Asks a model the least that it can answer; resolves to how long that took. */
+/**
+ * Asks a model the least that it can answer; resolves to how long that took. One that the registry offers for the service
+ * may be asked before it is added.
+ */
 export async function checkModel({
   timeout = CHECK_TIMEOUT_MS,
-  ...request
+  ...given
 }: AiRequest & { timeout?: number }): Promise<{ latency: number }> {
+  const request = { ...given, records: given.records ?? findOffered(given.uniqueModelId) }
   const { model } = getProviderAndModel(request)
   const start = performance.now()
   const ending = new AbortController()
@@ -260,6 +272,20 @@ export async function checkModel({
     clearTimeout(timer)
   }
 }
+
+function findOffered(uniqueModelId: string | undefined): AiRequest['records'] {
+  const db = application.get('DbService').getDb()
+  if (!uniqueModelId || modelService.existsByIdTx(db, uniqueModelId)) return undefined
+  const provider = providerService.getByProviderId(parseUniqueModelId(uniqueModelId).providerId)
+  const model = listOffered(provider).find(({ id }) => id === uniqueModelId)
+  return model && { provider, model }
+}
+
+const listOffered = ({ id, presetProviderId }: Provider): Model[] =>
+  providerRegistryService.listProviderRegistryModels({
+    providerId: id,
+    presetProviderId: presetProviderId ?? null,
+  })
 
 async function probeModel(model: Model, request: AiRequest): Promise<void> {
   if (isRerankModel(model)) {

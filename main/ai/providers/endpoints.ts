@@ -50,8 +50,11 @@ export function getBaseUrl(provider: Endpoints, preferred?: EndpointType): strin
   return (type && configs[type]?.baseUrl) ?? ''
 }
 
+/** Pages have words of their own for it. */
 export const missingAddress = ({ name }: Pick<Provider, 'name'>): Error =>
-  new Error(`${name} has no address yet. Enter its API host in the provider settings.`)
+  Object.assign(new Error(`${name} has no address yet. Enter its API host in the provider settings.`), {
+    i18nKey: 'provider_address_missing',
+  })
 
 /** Headers that the user added to every request of the provider. */
 export function getExtraHeaders(

@@ -151,7 +151,7 @@ async function undo(step: () => Promise<unknown>): Promise<void> {
   }
 }
 
-async function listModels({ id: providerId }: Provider): Promise<Model[]> {
+async function listModels({ id: providerId, modelListSource }: Provider): Promise<Model[]> {
   const listed = await ipcApi
     .request('ai.provider.model.list', { providerId, throwOnError: true })
     .catch((error: unknown) => {
@@ -160,12 +160,23 @@ async function listModels({ id: providerId }: Provider): Promise<Model[]> {
       throw error
     })
   if (listed.length === 0) return []
+  if (modelListSource === 'registry') await askOne(listed)
   const resolved = await dataApiService.get('/providers/:providerId/models:resolve', {
     params: { providerId },
     query: { ids: listed.map(({ apiModelId }) => apiModelId) },
   })
   const known = new Map(resolved.map((model) => [model.apiModelId, model]))
   return listed.map((model) => known.get(model.apiModelId) ?? model)
+}
+
+/** The list of some services comes with the program; only a question tells whether the service is there and takes the key. */
+async function askOne(models: readonly Model[]): Promise<void> {
+  const model = models.find((candidate) => !isNonChatModel(candidate))
+  if (!model) return
+  await ipcApi.request('ai.provider.model.check', { uniqueModelId: model.id }).catch((error: unknown) => {
+    // What it says against this one model doesn't matter yet.
+    if (statusOf(error) === undefined || isKeyRefused(error)) throw error
+  })
 }
 
 const HELPERS = [isEmbeddingModel, isTextToImageModel]

@@ -60,6 +60,11 @@ describe('a failure, for people', () => {
     ],
     ['what a status means', failed(apiCall), 'The API key was refused. no such key'],
     ['the text that was named', { message: 'x', i18nKey: 'no_response' }, 'The model gave no answer'],
+    [
+      'who has signed out',
+      failed({ message: 'x', i18nKey: 'signed_out', providerId: 'openai' }),
+      'You are no longer signed in to OpenAI. Sign in again.',
+    ],
     ['our own services', { error: { message: 'gateway is off', type: 'x' } }, 'gateway is off'],
     [
       'a broken connection',

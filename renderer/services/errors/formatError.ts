@@ -1,4 +1,5 @@
 import type { SerializedError } from '@shared/ai/serializedError'
+import { getProviderLabelKey } from '@shared/data/provider/labels'
 import { tryLenientSerialize } from '@shared/utils/safeSerialize'
 
 import i18n from '@renderer/i18n'
@@ -52,10 +53,14 @@ export function getQuotaErrorMessage(failure: unknown): string | undefined {
 }
 
 /** The main process names the text that a person should read. */
-function getTranslatedMessage(failure: unknown): string | undefined {
-  const key = [failure, fieldsOf(failure)['data']].map((value) => fieldsOf(value)['i18nKey']).find(isText)
-  return key && i18n.exists(`error.${key}`) ? i18n.t(`error.${key}`) : undefined
+export function getTranslatedMessage(failure: unknown): string | undefined {
+  const named = [failure, fieldsOf(failure)['data']].map(fieldsOf).find((record) => isText(record['i18nKey']))
+  const key = `error.${String(named?.['i18nKey'])}`
+  return named && i18n.exists(key) ? i18n.t(key, { provider: nameOfService(named['providerId']) }) : undefined
 }
+
+const nameOfService = (id: unknown) =>
+  isText(id) ? i18n.t(getProviderLabelKey(id), { defaultValue: id }) : undefined
 
 /** What a schema found wrong, field by field; the fallback when the failure is another one. */
 export function formatValidationError(failure: unknown, fallback = ''): string {

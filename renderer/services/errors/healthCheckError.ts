@@ -2,6 +2,7 @@ import { type SerializedError, serializeError } from '@shared/ai/serializedError
 import type { AI_REQUEST_FAILED } from '@shared/ipc/ai'
 import { IpcError } from '@shared/ipc/IpcError'
 
+import { getTranslatedMessage } from './formatError'
 import { safeToString } from './safeToString'
 
 /** What the provider settings keep of a check that failed. */
@@ -29,5 +30,5 @@ export function serializeHealthCheckError(failure: unknown): HealthCheckError {
 }
 
 /** "" when there is nothing to show. */
-export const healthCheckErrorToDisplayString = ({ name, message }: HealthCheckError): string =>
-  message || name || ''
+export const healthCheckErrorToDisplayString = (error: HealthCheckError): string =>
+  getTranslatedMessage(error) || error.message || error.name || ''

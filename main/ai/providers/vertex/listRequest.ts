@@ -29,7 +29,10 @@ export async function createVertexModelListRequest(
   { throwOnError = false }: { throwOnError?: boolean } = {},
 ): Promise<{ baseUrl: string; headers: Record<string, string> } | undefined> {
   const skip = (reason: string, context: object) => {
-    if (throwOnError) throw new Error(`Vertex AI model listing failed: ${reason}`)
+    if (throwOnError) {
+      const error = new Error(`Vertex AI model listing failed: ${reason}`)
+      throw Object.assign(error, { i18nKey: 'vertex_account_missing' })
+    }
     logger.warn(`Vertex AI model listing skipped — ${reason}`, context)
     return undefined
   }

@@ -55,8 +55,7 @@ export function useLaunch({ cliTool, toolState, states, current, gateway }: Laun
         directory,
         ...(selectedTerminal && { terminal: selectedTerminal }),
       })
-      // An installation has much to say, and all of it stands with the tool.
-      if (!launched.success) throw new Error(launched.message.split('\n', 1)[0])
+      if (!launched.success) throw new Error(launched.message)
       setAsked((now) => (now === cliTool ? undefined : now))
     } catch (error) {
       tellFailure(error, 'code.launch.failed', 'Failed to launch:')

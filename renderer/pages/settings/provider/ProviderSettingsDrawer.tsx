@@ -54,7 +54,7 @@ export function ProviderHelpLink({ className, ...rest }: ComponentProps<'a'>) {
 export function OptionTitle({ id, label, help }: { id: string; label: string; help: string }) {
   return (
     <span data-ui="settings.option-title" className="flex min-w-0 items-center gap-1.5">
-      <label htmlFor={id} className="truncate text-sm">
+      <label htmlFor={id} className="min-w-0 text-sm text-pretty">
         {label}
       </label>
       <HelpTooltip content={help} iconProps={{ 'aria-label': help }} />

@@ -2,7 +2,7 @@ import { maskApiKey } from '@shared/data/provider'
 import { Trash2Icon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { IconButton } from '@renderer/components/kit'
+import { IconButton, popup } from '@renderer/components/kit'
 import { SettingInput, SettingRow } from '@renderer/components/settings'
 import { labelled } from '@renderer/i18n/formats'
 
@@ -19,6 +19,10 @@ export function WebSearchApiKeys({ keys: stored, isRequired, onStore }: WebSearc
   const { t } = useTranslation()
   const keys = normalizeApiKeys(stored)
   const add = async (text: string) => onStore([...keys, ...parseApiKeys(text)])
+  const remove = async (index: number) => {
+    const title = t('common.delete_question', { name: maskApiKey(keys[index]!) })
+    if (await popup.confirmDeletion({ title })) await onStore(removeApiKey(keys, index) ?? keys)
+  }
   const refuseKnown = (text: string) =>
     parseApiKeys(text).some((key) => keys.includes(key))
       ? t('settings.provider.api.key.error.duplicate')
@@ -29,7 +33,7 @@ export function WebSearchApiKeys({ keys: stored, isRequired, onStore }: WebSearc
         <SettingRow key={key} label={<span className="font-mono text-xs">{maskApiKey(key)}</span>}>
           <IconButton
             label={labelled(t('common.delete'), maskApiKey(key))}
-            onClick={() => void onStore(removeApiKey(keys, index) ?? keys)}
+            onClick={() => void remove(index)}
           >
             <Trash2Icon aria-hidden />
           </IconButton>

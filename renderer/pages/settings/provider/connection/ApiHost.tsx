@@ -1,7 +1,7 @@
 import { ENDPOINT_TYPE } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 import { RotateCcwIcon } from 'lucide-react'
-import { useState } from 'react'
+import { Fragment, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -115,13 +115,15 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
             <div className="flex items-start justify-between gap-3 text-xs text-muted-foreground">
               <div className="flex min-w-0 flex-col wrap-anywhere">
                 {apiHost || defaultApiHost ? (
-                  <output aria-label={t('common.preview')}>{hostPreview}</output>
+                  <output aria-label={t('common.preview')}>{breakAtSlashes(hostPreview)}</output>
                 ) : (
                   <span>
                     {t('settings.provider.api_host_ask', { name: getProviderDisplayName(provider) })}
                   </span>
                 )}
-                {!isAnthropic && endpoints.providerAnthropicHost && <span>{anthropicHostPreview}</span>}
+                {!isAnthropic && endpoints.providerAnthropicHost && (
+                  <span>{breakAtSlashes(anthropicHostPreview)}</span>
+                )}
               </div>
               <ApiHostEndpointButton onClick={() => setIsConfiguring(true)} />
             </div>
@@ -143,6 +145,15 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
     </>
   )
 }
+
+/** A long address goes on in the next line with a whole word. */
+const breakAtSlashes = (address: string): ReactNode =>
+  address.split(/(?<=\/)/).map((part, index) => (
+    <Fragment key={index}>
+      {part}
+      <wbr />
+    </Fragment>
+  ))
 
 const ApiHostEndpointButton = ({ onClick }: { onClick: () => void }) => {
   const { t } = useTranslation()

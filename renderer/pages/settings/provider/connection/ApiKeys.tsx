@@ -3,7 +3,15 @@ import { CheckIcon, CopyIcon, PencilIcon, PlusIcon, Trash2Icon, XIcon } from 'lu
 import { type ReactNode, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, copyText, IconButton, Input, Switch, useFocusAfterEdit } from '@renderer/components/kit'
+import {
+  Button,
+  copyText,
+  IconButton,
+  Input,
+  popup,
+  Switch,
+  useFocusAfterEdit,
+} from '@renderer/components/kit'
 import { SettingHelpText } from '@renderer/components/settings'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { useProviderApiKeys } from '@renderer/hooks/providers'
@@ -60,6 +68,11 @@ export function ApiKeys({ provider, onKeyAdded }: ApiKeyProps) {
       tellFailure(failure, 'settings.provider.save_failed')
       return false
     }
+  }
+  const remove = async (entry: ApiKeyEntry) => {
+    // Services show a key once.
+    const title = t('common.delete_question', { name: entry.label || maskApiKey(entry.key) })
+    if (await popup.confirmDeletion({ title })) await store(keys.filter(({ id }) => id !== entry.id))
   }
   const save = async () => {
     if (isSaving) return
@@ -119,7 +132,7 @@ export function ApiKeys({ provider, onKeyAdded }: ApiKeyProps) {
             entry={entry}
             saving={isSaving}
             onEdit={() => edit(entry.id, { label: entry.label ?? '', key: entry.key })}
-            onRemove={() => void store(keys.filter((other) => other !== entry))}
+            onRemove={() => void remove(entry)}
             onToggleEnabled={(isEnabled) =>
               void store(keys.map((other) => (other === entry ? { ...entry, isEnabled } : other)))
             }

@@ -31,6 +31,8 @@ interface ConnectionCheckProps {
   onRequestModelPullGuide: () => void
 }
 
+const isCheckable = (model: Model) => getModelHealthCheckSkipReason(model) === null
+
 type Outcome = { kind: 'works'; detail: string } | { kind: 'failed'; reason: string }
 
 /**
@@ -54,7 +56,7 @@ export function ConnectionCheck({
     setSeenConnection(connection)
     setOutcome(undefined)
   }
-  const checkableModels = models.filter((model) => getModelHealthCheckSkipReason(model) === null)
+  const checkableModels = models.filter(isCheckable)
 
   const run = async (check: () => Promise<string>): Promise<boolean> => {
     setIsChecking(true)
@@ -69,23 +71,25 @@ export function ConnectionCheck({
       setIsChecking(false)
     }
   }
+  const ask = async (model: Model, apiKey = ''): Promise<string> => {
+    const { signal } = new AbortController()
+    const { latency } = await checkApi(model.id, { apiKey, timeout: TIMEOUT_MS, signal })
+    return t('settings.provider.check_answered', {
+      name: model.name,
+      seconds: formatDecimal(latency / 1000, 1),
+    })
+  }
   const checkList = async () => {
     const works = await run(async () => {
       const offered = await fetchResolvedProviderModels(provider.id)
-      return t('settings.provider.check_models_found', { count: offered.length })
+      // The list of some services comes with the program, and says nothing of the service.
+      const asked = provider.modelListSource === 'registry' && offered.find(isCheckable)
+      return asked ? ask(asked) : t('settings.provider.check_models_found', { count: offered.length })
     })
     if (works) onRequestModelPullGuide()
   }
   const startConnectionCheck = async (model: Model, apiKey: string) => {
-    const works = await run(async () => {
-      const { signal } = new AbortController()
-      const { latency } = await checkApi(model.id, { apiKey, timeout: TIMEOUT_MS, signal })
-      return t('settings.provider.check_answered', {
-        name: model.name,
-        seconds: formatDecimal(latency / 1000, 1),
-      })
-    })
-    if (works) setIsOpen(false)
+    if (await run(() => ask(model, apiKey))) setIsOpen(false)
   }
 
   return (

@@ -167,7 +167,8 @@ function HealthRow({ status }: { status: ModelStatus }) {
 }
 
 /** Those of our own are written for people. */
-const isFromService = ({ name }: HealthCheckError): boolean => name?.startsWith('AI_') ?? false
+const isFromService = ({ name, i18nKey }: HealthCheckError): boolean =>
+  !i18nKey && (name?.startsWith('AI_') ?? false)
 
 function describeFailure(error: HealthCheckError): string {
   const { t } = getI18n()

@@ -190,7 +190,8 @@ export async function checkModelsHealth(
         if (model as Model | undefined) await check(model, index, results.length)
     return results
   } catch (error) {
-    logger.error('[ProviderSettings checkModelsHealth] Model health check failed:', error)
+    if (!signal.aborted)
+      logger.error('[ProviderSettings checkModelsHealth] Model health check failed:', error)
     throw error
   }
 }
