@@ -10,8 +10,8 @@ export async function requestDataReset(parent?: AppWindow): Promise<void> {
   const { response } = await dialogs.showMessageBox(
     {
       type: 'warning',
-      title: t('dialog.data_reset.title'),
-      message: t('dialog.data_reset.message'),
+      message: t('dialog.data_reset.title'),
+      detail: t('dialog.data_reset.message'),
       buttons: [t('dialog.data_reset.cancel'), t('dialog.data_reset.confirm')],
       defaultId: 0,
       cancelId: 0,
