@@ -23,7 +23,7 @@ export function FilePreviewToolbarPortalHost() {
       ref={use(HostContext)?.attach}
       data-ui="ui.file-preview-toolbar-portal.file-preview-toolbar-host"
       data-testid="file-preview-toolbar-host"
-      className="flex max-w-full shrink-0 items-center gap-1 overflow-x-auto [scrollbar-width:none]"
+      className="scroll-fade flex max-w-full shrink-0 items-center gap-1 overflow-x-auto [--fade-axis:x] [--fade-way:right] [scrollbar-width:none]"
     />
   )
 }

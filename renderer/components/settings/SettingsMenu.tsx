@@ -31,6 +31,7 @@ interface SettingsMenuProps {
 
 const SHRINKING = {
   early: { menu: '@max-3xl/settings:w-14', words: '@max-3xl/settings:hidden' },
+  besideList: { menu: '@max-3xl/settings:w-48 @max-2xl/settings:w-14', words: '@max-2xl/settings:hidden' },
   late: { menu: '@max-3xl/settings:w-48 @max-xl/settings:w-14', words: '@max-xl/settings:hidden' },
 }
 

@@ -65,7 +65,7 @@ export function CodeCliContentPanel({
   return (
     <Scrollbar className="h-full">
       <div className="mx-auto flex max-w-180 flex-col gap-5 px-6 pb-16">
-        <header className="flex min-h-(--navbar-height) flex-wrap items-center gap-x-3 gap-y-3">
+        <header className="flex min-h-(--navbar-height) flex-wrap items-center gap-3 py-1">
           <CliIcon id={cliTool} size={28} />
           <div className="min-w-0 grow basis-32">
             <h1 className="truncate text-sm font-semibold">{toolName}</h1>

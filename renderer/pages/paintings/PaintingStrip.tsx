@@ -53,7 +53,7 @@ export function PaintingStrip({
       ref={strip}
       data-ui="paintings.painting-strip"
       aria-label={t('title.paintings')}
-      className="flex w-20 shrink-0 flex-col items-center gap-2 overflow-y-auto pt-1 pb-2 [scrollbar-width:none]"
+      className="scroll-fade flex w-20 shrink-0 flex-col items-center gap-2 overflow-y-auto pt-1 pb-2 [scrollbar-width:none]"
       onScroll={({ currentTarget: { scrollHeight, scrollTop, clientHeight } }) => {
         if (hasMore && scrollHeight - scrollTop - clientHeight < NEAR_END) void loadMore()
       }}

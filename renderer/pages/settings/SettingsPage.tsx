@@ -29,7 +29,7 @@ export function SettingsPage() {
       groups={groups.filter(({ items }) => items.length > 0)}
       path={open.path}
       onNavigate={navigate}
-      shrinks="late"
+      shrinks={open.hasList ? 'besideList' : 'late'}
       className="border-r-0"
     />
   )

@@ -36,6 +36,8 @@ interface SettingsPageRow {
   titleKey: string
   icon: LucideIcon
   group: SettingsGroup
+  /** Has a list of its own with names in it, so that the menu leaves it the room sooner. */
+  hasList?: true
   /** Loads when the page is first shown. */
   page: ComponentType
 }
@@ -47,6 +49,7 @@ export const settingsPages: readonly SettingsPageRow[] = [
     titleKey: 'settings.menu.provider',
     icon: CloudIcon,
     group: 'models',
+    hasList: true,
     page: lazyRouteComponent(() => import('./provider/ProviderSettingsPage'), 'ProviderSettingsPage'),
   },
   {

@@ -24,8 +24,9 @@ export function ConversationStageCenter({ placement, main, greeting, composer }:
   const place = useDockMotion(placement)
   return (
     <div data-ui="chat.conversation-stage-center" data-placement={placement} className="flex h-full flex-col">
+      {/* In a low window the space below goes first. */}
       {isHome ? (
-        <div className="flex min-h-0 flex-1 items-end justify-center overflow-hidden px-6 pb-7">
+        <div className="flex min-h-0 flex-[1_1_10rem] items-end justify-center overflow-hidden px-6 pb-7">
           {greeting}
         </div>
       ) : (
@@ -35,7 +36,7 @@ export function ConversationStageCenter({ placement, main, greeting, composer }:
       <div ref={place} className={cn('relative shrink-0', isCovered && 'z-20')}>
         {composer}
       </div>
-      {isHome && <div className="flex-[1.3]" />}
+      {isHome && <div className="flex-[1.3_1000_13rem]" />}
     </div>
   )
 }

@@ -39,7 +39,7 @@ export function FilterPills<Value extends EntityFilter | MessageSourceFilter>({
   const { t } = useTranslation()
   if (values.length < 2) return <span />
   return (
-    <div className="flex min-w-0 gap-1 overflow-x-auto [scrollbar-width:none]">
+    <div className="scroll-fade flex min-w-0 gap-1 overflow-x-auto [--fade-axis:x] [--fade-way:right] [scrollbar-width:none]">
       {values.map((candidate) => (
         <button
           key={candidate}

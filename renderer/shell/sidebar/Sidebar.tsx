@@ -61,7 +61,7 @@ export function Sidebar() {
         <>
           <div
             className={cn(
-              'min-h-0 flex-1 overflow-y-auto py-1 [scrollbar-width:none]',
+              'scroll-fade min-h-0 flex-1 overflow-y-auto py-1 [scrollbar-width:none]',
               layout === 'full' && 'px-2',
             )}
             onKeyDown={(event) => walkByArrows(event, 'button')}

@@ -98,6 +98,9 @@ it('puts a plain tooltip on the element itself', async () => {
   await page.getByRole('link', { name: 'Source' }).hover()
   await expect.element(page.getByRole('tooltip')).toHaveTextContent('Cited')
   expect(onOpenChange).toHaveBeenLastCalledWith(true)
+
+  document.documentElement.dispatchEvent(new MouseEvent('mouseleave')) // Out of the window.
+  await vi.waitFor(() => expect(page.getByRole('tooltip').all()).toHaveLength(0))
 })
 
 it('keeps what was typed into a closed popover, and leaves Escape to others meanwhile', async () => {

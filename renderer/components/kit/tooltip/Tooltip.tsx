@@ -1,5 +1,14 @@
 import { Tooltip as Primitive } from 'radix-ui'
-import type { ComponentProps, MouseEvent, ReactElement, ReactNode } from 'react'
+import {
+  type ComponentProps,
+  type MouseEvent,
+  type ReactElement,
+  type ReactNode,
+  useEffect,
+  useState,
+} from 'react'
+
+import { useLatest } from '@renderer/hooks/useLatest'
 
 import { cn } from '../classes'
 import { layers, useLayer, usePortalContainer } from '../layers'
@@ -13,6 +22,25 @@ function parsePlacement(placement: string): { side: Side; align: 'start' | 'cent
   if (placement === 'bottomRight') return { side: 'bottom', align: 'end' }
   const [, side, align] = /^(top|bottom|left|right)(?:-(start|end))?$/.exec(placement) ?? []
   return { side: (side ?? 'top') as Side, align: (align ?? 'center') as 'start' | 'center' | 'end' }
+}
+
+/** The primitive waits for the pointer to move on, which it doesn't once it has left the window. */
+function TooltipRoot({ open: givenOpen, onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
+  const [ownOpen, setOwnOpen] = useState(false)
+  const open = givenOpen ?? ownOpen
+  const change = (next: boolean) => {
+    setOwnOpen(next)
+    onOpenChange?.(next)
+  }
+  const latestChange = useLatest(change)
+  useEffect(() => {
+    if (!open) return
+    const page = document.documentElement
+    const close = () => latestChange.current(false)
+    page.addEventListener('mouseleave', close)
+    return () => page.removeEventListener('mouseleave', close)
+  }, [open, latestChange])
+  return <Primitive.Root {...rest} open={open} onOpenChange={change} />
 }
 
 interface TooltipContentProps extends ComponentProps<typeof Primitive.Content> {
@@ -109,7 +137,7 @@ export function Tooltip({
   if (isDisabled || body === undefined || body === null || body === '') return wrapper
   return (
     <Primitive.Provider delayDuration={delay}>
-      <Primitive.Root delayDuration={delay} open={isOpen ?? undefined} onOpenChange={onOpenChange}>
+      <TooltipRoot delayDuration={delay} open={isOpen ?? undefined} onOpenChange={onOpenChange}>
         <Primitive.Trigger asChild>
           <UiDataSlot>{wrapper}</UiDataSlot>
         </Primitive.Trigger>
@@ -122,7 +150,7 @@ export function Tooltip({
         >
           {body}
         </TooltipContent>
-      </Primitive.Root>
+      </TooltipRoot>
     </Primitive.Provider>
   )
 }
@@ -157,7 +185,7 @@ export function NormalTooltip({
 }: NormalTooltipProps) {
   return (
     <Primitive.Provider delayDuration={delayDuration}>
-      <Primitive.Root
+      <TooltipRoot
         delayDuration={delayDuration}
         open={isDisabled ? false : open}
         onOpenChange={isDisabled ? undefined : onOpenChange}
@@ -168,7 +196,7 @@ export function NormalTooltip({
         <TooltipContent {...contentProps} side={side} sideOffset={sideOffset} showArrow={showArrow}>
           {content}
         </TooltipContent>
-      </Primitive.Root>
+      </TooltipRoot>
     </Primitive.Provider>
   )
 }

@@ -48,7 +48,7 @@ function Card({
           {name}
         </div>
         {detail && (
-          <div title={detail} className="truncate text-xs text-muted-foreground">
+          <div title={detail} className="line-clamp-2 text-xs text-muted-foreground">
             {detail}
           </div>
         )}

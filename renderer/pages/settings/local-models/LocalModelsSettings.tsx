@@ -61,7 +61,7 @@ function LocalModelsSection() {
           {t('settings.dependencies.localModels.unsupported')}
         </p>
       ) : (
-        <ul data-ui="settings.local-models-section.list" className="grid gap-3 @sm/settings:grid-cols-2">
+        <ul data-ui="settings.local-models-section.list" className="grid gap-3 @2xl/settings:grid-cols-2">
           {models.map(({ kind, isStatusResolved, cancel, download, remove, ...card }) =>
             isStatusResolved ? (
               <ModelCard

@@ -112,8 +112,8 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
                 </InputGroupAddon>
               )}
             </InputGroup>
-            <div className="flex items-start justify-between gap-3 text-xs text-muted-foreground">
-              <div className="flex min-w-0 flex-col wrap-anywhere">
+            <div className="flex flex-wrap items-start justify-between gap-x-3 text-xs text-muted-foreground">
+              <div className="flex min-w-0 flex-1 basis-40 flex-col wrap-anywhere">
                 {apiHost || defaultApiHost ? (
                   <output aria-label={t('common.preview')}>{breakAtSlashes(hostPreview)}</output>
                 ) : (
