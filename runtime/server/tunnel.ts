@@ -22,7 +22,7 @@ export async function connectThrough(route: string, host: string, port: number):
   return connectThroughSocks({ version, ...place, ...login }, host, port)
 }
 
-export interface SocksProxy {
+interface SocksProxy {
   version: 4 | 5
   host: string
   port: number

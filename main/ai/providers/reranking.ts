@@ -30,7 +30,7 @@ export function createOpenAICompatibleRerankingModel(
   })
 }
 
-export interface RerankingSettings {
+interface RerankingSettings {
   baseURL: string
   /** Prefixes the model's label. */
   name: string

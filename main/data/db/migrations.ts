@@ -11,7 +11,7 @@ import { keepUnreadSecrets } from './unreadSecrets'
 const logger = loggerService.withContext('Migrations')
 
 /** The database was written by a later version of the application, which must not be damaged. */
-export class NewerDatabaseError extends Error {
+class NewerDatabaseError extends Error {
   override readonly name = 'NewerDatabaseError'
   constructor() {
     super(

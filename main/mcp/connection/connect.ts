@@ -24,7 +24,7 @@ import { SignInNeededError, StoredSignIn } from '../signIn/StoredSignIn'
 import { buildStdioEnvironment, registryEnvironment } from './environment'
 import { StdioTransport } from './StdioTransport'
 
-export interface ConnectOptions {
+interface ConnectOptions {
   signal: AbortSignal
   /** Whether the person waits for this, so that a page may open for signing in. */
   mayAskUser: boolean

@@ -40,7 +40,7 @@ export const texts = {
   replaceDetail: 'Its present content will be lost.',
 }
 
-export type DialogTexts = typeof texts
+type DialogTexts = typeof texts
 
 let readTexts = (): Partial<DialogTexts> => ({})
 

@@ -22,7 +22,7 @@ interface ImageRequestBody {
   parameters?: Record<string, unknown>
 }
 
-export type ResultFamily = 'choices' | 'results' | 'image_url'
+type ResultFamily = 'choices' | 'results' | 'image_url'
 
 interface Family {
   models: readonly string[]
@@ -279,6 +279,6 @@ const RESULTS: readonly ResultFamily[] = ['results', 'choices', 'image_url']
 /** Chat, tasks and rerankings stand side by side: ".../compatible-mode/v1", ".../api/v1", ".../compatible-api/v1". */
 const besideChat = (baseURL: string, path: string) =>
   withoutTrailingSlashes(baseURL).replace(/(?:\/(?:compatible-mode|compatible-api|api))?\/v\d+$/, '') + path
-export const getDashScopeTaskBaseURL = (baseURL: string): string => besideChat(baseURL, '/api/v1')
+const getDashScopeTaskBaseURL = (baseURL: string): string => besideChat(baseURL, '/api/v1')
 export const getDashScopeRerankBaseURL = (baseURL: string): string =>
   besideChat(baseURL, '/compatible-api/v1')

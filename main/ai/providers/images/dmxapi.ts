@@ -11,7 +11,7 @@ import { askService } from './requests'
  * DMXAPI passes pictures on to many makers. Most are asked at OpenAI's addresses; those whose address in the registry
  * ends in "/responses" get a conversation.
  */
-export class DmxapiTransport implements ImageTaskTransport {
+class DmxapiTransport implements ImageTaskTransport {
   constructor(private readonly settings: ProviderSettings) {}
 
   async submit(input: ImageSubmitInput): Promise<ImageSubmitResult> {

@@ -96,7 +96,7 @@ const withServiceNames = (model: ImageModelV4, name: string): ImageModelV4 =>
     },
   })
 
-export function nameForService<Options extends Record<string, Record<string, unknown>>>(
+function nameForService<Options extends Record<string, Record<string, unknown>>>(
   providerOptions: Options,
   name: string,
 ): Options {

@@ -15,7 +15,7 @@ import { pollTask, TaskFailedError } from './pollTask'
 import { askService, authorize, type ServiceRequest } from './requests'
 
 const POLL_INTERVAL_MS = 3_000
-export const MODELSCOPE_KEY = { variable: 'MODELSCOPE_API_KEY', service: 'ModelScope' }
+const MODELSCOPE_KEY = { variable: 'MODELSCOPE_API_KEY', service: 'ModelScope' }
 
 /** ModelScope's image models, which run as tasks beside its OpenAI-like API. */
 export class ModelScopeTransport implements ImageTaskTransport {

@@ -16,7 +16,7 @@ import { ServiceError } from './requests'
 
 /** PPIO's image models: some answer at once, others as a task. Each wants its parameters in another form. */
 
-export const DEFAULT_PPIO_BASE_URL = 'https://api.ppinfra.com'
+const DEFAULT_PPIO_BASE_URL = 'https://api.ppinfra.com'
 
 export class PpioApiError extends ServiceError {
   override readonly name = 'PpioApiError'

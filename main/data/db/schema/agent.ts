@@ -14,7 +14,7 @@ import { knowledgeBaseTable } from './knowledge'
 import { mcpServerTable } from './mcpServer'
 import { userModelTable } from './userModel'
 
-export type StoredAgentConfiguration = { env_vars?: Record<string, string>; [field: string]: unknown }
+type StoredAgentConfiguration = { env_vars?: Record<string, string>; [field: string]: unknown }
 
 export const agentTable = sqliteTable(
   'agent',

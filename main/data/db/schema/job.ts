@@ -12,12 +12,12 @@ import {
 import { bool, createUpdateTimestamps, json, uuidPrimaryKey, uuidPrimaryKeyOrdered } from '../columns'
 import { fileRefColumns, fileRefIndexes } from './fileEntry'
 
-export type JobTrigger =
+type JobTrigger =
   | { kind: 'cron'; expr: string; timezone?: string; limit?: number }
   | { kind: 'interval'; ms: number; anchor?: number }
   | { kind: 'once'; at: number }
 
-export type JobFailure = { code: string; message: string; retryable: boolean }
+type JobFailure = { code: string; message: string; retryable: boolean }
 
 export const jobScheduleTable = sqliteTable(
   'job_schedule',

@@ -45,7 +45,7 @@ type ResourceKind = 'assistant' | 'agent'
 const DEFAULT_AVATARS: Record<ResourceKind, string> = { assistant: '💬', agent: '🤖' }
 export const getResourceCreateDefaultAvatar = (kind: ResourceKind): string => DEFAULT_AVATARS[kind]
 
-export interface WizardStepProps {
+interface WizardStepProps {
   values: ResourceCreateValues
   change: (changes: Partial<ResourceCreateValues>) => void
 }

@@ -65,7 +65,7 @@ function AgentEditDialogHost({ target: { id, initialTab }, ...dialog }: EntityHo
   return <AgentEditDialog {...dialog} agent={agent} skills={skills} initialTab={initialTab} />
 }
 
-export function useLoadFailure(kind: ResourceEditTarget['kind'], id: string, error: Error | undefined): void {
+function useLoadFailure(kind: ResourceEditTarget['kind'], id: string, error: Error | undefined): void {
   const { t } = useTranslation()
   useEffect(() => {
     if (!error) return

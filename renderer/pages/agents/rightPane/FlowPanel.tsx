@@ -140,7 +140,7 @@ function FlowMessages({ session, messages }: { session: AgentSession; messages: 
 }
 
 /** The messages keep their ids, by which large outputs are found. */
-export function projectFlow(messages: readonly UiMessage[], toolCallId: string): UiMessage[] {
+function projectFlow(messages: readonly UiMessage[], toolCallId: string): UiMessage[] {
   const projected: UiMessage[] = []
   for (const message of messages) {
     const parts = message.parts ?? []
