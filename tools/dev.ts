@@ -17,6 +17,7 @@ process.env.NODE_ENV = 'development'
 const pages = await createServer({ configFile: 'vite.config.ts', server: { host: '127.0.0.1' } })
 await pages.listen()
 process.env.ZS_DEV_SERVER_URL = pages.resolvedUrls!.local[0]
+console.log(`Every component: ${process.env.ZS_DEV_SERVER_URL}windows/gallery/`)
 
 let program: ChildProcess | undefined
 let starting = Promise.resolve()

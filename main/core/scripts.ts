@@ -1,6 +1,6 @@
 import path from 'node:path'
 
-import { BUILD_ROOT, PROGRAM_ROOT } from './program'
+import { BUILD_ROOT, PROGRAM_ROOT } from './program.ts'
 
 /**
  * What runs beside the main process, in threads or as programs on our own Node.js: files below `main/`, each built into
