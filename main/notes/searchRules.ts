@@ -1,7 +1,7 @@
 import type { NoteSearchOptions, NotesSearchMatch } from '@shared/ipc/notes'
 
 import { escapePattern } from '../../shared/utils/escapePattern.ts'
-import { foldName } from '../../shared/utils/foldName.ts'
+import { foldText } from '../../shared/utils/foldText.ts'
 
 /** How notes are searched and ranked; without any access to the disk. */
 
@@ -25,7 +25,7 @@ export function toPattern(
 export function matchesName(name: string, keyword: string, caseSensitive: boolean): boolean {
   return caseSensitive
     ? name.normalize().includes(keyword.normalize())
-    : foldName(name).includes(foldName(keyword))
+    : foldText(name).includes(foldText(keyword))
 }
 
 type Visit = (lineNumber: number, line: string, start: number, end: number) => void
@@ -101,7 +101,7 @@ export function calculateRelevanceScore(
   matchCount: number,
   now = Date.now(),
 ): number {
-  const [own, wanted] = [foldName(name), foldName(keyword)]
+  const [own, wanted] = [foldText(name), foldText(keyword)]
   const nameBonus = own === wanted ? 200 : own.includes(wanted) ? 100 : 0
   const recency = Math.max(0, 10 - (now - updatedAt) / DAY_MS)
   return nameBonus + 2 * Math.min(matchCount, COUNTED_MATCHES) + recency

@@ -1,6 +1,8 @@
 import type Database from 'better-sqlite3'
 import { type AnyColumn, type Placeholder, type SQL, sql } from 'drizzle-orm'
 
+import { foldText } from '@shared/utils/foldText'
+
 import { application } from '../../core/application'
 import type { Db, DbOrTx, Tx } from './DbService'
 import { readPlainRecords } from './plainRecords'
@@ -48,21 +50,32 @@ export function isOneOf(column: AnyColumn, ids: readonly string[] | Placeholder)
 /** For a placeholder of `isOneOf`. */
 export const idList = (ids: Iterable<string>): string => JSON.stringify([...ids])
 
-const withTextSearch = new WeakSet<object>()
+const withSearch = new WeakSet<object>()
 
 /**
  * Whether a text contains another in any letter case of any alphabet; SQLite's own LIKE folds only A to Z.
  * An empty text is contained in every other.
  */
 export function containsText(db: DbOrTx, column: AnyColumn, text: string | Placeholder): SQL {
-  const connection = connectionOf(db)
-  if (!withTextSearch.has(connection)) {
-    connection.function('contains_text', { deterministic: true }, (value: string | null, part: string) =>
-      Number((value ?? '').toLowerCase().includes(part.toLowerCase())),
-    )
-    withTextSearch.add(connection)
-  }
+  prepareSearch(connectionOf(db))
   return sql`contains_text(${column}, ${text})`
+}
+
+/** The same for names and other short texts, whose accents nobody types: "muller" is in "Müller". */
+export function containsName(db: DbOrTx, column: AnyColumn, name: string | Placeholder): SQL {
+  prepareSearch(connectionOf(db))
+  return sql`contains_name(${column}, ${name})`
+}
+
+function prepareSearch(connection: Database.Database): void {
+  if (withSearch.has(connection)) return
+  withSearch.add(connection)
+  const offer = (name: string, fold: (text: string) => string) =>
+    connection.function(name, { deterministic: true }, (value: string | null, part: string) =>
+      Number(fold(value ?? '').includes(fold(part))),
+    )
+  offer('contains_text', (text) => text.toLowerCase())
+  offer('contains_name', foldText)
 }
 
 /** A database and its transactions share one connection, which the query builder hides from its types. */

@@ -160,8 +160,8 @@ describe('a knowledge base', () => {
     expect((await list({ sortBy: 'name', sortOrder: 'asc', limit: 1, page: 2 })).items).toEqual([
       { ...b, itemCount: 0 },
     ])
-    expect(await list({ search: 'GRÖSSE' })).toMatchObject({ items: [], total: 0 })
-    expect(await list({ search: 'GRÖ' })).toMatchObject({ items: [{ id: a!.id }], total: 1 })
+    expect(await list({ search: 'GRÖßER' })).toMatchObject({ items: [], total: 0 })
+    expect(await list({ search: 'GROSSE' })).toMatchObject({ items: [{ id: a!.id }], total: 1 })
     expect(await list({ updatedAtFrom: '2999-01-01T00:00:00Z' })).toMatchObject({ total: 0 })
     expect(
       await api.get('/search/entities', { query: { q: 'grö', types: ['knowledge-base'] } }),

@@ -3,7 +3,7 @@ import path from 'node:path'
 import { setImmediate as pause } from 'node:timers/promises'
 
 import type { DirectoryEntry, DirectoryListOptions } from '@shared/ipc/fileBridge'
-import { foldName } from '@shared/utils/foldName'
+import { foldText } from '@shared/utils/foldText'
 
 import { loggerService } from '../../core/logger'
 import {
@@ -51,7 +51,7 @@ export async function listDirectoryEntries(
     logger.error(`Failed to access directory: ${root}`, error as Error)
     throw error
   }
-  const query = options.searchPattern === '.' ? '' : foldName(options.searchPattern)
+  const query = options.searchPattern === '.' ? '' : foldText(options.searchPattern)
   const found = await (options.fuzzy && query
     ? searchFuzzily(root, query, options)
     : searchByName(root, query, options))
@@ -69,7 +69,7 @@ async function searchByName(root: string, query: string, options: Options): Prom
     : (target: string) => isInPackages(path.relative(root, target))
   await walk(root, 1, isIgnored, options, (entry, name) => {
     const isAsked = entry.isDirectory ? options.includeDirectories : options.includeFiles
-    if (isAsked && foldName(name).includes(query)) found.push(entry)
+    if (isAsked && foldText(name).includes(query)) found.push(entry)
   })
   const names = new Intl.Collator()
   return found.toSorted(
@@ -121,7 +121,7 @@ async function searchFuzzily(root: string, query: string, options: Options): Pro
     ...(depth > 0 ? ['--max-depth', String(depth)] : []),
   ])
   const candidates = files.map((file) => {
-    const relative = foldName(file.slice(root.length).replaceAll('\\', '/').replace(/^\//, ''))
+    const relative = foldText(file.slice(root.length).replaceAll('\\', '/').replace(/^\//, ''))
     return { file, relative, name: relative.slice(relative.lastIndexOf('/') + 1) }
   })
   const byName = await rank(candidates, ({ name }) => isFuzzyMatch(name, query), getFuzzyMatchScore, query)

@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import type { ReactNode } from 'react'
 
 import type { GroupEntry } from '../grouped-list'
@@ -73,11 +74,11 @@ export function deriveResourceListItems<Item>({
   sortId: string | null
   sortById: ReadonlyMap<string, SortOption<Item>>
 }): Item[] {
-  const text = query.trim().toLowerCase()
+  const text = foldText(query.trim())
   const active = filters.flatMap((id) => filterById.get(id) ?? [])
   const found = items.filter(
     (item) =>
-      (!text || getItemLabel(item).toLowerCase().includes(text)) &&
+      (!text || foldText(getItemLabel(item)).includes(text)) &&
       active.every(({ predicate }) => predicate(item)),
   )
   const sort = sortId === null ? undefined : sortById.get(sortId)

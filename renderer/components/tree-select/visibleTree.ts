@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import type { ReactNode } from 'react'
 
 export interface TreeSelectOption {
@@ -18,10 +19,10 @@ export function toVisibleTree(
   search: string,
   filterOption?: (option: TreeSelectOption, search: string) => boolean,
 ): TreeSelectOption[] {
-  const wanted = search.trim().toLowerCase()
+  const wanted = foldText(search.trim())
   if (!wanted) return [...options]
   const fits = (option: TreeSelectOption) =>
-    filterOption ? filterOption(option, search) : option.title.toLowerCase().includes(wanted)
+    filterOption ? filterOption(option, search) : foldText(option.title).includes(wanted)
   return options.flatMap((option) => {
     const children = toVisibleTree(option.children ?? [], search, filterOption)
     return children.length > 0 || fits(option) ? { ...option, children } : []

@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import type { ReactNode } from 'react'
 
 /** One conversation in the table of all. */
@@ -22,9 +23,9 @@ export function filterHistoryRecords(
   records: readonly HistoryRecord[],
   { text, sourceId, status }: HistoryFilter,
 ): HistoryRecord[] {
-  const words = text.toLowerCase().split(/\s+/).filter(Boolean)
+  const words = foldText(text).split(/\s+/).filter(Boolean)
   return records.filter(({ title, source, ...record }) => {
-    const searched = `${title} ${source.label}`.toLowerCase()
+    const searched = foldText(`${title} ${source.label}`)
     return (
       (!sourceId || source.id === sourceId) &&
       (!status || record.status === status) &&

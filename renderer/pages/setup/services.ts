@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import { hasAddress, isLoginBasedProvider, type Provider } from '@shared/data/provider'
 
 import { getProviderDisplayName } from '@renderer/hooks/providers'
@@ -11,7 +12,7 @@ const WELL_KNOWN = ['openai', 'anthropic', 'gemini', 'openrouter', 'deepseek', '
  * alone doesn't connect.
  */
 export function listServices(providers: readonly Provider[], search = ''): Provider[] {
-  const words = search.trim().toLowerCase()
+  const words = foldText(search.trim())
   const rank = ({ id, isEnabled, presetProviderId }: Provider) => {
     if (isEnabled || presetProviderId === undefined) return -1
     const place = WELL_KNOWN.indexOf(id)
@@ -20,7 +21,7 @@ export function listServices(providers: readonly Provider[], search = ''): Provi
   return providers
     .filter(({ defaultChatEndpoint }) => defaultChatEndpoint !== undefined)
     .filter((provider) => words || (canConnect(provider) && rank(provider) < WELL_KNOWN.length))
-    .filter((provider) => `${getProviderDisplayName(provider)} ${provider.id}`.toLowerCase().includes(words))
+    .filter((provider) => foldText(`${getProviderDisplayName(provider)} ${provider.id}`).includes(words))
     .toSorted(
       (a, b) => rank(a) - rank(b) || compareNames(getProviderDisplayName(a), getProviderDisplayName(b)),
     )

@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import type { SearchRecent } from '@shared/data/cache'
 
 import i18n from '@renderer/i18n'
@@ -6,7 +7,7 @@ import { listPages } from '../tabs/pages'
 
 /** The pages, and the places in them, whose name holds every word. */
 export function findPagesByName(query: string): Extract<SearchRecent, { type: 'route' }>[] {
-  const words = query.toLowerCase().split(/\s+/).filter(Boolean)
+  const words = foldText(query).split(/\s+/).filter(Boolean)
   if (!words.length) return []
   return listPages()
     .filter((page) => !page.isOnlyOpenedByOthers)
@@ -19,6 +20,6 @@ export function findPagesByName(query: string): Extract<SearchRecent, { type: 'r
       })),
     ])
     .map((entry) => ({ type: 'route' as const, ...entry }))
-    .filter(({ title }) => words.every((word) => title.toLowerCase().includes(word)))
+    .filter(({ title }) => words.every((word) => foldText(title).includes(word)))
     .map((entry) => ({ ...entry, lastAccessTime: 0 }))
 }

@@ -1,3 +1,5 @@
+import { foldText } from '../../utils/foldText'
+
 /** Ranking of models and providers in every search box: lower is better, null is no match. */
 export interface SearchField {
   readonly value?: string
@@ -8,13 +10,13 @@ export interface SearchField {
 }
 
 /** "GPT-4o mini" and "gpt4omini" are the same to someone who types. */
-const normalizeSegment = (text: string) => text.toLowerCase().replace(/[^\p{L}\p{N}]+/gu, '')
+const normalizeSegment = (text: string) => foldText(text).replace(/[^\p{L}\p{N}]+/gu, '')
 
 /** "Claude Sonnet 4" → "cs4" */
 const tokenInitials = (text: string) =>
-  text
+  foldText(text)
     .split(/[^\p{L}\p{N}]+/u)
-    .map((token) => token.charAt(0).toLowerCase())
+    .map((token) => token.charAt(0))
     .join('')
 
 interface SearchForms {
@@ -35,7 +37,7 @@ function formsOf(fields: readonly SearchField[]): readonly SearchForms[] {
       .map(({ value = '', weight, allowAbbreviation }) => ({
         weight,
         allowAbbreviation,
-        lower: value.toLowerCase(),
+        lower: foldText(value),
         segment: normalizeSegment(value),
         initials: tokenInitials(value),
       }))
@@ -72,7 +74,7 @@ interface Keyword {
 /** What somebody types is looked for in thousands of entries, and taken apart only once. */
 let typed: { text: string; keywords: readonly Keyword[] } = { text: '', keywords: [] }
 
-const splitWords = (text: string) => text.toLowerCase().split(/\s+/).filter(Boolean)
+const splitWords = (text: string) => foldText(text).split(/\s+/).filter(Boolean)
 
 function takeApart(text: string): readonly Keyword[] {
   if (typed.text !== text) {

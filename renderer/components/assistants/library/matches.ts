@@ -1,5 +1,7 @@
-/** Whether one of the texts holds what is searched for, in any letter case. */
+import { foldText } from '@shared/utils/foldText'
+
+/** Whether one of the texts holds what is searched for, in any letter case, with or without accents. */
 export function matches(search: string, ...texts: (string | null | undefined)[]): boolean {
-  const wanted = search.trim().toLowerCase()
-  return !wanted || texts.some((text) => text?.toLowerCase().includes(wanted))
+  const wanted = foldText(search.trim())
+  return !wanted || texts.some((text) => foldText(text ?? '').includes(wanted))
 }

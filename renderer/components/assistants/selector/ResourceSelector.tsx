@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -42,8 +43,7 @@ interface ResourceSelectorProps extends Pick<
 
 const ROW_HEIGHT = 36
 
-const matchesSearch = (name: string, search: string) =>
-  name.toLowerCase().includes(search.trim().toLowerCase())
+const matchesSearch = (name: string, search: string) => foldText(name).includes(foldText(search.trim()))
 
 /** Chooses assistants, agents and the like from a list that can be searched. */
 export function ResourceSelector({

@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import type { ReactNode } from 'react'
 
 import type { ComposerEditor } from '../editor/ComposerEditor'
@@ -38,7 +39,7 @@ export const opensList = ({ items, search }: ComposerTool): boolean =>
   items !== undefined || search !== undefined
 
 const textOf = ({ label, description, searchAliases = [] }: ComposerTool): string =>
-  [label, typeof description === 'string' ? description : '', ...searchAliases].join(' ').toLowerCase()
+  foldText([label, typeof description === 'string' ? description : '', ...searchAliases].join(' '))
 
 /** The rows for a search, and those within lists that it finds. Better matches come first, then the given order. */
 export function searchTools(
@@ -46,7 +47,7 @@ export function searchTools(
   search: string,
   toPinyin?: (text: string) => string,
 ): ComposerTool[] {
-  const query = search.trim().toLowerCase()
+  const query = foldText(search.trim())
   if (!query) return [...tools]
   const isCommand = (tool: ComposerTool) => !opensList(tool) && !tool.isDisabled && !tool.isFixedToBottom
   const found = tools
@@ -60,7 +61,7 @@ export function searchTools(
 }
 
 function scoreOf(tool: ComposerTool, query: string, toPinyin?: (text: string) => string): number {
-  const label = tool.label.toLowerCase()
+  const label = foldText(tool.label)
   if (label === query) return 4
   if (label.startsWith(query)) return 3
   if (label.includes(query)) return 2

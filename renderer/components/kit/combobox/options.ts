@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import type { ReactElement } from 'react'
 
 export interface ComboboxOption {
@@ -8,7 +9,7 @@ export interface ComboboxOption {
   disabled?: boolean
 }
 
-const normalize = (text: string) => text.trim().toLowerCase()
+const normalize = (text: string) => foldText(text.trim())
 
 /** Every word of the search must stand somewhere in the option's texts. */
 function matches(option: ComboboxOption, search: string): boolean {

@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import {
   ClockIcon,
   FlagIcon,
@@ -102,7 +103,7 @@ export default function EmojiPickerContent({ onEmojiClick }: EmojiPickerProps) {
   const listId = useId()
 
   const rows = useMemo(() => {
-    const words = search.toLowerCase().split(/\s+/).filter(Boolean)
+    const words = foldText(search).split(/\s+/).filter(Boolean)
     if (words.length > 0) {
       const found = all
         .filter((emoji) => words.every((word) => emoji.words.includes(word)))

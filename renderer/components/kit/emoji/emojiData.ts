@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('EmojiPicker')
@@ -37,7 +38,7 @@ export function parseEmojis(file: string): Emoji[] {
     if (line.startsWith('= ')) category = line.slice(2) as EmojiCategory
     else if (line && !line.startsWith('# ')) {
       const [text = '', version = '', name = '', more = ''] = line.split('|')
-      const words = `${name} ${more}`.toLowerCase()
+      const words = foldText(`${name} ${more}`)
       emojis.push({ text, name, words, version: Number(version), category })
     }
   }

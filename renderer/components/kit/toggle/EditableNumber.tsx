@@ -11,12 +11,16 @@ interface NumberBounds {
 
 /** Reads an entry; an empty, partial or wrong one gives null. */
 export function normalizeNumber(text: string, { precision, min, max }: NumberBounds): number | null {
-  const trimmed = text.trim()
-  const read = Number(trimmed)
+  const trimmed = text.normalize('NFKC').trim()
+  const read = Number(withPoint(trimmed))
   if (trimmed === '' || !Number.isFinite(read)) return null
   const clamped = Math.min(Math.max(read, min ?? -Infinity), max ?? Infinity)
   return precision === undefined ? clamped : roundTo(clamped, precision)
 }
+
+/** Half of the world writes "0,5" for "0.5"; in "128,000" the comma only parts the thousands. */
+const withPoint = (text: string): string =>
+  /^-?[1-9]\d{0,2}(?:,\d{3})+(?:\.|$)/.test(text) ? text.replaceAll(',', '') : text.replace(',', '.')
 
 /** Rounds as it is written: 1.005 to two decimals is 1.01, though its binary form lies just below. */
 function roundTo(value: number, decimals: number): number {

@@ -15,6 +15,9 @@ it.each([
   ['1.005', { precision: 2 }, 1.01],
   ['12.346', { precision: 2, max: 10 }, 10],
   ['-5', { min: 0 }, 0],
+  ['0,7', {}, 0.7],
+  ['128,000', {}, 128_000],
+  ['１２．５', {}, 12.5],
 ])('reads "%s" within %o as %s', (text, bounds, number) => {
   expect(normalizeNumber(text, bounds)).toBe(number)
 })

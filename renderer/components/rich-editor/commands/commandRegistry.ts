@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import type { Editor } from '@tiptap/core'
 import type { LucideIcon } from 'lucide-react'
 
@@ -43,14 +44,14 @@ export function filterCommands({
 }: { query?: string; category?: CommandCategory } = {}) {
   const commands = getAllCommands().filter((command) => !category || command.category === category)
   if (!query) return commands
-  const term = query.toLowerCase().trim()
+  const term = foldText(query.trim())
   const rank = ({ title }: EditorCommand) => {
-    const name = title.toLowerCase()
+    const name = foldText(title)
     return name === term ? 0 : name.includes(term) ? 1 : 2
   }
   return commands
     .filter(({ title, description = '', keywords }) =>
-      [title, description, ...keywords].join(' ').toLowerCase().includes(term),
+      foldText([title, description, ...keywords].join(' ')).includes(term),
     )
     .toSorted((a, b) => rank(a) - rank(b) || compareNames(a.title, b.title))
 }

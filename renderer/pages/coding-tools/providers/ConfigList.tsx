@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import { CLI_OWN_LOGIN_PROVIDER_ID, CodeCli } from '@shared/data/preference'
 import type { Provider } from '@shared/data/provider'
 import { useTranslation } from 'react-i18next'
@@ -40,8 +41,8 @@ export function ConfigList({
     provider.id === CLI_OWN_LOGIN_PROVIDER_ID
       ? t('code.own_login.title', { toolName })
       : resolveMeta(provider).providerName
-  const search = searchTerm.trim().toLowerCase()
-  const visible = providers.filter((provider) => nameOf(provider).toLowerCase().includes(search))
+  const search = foldText(searchTerm.trim())
+  const visible = providers.filter((provider) => foldText(nameOf(provider)).includes(search))
 
   if (providers.length === 0)
     return (

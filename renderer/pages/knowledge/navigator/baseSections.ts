@@ -1,3 +1,5 @@
+import { foldText } from '@shared/utils/foldText'
+
 interface Base {
   name: string
   groupId: string | null
@@ -18,10 +20,10 @@ export function buildKnowledgeBaseGroupSections<Item extends Base>(
   groups: readonly { id: string }[],
   search = '',
 ): KnowledgeBaseGroupSection<Item>[] {
-  const wanted = search.trim().toLowerCase()
+  const wanted = foldText(search.trim())
   const sections = new Map<string | null, Item[]>([null, ...groups.map(({ id }) => id)].map((id) => [id, []]))
   for (const base of bases) {
-    if (!base.name.toLowerCase().includes(wanted)) continue
+    if (!foldText(base.name).includes(wanted)) continue
     const items = sections.get(base.groupId)
     if (items) items.push(base)
     else sections.set(base.groupId, [base])

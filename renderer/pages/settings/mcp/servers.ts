@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import type { CreateMcpServer, McpServerRecord } from '@shared/data/mcp'
 
 /** Rules about servers that the pages here have in common. */
@@ -40,8 +41,8 @@ export const needsTrust = ({ installSource, isTrusted }: McpServerRecord): boole
 
 /** Every keyword stands somewhere in the text. */
 export function includeKeywords(target: string | undefined, keywords: string): boolean {
-  const wanted = keywords.toLowerCase().split(/\s+/).filter(Boolean)
-  const text = target?.toLowerCase() ?? ''
+  const wanted = foldText(keywords).split(/\s+/).filter(Boolean)
+  const text = foldText(target ?? '')
   return wanted.every((keyword) => text.includes(keyword))
 }
 

@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest'
+
+import { foldText } from './foldText'
+
+it.each([
+  ['Müller, STRASSE', 'muller, strasse'],
+  ['Straße', 'strasse'],
+  ['ΟΔΌΣ', 'οδοσ'],
+  ['Đà Nẵng', 'da nang'],
+  ['İstanbul', 'istanbul'],
+  ['２０２７ ｶﾞ', '2027 ガ'],
+  // Other letters, not accents.
+  ['हिन्दी 한국어', 'हिन्दी 한국어'],
+])('folds "%s" to "%s"', (text, folded) => {
+  expect(foldText(text)).toBe(folded)
+})
