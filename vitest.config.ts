@@ -29,6 +29,7 @@ const replaceModules = globSync(nodeTests)
 export default defineConfig({
   resolve: { alias: aliases },
   test: {
+    globalSetup: './tests/support/ownTemp.ts',
     setupFiles: ['./tests/support/patience.ts'],
     provide: { patience: PATIENCE_MS },
     testTimeout: 2 * PATIENCE_MS,

@@ -8,6 +8,7 @@ export default defineConfig({
   test: {
     include: ['tests/e2e/**/*.test.ts'],
     environment: 'node',
+    globalSetup: './tests/support/ownTemp.ts',
     setupFiles: ['./tests/support/patience.ts', './tests/support/noProxy.ts'],
     provide: { patience: PATIENCE_MS },
     testTimeout: 5 * PATIENCE_MS,
