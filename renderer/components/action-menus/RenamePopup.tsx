@@ -1,9 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { FormDialog } from '@renderer/components/kit'
-
-import { createPopup, Input, type PopupComponentProps } from '../kit'
+import { createPopup, FormDialog, Input, type PopupComponentProps } from '../kit'
 
 interface RenameProps extends PopupComponentProps<string | null> {
   title: string
