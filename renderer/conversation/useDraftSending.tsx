@@ -7,6 +7,7 @@ import type { ComposerEditor } from '@renderer/components/composer/editor/Compos
 import { dropSentFiles, keepUntilSent } from '@renderer/components/composer/drafts'
 import { QueuedFollowupsDock } from '@renderer/components/composer/followups/QueuedFollowupsDock'
 import { useFollowupQueue } from '@renderer/components/composer/followups/useFollowupQueue'
+import { useTopicStreamSlice } from '@renderer/hooks/topics'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { sendFollowup } from './actions/sendFollowup'
@@ -29,7 +30,12 @@ interface DraftSendingOptions {
 export function useDraftSending(options: DraftSendingOptions) {
   const { topicId, editor, isTurnActive, modelIds, accessiblePaths, onSend, onStop } = options
   const { queue, items, ...waiting } = useFollowupQueue(topicId, sendFollowup)
-  const isPaused = waiting.isPaused || (waiting.isStopped ?? false)
+  // No answer is coming that what waits could follow.
+  const hasFailed = useTopicStreamSlice(
+    topicId,
+    (turn) => turn?.status === 'error' || turn?.status === 'aborted',
+  )
+  const isPaused = waiting.isPaused || waiting.isStopped || hasFailed
   const [isSending, setIsSending] = useState(false)
 
   /** Before what was written meanwhile. */

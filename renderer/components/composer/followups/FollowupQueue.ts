@@ -114,9 +114,8 @@ export class FollowupQueue {
   }
 
   setPaused = (isPaused: boolean): void => {
-    const { isStopped } = this.getState()
     this.#change({ isPaused, isStopped: false })
-    if (isStopped && !isPaused) void this.#beginAnew([undefined, 'aborted', 'error'])
+    if (!isPaused) void this.#beginAnew([undefined, 'aborted', 'error'])
   }
 
   /** The person stops the answer, and wants nothing else to begin. */
@@ -151,7 +150,7 @@ export class FollowupQueue {
     })
   }
 
-  /** Sends the first without an answer that it follows: that one went away with the program, or was stopped. */
+  /** Sends the first without an answer that it follows: that one went away with the program, was stopped, or failed. */
   async #beginAnew(after: readonly (StreamStatus['status'] | undefined)[]): Promise<void> {
     const isAlone = () => {
       const { items, isPaused, isStopped } = this.getState()

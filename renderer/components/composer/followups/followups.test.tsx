@@ -112,6 +112,18 @@ it('waits after a stop, also after a restart, until it is told to go on', async 
   expect(texts(send)).toEqual(['a', 'a'])
 })
 
+it('waits after a failed answer until it is told to go on', async () => {
+  const send = vi.fn<SendFollowup>(async () => true)
+  const { queue, answer } = open(send)
+  queue.enqueue(draft('a'))
+  answer('error')
+  await navigator.locks.query()
+  expect(send).not.toHaveBeenCalled()
+
+  queue.setPaused(false)
+  await vi.waitFor(() => expect(texts(send)).toEqual(['a']))
+})
+
 it('keeps what could not be sent, and gives back nothing that is on its way', async () => {
   const sent = Promise.withResolvers<boolean>()
   const send = vi.fn<SendFollowup>().mockResolvedValueOnce(false).mockReturnValueOnce(sent.promise)
