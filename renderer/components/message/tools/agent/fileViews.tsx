@@ -42,7 +42,7 @@ export const WriteTool: ToolView = ({ input, output, hasError }) => {
     ),
     children: (
       <>
-        <Code path={path} text={getText(input, 'content') ?? ''} />
+        <Code path={path} text={(getText(input, 'content') ?? '').replace(/\n$/, '')} />
         {hasError && <PlainOutput output={output} />}
       </>
     ),
