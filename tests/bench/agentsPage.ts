@@ -2,6 +2,7 @@ import type { Agent, AgentSession, AgentSessionMessage } from '@shared/data/agen
 import type { IpcReply } from '@shared/ipc/IpcError'
 
 import { startModelServer } from '../modelServer'
+import { addProvider } from '../support/addProvider'
 import { askDataApi } from '../support/askDataApi'
 import { measureOpening, openConversation } from '../support/openConversation'
 import { readPageTasks } from '../support/pageTasks'
@@ -22,15 +23,7 @@ const { page } = app
 const ask = <Answer>(method: string, path: string, body?: unknown): Promise<Answer> =>
   askDataApi(page, method, path, body)
 
-await ask('POST', '/providers', {
-  providerId: 'mine',
-  name: 'Mine',
-  defaultChatEndpoint: 'openai-chat-completions',
-  endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
-  apiKeys: [{ id: 'key', key: 'any', isEnabled: true }],
-})
-await ask('PATCH', '/providers/mine', { isEnabled: true })
-await ask('POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
+await addProvider(page, server.url)
 await page.evaluate(() => window.api.preference.set('topic.naming.enabled', false))
 const agent = await page.evaluate(
   () =>

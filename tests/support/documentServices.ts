@@ -1,6 +1,7 @@
 import { createServer, type IncomingMessage } from 'node:http'
-import { deflateRawSync, crc32 } from 'node:zlib'
+
 import { closeServer } from './closeServer'
+import { zip } from './zip'
 
 /**
  * A server that stands in for the services that read documents, each under its own addresses: Doc2x, MinerU (hosted
@@ -24,11 +25,11 @@ export async function startDocumentServices(text: string) {
       case 'DELETE /v1/files/f1':
         return json({})
       case 'GET /result.zip':
-        return response.setHeader('content-type', 'application/octet-stream').end(zip('./full.md', text))
+        return response.setHeader('content-type', 'application/octet-stream').end(zip({ './full.md': text }))
       case 'POST /file_parse':
         return response
           .setHeader('content-type', 'application/zip; charset=utf-8')
-          .end(zip('./full.md', text))
+          .end(zip({ './full.md': text }))
       // Doc2x
       case 'POST /api/v2/parse/preupload':
         return json({ code: 'success', data: { uid: 'd1', url: `${url}/upload` } })
@@ -87,26 +88,4 @@ async function readBody(incoming: IncomingMessage): Promise<Buffer> {
   const chunks: Buffer[] = []
   for await (const chunk of incoming) chunks.push(chunk as Buffer)
   return Buffer.concat(chunks)
-}
-
-/** An archive of one file. */
-export function zip(name: string, text: string): Buffer {
-  const [content, path] = [Buffer.from(text), Buffer.from(name)]
-  const packed = deflateRawSync(content)
-  const common = Buffer.alloc(26)
-  common.writeUInt16LE(20, 0)
-  common.writeUInt16LE(8, 4)
-  common.writeUInt32LE(crc32(content), 10)
-  common.writeUInt32LE(packed.length, 14)
-  common.writeUInt32LE(content.length, 18)
-  common.writeUInt16LE(path.length, 22)
-  const file = Buffer.concat([Buffer.from('PK\x03\x04'), common, path, packed])
-  const directory = Buffer.concat([Buffer.from('PK\x01\x02\x14\0'), common, Buffer.alloc(14), path])
-  const end = Buffer.alloc(22)
-  end.write('PK\x05\x06', 'latin1')
-  end.writeUInt16LE(1, 8)
-  end.writeUInt16LE(1, 10)
-  end.writeUInt32LE(directory.length, 12)
-  end.writeUInt32LE(file.length, 16)
-  return Buffer.concat([file, directory, end])
 }

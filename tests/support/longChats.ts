@@ -1,8 +1,8 @@
 import type { Message } from '@shared/data/message'
-import type { Model } from '@shared/data/model'
 import type { Topic } from '@shared/data/topic'
 import type { Page } from 'playwright-core'
 
+import { addProvider } from './addProvider'
 import { askDataApi } from './askDataApi'
 
 const TEXT = `Some **bold** words and a list:
@@ -22,17 +22,10 @@ export interface Chats {
 export async function prepareChats(page: Page, serverUrl: string): Promise<Chats> {
   const ask = <Answer>(method: string, path: string, body?: unknown): Promise<Answer> =>
     askDataApi(page, method, path, body)
-  await ask('POST', '/providers', {
-    providerId: 'mine',
-    name: 'Mine',
-    defaultChatEndpoint: 'openai-chat-completions',
-    endpointConfigs: { 'openai-chat-completions': { baseUrl: serverUrl } },
-  })
-  const [model] = await ask<Model[]>('POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
+  await addProvider(page, serverUrl)
   const { items: assistants } = await ask<{ items: { id: string }[] }>('GET', '/assistants')
   const assistantId = assistants[0]!.id
-  await ask('PATCH', `/assistants/${assistantId}`, { modelId: model!.id })
-  await ask('PATCH', '/providers/mine', { isEnabled: true })
+  await ask('PATCH', `/assistants/${assistantId}`, { modelId: 'mine::gpt-4o' })
 
   return {
     async write(name, messages) {
@@ -44,7 +37,7 @@ export async function prepareChats(page: Page, serverUrl: string): Promise<Chats
           role: index % 2 ? 'assistant' : 'user',
           status: 'success',
           data: { parts: [{ type: 'text', text: index % 2 ? ANSWER : `Question ${index}` }] },
-          ...(index % 2 && { modelId: model!.id }),
+          ...(index % 2 && { modelId: 'mine::gpt-4o' }),
         })
         parentId = message.id
       }

@@ -1,46 +1,15 @@
 import { rmSync, mkdtempSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
-import { crc32, deflateRawSync } from 'node:zlib'
 
 import { utils, write } from '@e965/xlsx'
 import { Document, HeadingLevel, Packer, Paragraph, Table, TableCell, TableRow } from 'docx'
+import { zip } from '@tests/support/zip'
 import iconv from 'iconv-lite'
 import { describe, expect, it } from 'vitest'
 
 import { mendArabic } from './readers/pdf'
 import { readDocument } from './readDocument'
-
-/** A zip archive; `claims` are sizes that its entries pretend to have. */
-function zip(files: Record<string, string | Buffer>, claims: Record<string, number> = {}): Buffer {
-  const parts: Buffer[] = []
-  const directory: Buffer[] = []
-  let offset = 0
-  for (const [name, data] of Object.entries(files)) {
-    const bytes = Buffer.from(data as string)
-    const packed = deflateRawSync(bytes)
-    const common = Buffer.alloc(26)
-    common.writeUInt16LE(20, 0)
-    common.writeUInt16LE(8, 4)
-    common.writeUInt32LE(crc32(bytes), 10)
-    common.writeUInt32LE(packed.length, 14)
-    common.writeUInt32LE(claims[name] ?? bytes.length, 18)
-    common.writeUInt16LE(name.length, 22)
-    const place = Buffer.alloc(14)
-    place.writeUInt32LE(offset, 10)
-    const part = Buffer.concat([Buffer.from('PK\x03\x04'), common, Buffer.from(name), packed])
-    directory.push(Buffer.concat([Buffer.from('PK\x01\x02\x14\0'), common, place, Buffer.from(name)]))
-    parts.push(part)
-    offset += part.length
-  }
-  const end = Buffer.alloc(22)
-  end.write('PK\x05\x06', 'latin1')
-  end.writeUInt16LE(directory.length, 8)
-  end.writeUInt16LE(directory.length, 10)
-  end.writeUInt32LE(Buffer.concat(directory).length, 12)
-  end.writeUInt32LE(offset, 16)
-  return Buffer.concat([...parts, ...directory, end])
-}
 
 const HELVETICA = '<</Type/Font /Subtype/Type1 /BaseFont/Helvetica>>'
 /** Every reader of PDF files must know such a font, since the file doesn't hold it. */

@@ -6,7 +6,8 @@ import { describe, expect, it, onTestFinished } from 'vitest'
 import { createFilePathHandle } from '@shared/data/file'
 import { PRESETS_FILE_PROCESSORS } from '@shared/data/fileProcessing'
 import type { FileProcessorFeature, FileProcessorId } from '@shared/data/preference'
-import { startDocumentServices, zip } from '@tests/support/documentServices'
+import { startDocumentServices } from '@tests/support/documentServices'
+import { zip } from '@tests/support/zip'
 import { testApp } from '@tests/support/testApp'
 
 import { application } from '../../core/application'
@@ -175,7 +176,7 @@ it.each([
 ])('takes the Markdown out of an archive, but not from %s elsewhere', async (name, outcome) => {
   const { folder } = await testProcessing()
   const file = path.join(folder, 'result.zip')
-  writeFileSync(file, zip(name, TEXT))
+  writeFileSync(file, zip({ [name]: TEXT }))
   const read = readMarkdownFromZipFile(file).then(
     (bytes) => Buffer.from(bytes).toString(),
     (error: Error) => error.message,

@@ -18,7 +18,6 @@ import { loadKnowledgeItemDocuments } from '../files/loadDocuments'
 import { collectReservedPathsOfBase } from '../files/reservedPaths'
 import { captureNoteSnapshotFile, captureUrlSnapshotFile } from '../files/snapshots'
 import { fetchKnowledgeWebPage } from '../files/webPage'
-import { isNotFound } from '../notFound'
 import { refineLocalEmbeddingChunks } from './refineLocalEmbeddingChunks'
 import {
   type KnowledgeItemPayload,
@@ -26,6 +25,8 @@ import {
   knowledgeQueue,
   markKnowledgeItemFailedOnSettled,
   reportKnowledgeProgress,
+  describeSkip,
+  loadLiveInput,
   resolveLiveKnowledgeItem,
 } from './knowledgeJobs'
 
@@ -88,27 +89,18 @@ function loadInputOrSkip(job: Job): { base: KnowledgeBase; item: KnowledgeItem }
     reportKnowledgeProgress(job, 100, stage, { currentFile: 1, totalFiles: 1 })
     return undefined
   }
-  let base: KnowledgeBase
-  try {
-    base = knowledgeBaseService.getById(baseId)
-  } catch (error) {
-    if (!isNotFound(error)) throw error
-    logger.info('Skipping index-documents for missing base or item', details)
-    return skip('item-gone')
+  const found = loadLiveInput(job.input)
+  if ('skip' in found) {
+    logger.info(`Skipping index-documents for ${describeSkip(found.skip)}`, details)
+    return skip(found.skip)
   }
-  const item = resolveLiveKnowledgeItem(itemId)
-  if ('skip' in item) {
-    const what = item.skip === 'deleting' ? 'deleting item' : 'missing base or item'
-    logger.info(`Skipping index-documents for ${what}`, details)
-    return skip(item.skip)
-  }
+  const { item } = found
   if (!isIndexableKnowledgeItem(item)) {
     throw new Error(
       `indexDocumentsJobHandler received non-leaf knowledge item: id=${itemId} type=${item.type}`,
     )
   }
-  if (item.status === 'completed') return skip('already-completed')
-  return { base, item }
+  return item.status === 'completed' ? skip('already-completed') : found
 }
 
 export const isIndexableKnowledgeItem = ({ type }: KnowledgeItem): boolean =>

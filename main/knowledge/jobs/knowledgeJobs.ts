@@ -1,5 +1,5 @@
 import { ACTIVE_JOB_STATUSES, JOB_ERROR_CODES, type JobSnapshot } from '@shared/data/job'
-import type { KnowledgeItem } from '@shared/data/knowledge'
+import type { KnowledgeBase, KnowledgeItem } from '@shared/data/knowledge'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 import { z } from 'zod'
 
@@ -185,6 +185,28 @@ export function resolveLiveKnowledgeItem(itemId: string): KnowledgeItem | { skip
     throw error
   }
 }
+
+/** What a job on one item works on; it may have gone meanwhile. */
+export function loadLiveInput({
+  baseId,
+  itemId,
+}: {
+  baseId: string
+  itemId: string
+}): { base: KnowledgeBase; item: KnowledgeItem } | { skip: 'deleting' | 'item-gone' } {
+  const item = resolveLiveKnowledgeItem(itemId)
+  if ('skip' in item) return item
+  try {
+    return { base: knowledgeBaseService.getById(baseId), item }
+  } catch (error) {
+    if (isNotFound(error)) return { skip: 'item-gone' }
+    throw error
+  }
+}
+
+/** For the log. */
+export const describeSkip = (reason: 'deleting' | 'item-gone'): string =>
+  reason === 'deleting' ? 'deleting item' : 'missing base or item'
 
 /** For jobs that work on one item: what has failed them has failed the item. */
 export const markKnowledgeItemFailedOnSettled =

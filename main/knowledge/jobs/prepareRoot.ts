@@ -7,7 +7,6 @@ import { application } from '../../core/application'
 import { untilFree } from '../../core/atomicFiles/heldFiles'
 import { loggerService } from '../../core/logger'
 import { shareThread } from '../../core/shareThread'
-import { knowledgeBaseService } from '../../data/knowledge/KnowledgeBaseService'
 import { knowledgeItemService } from '../../data/knowledge/KnowledgeItemService'
 import type { JobContext, JobHandler } from '../../services/jobs/jobHandler'
 import { copyTree, type FolderTreeNode, keepSupportedFiles, readDirectoryTree } from '../files/folderTree'
@@ -19,7 +18,6 @@ import {
 } from '../files/layout'
 import { collectReservedPathsOfBase } from '../files/reservedPaths'
 import type { KnowledgeIngestionService } from '../KnowledgeIngestionService'
-import { isNotFound } from '../notFound'
 import { purgeKnowledgeSubtreeWithinLock } from '../purge'
 import {
   type KnowledgeItemPayload,
@@ -27,6 +25,8 @@ import {
   knowledgeQueue,
   markKnowledgeItemFailedOnSettled,
   reportKnowledgeProgress,
+  describeSkip,
+  loadLiveInput,
   resolveLiveKnowledgeItem,
 } from './knowledgeJobs'
 
@@ -80,23 +80,14 @@ export const createPrepareRootJobHandler = (
 
 function loadPrepareRootItemOrSkip(job: Job): { base: KnowledgeBase; item: Directory } | undefined {
   const { baseId, itemId } = job.input
-  const details = { baseId, itemId, jobId: job.jobId }
-  const skip = (stage: string, what: string) => {
-    logger.info(`Skipping prepare-root for ${what}`, details)
-    reportKnowledgeProgress(job, 100, stage)
+  const found = loadLiveInput(job.input)
+  if ('skip' in found) {
+    const details = { baseId, itemId, jobId: job.jobId }
+    logger.info(`Skipping prepare-root for ${describeSkip(found.skip)}`, details)
+    reportKnowledgeProgress(job, 100, found.skip)
     return undefined
   }
-  let base: KnowledgeBase
-  try {
-    base = knowledgeBaseService.getById(baseId)
-  } catch (error) {
-    if (!isNotFound(error)) throw error
-    return skip('item-gone', 'missing base or item')
-  }
-  const item = resolveLiveKnowledgeItem(itemId)
-  if ('skip' in item) {
-    return skip(item.skip, item.skip === 'deleting' ? 'deleting item' : 'missing base or item')
-  }
+  const { base, item } = found
   if (item.type === 'directory') return { base, item }
   throw new Error(`Knowledge item '${itemId}' must be type 'directory', received '${item.type}'`)
 }

@@ -124,6 +124,7 @@ export {
   buttonVariants,
 } from './button/Button'
 export { ButtonGroup, buttonGroupVariants } from './button/ButtonGroup'
+export { FileButton } from './button/FileButton'
 export { IconButton } from './button/IconButton'
 export { CopyButton } from './button/CopyButton'
 export { Combobox, type ComboboxProps } from './combobox/Combobox'

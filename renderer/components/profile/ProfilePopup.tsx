@@ -1,5 +1,5 @@
 import type { AvatarInput } from '@shared/ipc/profile'
-import { type ChangeEvent, useRef, useState } from 'react'
+import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -10,6 +10,7 @@ import {
   DialogHeader,
   DialogTitle,
   EmojiPicker,
+  FileButton,
   Popover,
   PopoverContent,
   type PopupComponentProps,
@@ -49,7 +50,6 @@ function PictureRow() {
   const { t } = useTranslation()
   const [{ name, stored }] = useMultiplePreferences({ name: 'app.user.name', stored: 'app.user.avatar' })
   const [isPicking, setIsPicking] = useState(false)
-  const fileInput = useRef<HTMLInputElement>(null)
 
   const change = async (prepare: () => AvatarInput | Promise<AvatarInput>) => {
     try {
@@ -58,26 +58,17 @@ function PictureRow() {
       tellFailure(error, 'profile.picture_failed')
     }
   }
-  const takeFile = ({ target }: ChangeEvent<HTMLInputElement>) => {
-    const file = target.files?.[0]
-    target.value = '' // Choosing the same file again is a change, too.
-    if (file) void change(async () => ({ kind: 'image', data: await prepareEntityImageBytes(file) }))
-  }
   return (
     <SettingRow className="justify-start gap-x-4 py-4">
       <UserAvatar name={name || t('common.you')} size="lg" />
       <div className="flex flex-wrap gap-2">
-        <input
-          ref={fileInput}
-          type="file"
+        <FileButton
+          label={t('settings.general.image_upload')}
           accept="image/*"
-          aria-label={t('settings.general.image_upload')}
-          className="hidden"
-          onChange={takeFile}
+          onFile={(file) =>
+            void change(async () => ({ kind: 'image', data: await prepareEntityImageBytes(file) }))
+          }
         />
-        <Button size="sm" variant="outline" onClick={() => fileInput.current?.click()}>
-          {t('settings.general.image_upload')}
-        </Button>
         <Popover open={isPicking} onOpenChange={setIsPicking}>
           <PopoverTrigger asChild>
             <Button size="sm" variant="outline">

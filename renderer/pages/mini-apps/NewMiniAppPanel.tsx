@@ -1,9 +1,9 @@
 import { type MiniApp, MiniAppUrlSchema } from '@shared/data/miniApp'
-import { type ChangeEvent, type FormEvent, useEffect, useId, useState } from 'react'
+import { type FormEvent, useEffect, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
-  Button,
+  FileButton,
   Input,
   Label,
   PageSidePanel,
@@ -37,10 +37,7 @@ export function NewMiniAppPanel({ app, onClose }: NewMiniAppPanelProps) {
   const [isSubmitting, setIsSubmitting] = useState(false)
   useEffect(() => () => URL.revokeObjectURL(logo?.preview ?? ''), [logo])
 
-  const handleFileChange = ({ target }: ChangeEvent<HTMLInputElement>) => {
-    const file = target.files?.[0]
-    target.value = '' // Choosing the same file again is a change, too.
-    if (!file) return
+  const takeLogo = (file: File) => {
     const refusal = checkEntityImageSize(file)
     if (refusal) toast.error(refusal)
     else setLogo({ file, preview: URL.createObjectURL(file) })
@@ -116,12 +113,7 @@ export function NewMiniAppPanel({ app, onClose }: NewMiniAppPanelProps) {
             app={{ name, logo: app?.logo ?? 'application', logoSrc: logo?.preview ?? app?.logoSrc }}
             size={48}
           />
-          <Button variant="outline" size="sm" asChild>
-            <label>
-              {t('settings.miniApps.custom.logo')}
-              <input type="file" accept="image/*" className="sr-only" onChange={handleFileChange} />
-            </label>
-          </Button>
+          <FileButton label={t('settings.miniApps.custom.logo')} accept="image/*" onFile={takeLogo} />
         </div>
       </form>
     </PageSidePanel>

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 
 import { type ModelServer, startModelServer } from '@tests/modelServer'
+import { addProvider } from '@tests/support/addProvider'
 import { askDataApi } from '@tests/support/askDataApi'
 import { startApp, type StartedApp } from '@tests/support/startApp'
 import { takePicture } from '@tests/support/takePicture'
@@ -18,15 +19,7 @@ const picture = (name: string) => takePicture(app.page, name)
 
 beforeAll(async () => {
   ;[app, server] = await Promise.all([startApp(), startModelServer()])
-  await ask('POST', '/providers', {
-    providerId: 'mine',
-    name: 'Mine',
-    defaultChatEndpoint: 'openai-chat-completions',
-    endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
-    apiKeys: [{ id: 'key', key: 'any', isEnabled: true }],
-  })
-  await ask('PATCH', '/providers/mine', { isEnabled: true })
-  await ask('POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
+  await addProvider(app.page, server.url)
   await app.page.evaluate(() => window.api.preference.set('chat.default_model_id', 'mine::gpt-4o'))
   await app.page.evaluate(() => window.api.preference.set('topic.naming.enabled', false))
 })

@@ -6,6 +6,7 @@ import type { Message } from '@shared/data/message'
 import type { Topic } from '@shared/data/topic'
 import type { StreamAcknowledgement } from '@shared/ipc/aiStream'
 import { startModelServer } from '@tests/modelServer'
+import { addProvider } from '@tests/support/addProvider'
 import { askDataApi } from '@tests/support/askDataApi'
 import { startApp } from '@tests/support/startApp'
 
@@ -15,14 +16,7 @@ it('keeps what was said when the program dies in the middle of an answer', async
     reply: { text: 'word '.repeat(1000), pace: 20, hold: neverEnds },
   })
   await using app = await startApp()
-  await askDataApi(app.page, 'POST', '/providers', {
-    providerId: 'mine',
-    name: 'Mine',
-    defaultChatEndpoint: 'openai-chat-completions',
-    endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
-    apiKeys: [{ id: 'key', key: 'any', isEnabled: true }],
-  })
-  await askDataApi(app.page, 'POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
+  await addProvider(app.page, server.url)
   const { id: topicId } = await askDataApi<Topic>(app.page, 'POST', '/topics', {})
   const request = {
     topicId,

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 import type { Message } from '@shared/data/message'
 import type { Topic } from '@shared/data/topic'
 import { type ModelServer, startModelServer } from '@tests/modelServer'
+import { addProvider } from '@tests/support/addProvider'
 import { askDataApi } from '@tests/support/askDataApi'
 import { startApp, type StartedApp } from '@tests/support/startApp'
 
@@ -57,17 +58,7 @@ beforeAll(async () => {
   ])
   await app.page.evaluate(code)
   await app.page.evaluate('chatIsReady')
-  await ask('POST', '/providers', {
-    providerId: 'mine',
-    name: 'Mine',
-    defaultChatEndpoint: 'openai-chat-completions',
-    endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
-    apiKeys: [{ id: 'key', key: 'any', isEnabled: true }],
-  })
-  await ask('POST', '/models', [
-    { providerId: 'mine', modelId: 'gpt-4o' },
-    { providerId: 'mine', modelId: 'gpt-4o-mini' },
-  ])
+  await addProvider(app.page, server.url, ['gpt-4o', 'gpt-4o-mini'])
   await app.page.evaluate(() => window.api.preference.set('chat.default_model_id', 'mine::gpt-4o'))
   await app.page.evaluate(() => window.api.preference.set('topic.naming.enabled', false))
 })

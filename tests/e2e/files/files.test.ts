@@ -6,6 +6,7 @@ import { expect, it } from 'vitest'
 
 import type { Topic } from '@shared/data/topic'
 import { startModelServer } from '@tests/modelServer'
+import { addProvider } from '@tests/support/addProvider'
 import { askDataApi } from '@tests/support/askDataApi'
 import { startApp } from '@tests/support/startApp'
 
@@ -30,14 +31,7 @@ it('keeps files for pages, shows them, and hands their words to a model that tak
   }, letter)
   expect(kept).toMatchObject({ entry: { name: 'Letter 12.05 final', ext: 'docx' }, statuses: [200, 403] })
 
-  await askDataApi(page, 'POST', '/providers', {
-    providerId: 'mine',
-    name: 'Mine',
-    defaultChatEndpoint: 'openai-chat-completions',
-    endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
-    apiKeys: [{ id: 'key', key: 'any', isEnabled: true }],
-  })
-  await askDataApi(page, 'POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
+  await addProvider(page, server.url)
   const { id: topicId } = await askDataApi<Topic>(page, 'POST', '/topics', {})
   const providerMetadata = { zentri: { fileEntryId: kept.entry.id } }
   const file = { type: 'file', mediaType: OFFICE, url: kept.url, filename: 'Letter.docx', providerMetadata }

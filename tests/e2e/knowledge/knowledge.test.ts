@@ -8,7 +8,7 @@ import type { AbsoluteFilePath } from '@shared/data/file'
 import type { KnowledgeItem } from '@shared/data/knowledge'
 
 import { startModelServer } from '../../modelServer'
-import { askDataApi } from '../../support/askDataApi'
+import { addProvider } from '../../support/addProvider'
 import { askRoute } from '../../support/askRoute'
 import { PATIENCE_MS } from '../../support/patienceMs'
 import { startApp } from '../../support/startApp'
@@ -33,14 +33,7 @@ it('goes on after the program was killed in the middle of its work', async () =>
   for (let at = 0; at < 40; at += 1) {
     writeFileSync(path.join(documents, `${at}.md`), `Document ${at}\n\n`.repeat(400))
   }
-  const endpoint = 'openai-chat-completions'
-  await askDataApi(app.page, 'POST', '/providers', {
-    providerId: 'mine',
-    name: 'Mine',
-    defaultChatEndpoint: endpoint,
-    endpointConfigs: { [endpoint]: { baseUrl: server.url } },
-  })
-  await askDataApi(app.page, 'POST', '/models', [{ providerId: 'mine', modelId: 'text-embedding-3-small' }])
+  await addProvider(app.page, server.url, ['text-embedding-3-small'])
   const base = { name: 'Mine', embeddingModelId: 'mine::text-embedding-3-small', dimensions: 64 }
   const { id: baseId } = await askRoute(app.page, 'knowledge.create_base', { base })
   const source = documents as AbsoluteFilePath

@@ -1,7 +1,7 @@
 import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
-import { askDataApi } from '@tests/support/askDataApi'
+import { addProvider } from '@tests/support/addProvider'
 import { startApp, type StartedApp } from '@tests/support/startApp'
 import { expect, it } from 'vitest'
 
@@ -14,17 +14,7 @@ async function openNotes(app: StartedApp, files: Record<string, string>, mode: '
     writeFileSync(path.join(folder, name), text)
   }
   // Without a model to talk to, the program first asks for one.
-  const endpoint = 'openai-chat-completions'
-  const endpointConfigs = { [endpoint]: { baseUrl: 'http://127.0.0.1:1' } }
-  await askDataApi(page, 'POST', '/providers', {
-    providerId: 'mine',
-    name: 'Mine',
-    defaultChatEndpoint: endpoint,
-    endpointConfigs,
-  })
-  await askDataApi(page, 'POST', '/providers/mine/api-keys', { key: 'any', label: 'any' })
-  await askDataApi(page, 'PATCH', '/providers/mine', { isEnabled: true })
-  await askDataApi(page, 'POST', '/models', [{ providerId: 'mine', modelId: 'gpt-4o' }])
+  await addProvider(page, 'http://127.0.0.1:1')
   await page.evaluate((wished) => window.api.preference.set('feature.notes.default_edit_mode', wished), mode)
   await page.reload()
   await page

@@ -1,7 +1,7 @@
 import type { EndpointType } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 import { ChevronRightIcon, EyeIcon, EyeOffIcon } from 'lucide-react'
-import { type ReactNode, type Ref, useId, useRef, useState } from 'react'
+import { type ReactNode, type Ref, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -11,6 +11,7 @@ import {
   Field,
   FieldDescription,
   FieldLabel,
+  FileButton,
   Input,
   InputGroup,
   InputGroupAddon,
@@ -25,6 +26,7 @@ import {
 } from '@renderer/components/kit'
 import { ProviderAvatar, ProviderLogoPicker } from '@renderer/components/provider'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
+import { checkEntityImageSize } from '@renderer/services/images'
 
 import {
   type EndpointUrls,
@@ -83,8 +85,6 @@ export const DuplicateHeader = ({ source }: { source: Provider }) => (
   </div>
 )
 
-const MAX_IMAGE_BYTES = 10 * 1024 * 1024
-
 interface AvatarSectionProps {
   mode: ProviderEditorMode
   draft: ProviderDraft
@@ -94,11 +94,10 @@ interface AvatarSectionProps {
 export function AvatarSection({ mode, draft: { name, logo }, onChange }: AvatarSectionProps) {
   const { t } = useTranslation()
   const [logoPickerOpen, setLogoPickerOpen] = useState(false)
-  const uploadInput = useRef<HTMLInputElement>(null)
   const provider = mode.kind === 'edit' ? mode.provider : undefined
-  const takeFile = (file: File | undefined) => {
-    if (!file) return
-    if (file.size > MAX_IMAGE_BYTES) return void toast.error(t('settings.provider.logo_too_large'))
+  const takeFile = (file: File) => {
+    const refusal = checkEntityImageSize(file)
+    if (refusal) return void toast.error(refusal)
     if (logo?.startsWith('blob:')) URL.revokeObjectURL(logo)
     onChange({ logo: URL.createObjectURL(file), stagedFile: file, logoDirty: true })
   }
@@ -112,22 +111,12 @@ export function AvatarSection({ mode, draft: { name, logo }, onChange }: AvatarS
         className="border text-lg"
       />
       <div className="flex flex-wrap gap-2">
-        <input
-          ref={uploadInput}
-          type="file"
-          accept="image/png,image/jpeg,image/gif"
-          aria-label={t('settings.general.image_upload')}
+        <FileButton
           data-ui="settings.avatar-section.action.upload"
-          className="hidden"
-          onChange={({ target }) => {
-            const file = target.files?.[0]
-            target.value = '' // Choosing the same file again is a change, too.
-            takeFile(file)
-          }}
+          label={t('settings.general.image_upload')}
+          accept="image/png,image/jpeg,image/gif"
+          onFile={takeFile}
         />
-        <Button size="sm" variant="outline" onClick={() => uploadInput.current?.click()}>
-          {t('settings.general.image_upload')}
-        </Button>
         <Popover open={logoPickerOpen} onOpenChange={setLogoPickerOpen}>
           <PopoverTrigger asChild>
             <Button size="sm" variant="outline">
