@@ -67,6 +67,12 @@ export function containsName(db: DbOrTx, column: AnyColumn, name: string | Place
   return sql`contains_name(${column}, ${name})`
 }
 
+/** As people order names; SQLite alone puts "apple" behind "Zebra", and "file10" before "file2". */
+export function orderOfNames(db: DbOrTx, column: AnyColumn): SQL {
+  prepareSearch(connectionOf(db))
+  return sql`order_of_name(${column})`
+}
+
 function prepareSearch(connection: Database.Database): void {
   if (withSearch.has(connection)) return
   withSearch.add(connection)
@@ -76,6 +82,13 @@ function prepareSearch(connection: Database.Database): void {
     )
   offer('contains_text', (text) => text.toLowerCase())
   offer('contains_name', foldText)
+  connection.function(
+    'order_of_name',
+    { deterministic: true },
+    (name: string) =>
+      // The name itself parts those that differ in accents or case alone.
+      `${foldText(name).replaceAll(/\d+/g, (digits) => digits.padStart(15, '0'))} ${name}`,
+  )
 }
 
 /** A database and its transactions share one connection, which the query builder hides from its types. */

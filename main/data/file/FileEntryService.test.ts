@@ -30,7 +30,7 @@ const addInternal = (id: string, more = {}) =>
 
 describe('the list of files', () => {
   const SORTS: [FileEntrySortKey, (entry: FileEntry) => string | number][] = [
-    ['name', (entry) => entry.name],
+    ['name', ({ name }) => Number(/\d+/.exec(name)![0])],
     ['createdAt', (entry) => entry.createdAt],
     ['updatedAt', (entry) => entry.updatedAt],
     ['size', (entry) => (entry.origin === 'internal' ? entry.size : -1)],
@@ -85,6 +85,14 @@ describe('the list of files', () => {
     return ids
   }
 
+  it('orders names as people do', async () => {
+    const names = ['apple', 'Ärger', 'file2', 'file10', 'Zebra', 'ёлка', 'Яблоко']
+    names.toReversed().forEach((name, i) => addInternal(String(i), { name }))
+    const query = { sortBy: 'name', sortOrder: 'asc' }
+    const { items } = await api.get<CursorPage<FileEntry>>('/files/entries', { query })
+    expect(items.map(({ name }) => name)).toEqual(names)
+  })
+
   it('leaves the trash, and damaged rows, out', async () => {
     addInternal('a')
     addInternal('b', { ext: null })
@@ -99,7 +107,7 @@ describe('the list of files', () => {
     })
     const list = (query: Record<string, unknown>): Promise<CursorPage<FileEntry>> =>
       api.get('/files/entries', { query })
-    expect((await list({ sortBy: 'name' })).items.map((entry) => entry.id)).toEqual(['a', external.id])
+    expect((await list({ sortBy: 'name' })).items.map((entry) => entry.id)).toEqual([external.id, 'a'])
     expect(await list({ inTrash: true })).toEqual({
       items: [expect.objectContaining({ id: 'b', deletedAt: 5 })],
       total: 1,

@@ -20,7 +20,7 @@ import type { z } from 'zod'
 
 import { loggerService } from '../../core/logger'
 import { announceTogether } from '../api/changeNotices'
-import { applicationDatabase, type DataSource, prepareOnce } from '../db/dataSource'
+import { applicationDatabase, type DataSource, orderOfNames, prepareOnce } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { cutPage, encodeCursor, keysetOrdering, parseCursor, parseNumberKey } from '../db/keysetCursor'
 import { appStateTable, fileEntryTable } from '../db/schema'
@@ -85,7 +85,8 @@ export class FileEntryService {
   listCursor(query: ListFileEntries = {}): CursorPage<FileEntry> & { total: number } {
     const { sortBy = DEFAULT_LIST_SORT_BY, sortOrder = DEFAULT_LIST_SORT_ORDER, cursor, limit = 50 } = query
     const db = this.database.getDb()
-    const { key, parse } = SORT_KEYS[sortBy]
+    const { key, parse } =
+      sortBy === 'name' ? { key: orderOfNames(db, name), parse: String } : SORT_KEYS[sortBy]
     const ordering = keysetOrdering(key, fileEntryTable.id, { major: sortOrder, tie: sortOrder })
     const after = parseCursor<string | number>(cursor, parse)
     const rows = db
@@ -333,7 +334,6 @@ const FILE_ENTRY_EXT_NULL_SORT_VALUE = ' '
 
 const { name, ext, size, createdAt, updatedAt } = fileEntryTable
 const SORT_KEYS = {
-  name: { key: name, parse: String },
   ext: { key: sql`coalesce(${ext}, ${FILE_ENTRY_EXT_NULL_SORT_VALUE})`, parse: String },
   size: { key: sql`coalesce(${size}, ${FILE_ENTRY_SIZE_NULL_SORT_VALUE})`, parse: parseNumberKey },
   createdAt: { key: createdAt, parse: parseNumberKey },

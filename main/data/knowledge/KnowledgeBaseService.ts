@@ -18,7 +18,7 @@ import { loggerService } from '../../core/logger'
 import { agentService } from '../agent/AgentService'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { withSqliteErrors } from '../db/constraints'
-import { applicationDatabase, containsName, type DataSource } from '../db/dataSource'
+import { applicationDatabase, containsName, type DataSource, orderOfNames } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { changesOf, nullsToUndefined, timesOf, timestampToISO } from '../db/rows'
 import { knowledgeBaseTable, knowledgeItemTable as items } from '../db/schema'
@@ -73,6 +73,7 @@ export class KnowledgeBaseService {
     const db = this.database.getDb()
     const matches = isFound(db, search, updatedAtFrom === undefined ? undefined : Date.parse(updatedAtFrom))
     const order = sortOrder === 'asc' ? asc : desc
+    const sortKey = sortBy === 'name' ? orderOfNames(db, knowledgeBaseTable.name) : knowledgeBaseTable[sortBy]
     const itemCount = db
       .select({ count: count() })
       .from(items)
@@ -81,7 +82,7 @@ export class KnowledgeBaseService {
       .select({ base: knowledgeBaseTable, itemCount: sql<number>`${itemCount}` })
       .from(knowledgeBaseTable)
       .where(matches)
-      .orderBy(order(knowledgeBaseTable[sortBy]), order(knowledgeBaseTable.id))
+      .orderBy(order(sortKey), order(knowledgeBaseTable.id))
       .limit(limit)
       .offset((page - 1) * limit)
       .all()

@@ -11,7 +11,7 @@ import {
   isDeleteKey,
   type VirtualListHandle,
 } from '@renderer/components/kit'
-import { labelled } from '@renderer/i18n/formats'
+import { formatFileSize, formatMoment, labelled } from '@renderer/i18n/formats'
 
 import { type FileItem, getFormatLabel } from './fileItems'
 import { DETAIL_CLASS_NAME, ROW_CLASS_NAME, TYPE_CLASS_NAME } from './FileListHeader'
@@ -252,7 +252,7 @@ function RowCells({ file, checkbox, name, more }: EntryParts) {
         role="gridcell"
         className={cn('truncate text-xs text-muted-foreground tabular-nums', DETAIL_CLASS_NAME)}
       >
-        {file.size}
+        {formatFileSize(file.size)}
       </span>
       <span role="gridcell" className={cn('truncate text-xs text-muted-foreground', TYPE_CLASS_NAME)}>
         {getFormatLabel(file.format)}
@@ -261,7 +261,7 @@ function RowCells({ file, checkbox, name, more }: EntryParts) {
         role="gridcell"
         className={cn('truncate text-xs text-muted-foreground tabular-nums', DETAIL_CLASS_NAME)}
       >
-        {file.updatedAt}
+        {formatMoment(file.updatedAt)}
       </span>
       {more}
     </>

@@ -8,7 +8,6 @@ import {
 import type { DanglingState } from '@shared/ipc/file'
 
 import { toSafeFileUrl } from '@renderer/components/file-preview'
-import { formatFileSize, formatMoment } from '@renderer/i18n/formats'
 
 /** What only the main process knows of files, by the ids of their entries. */
 export interface FileFacts {
@@ -24,10 +23,9 @@ export interface FileItem {
   name: string
   format: string
   type: FileType
-  sizeBytes: number
-  size: string
-  createdAt: string
-  updatedAt: string
+  /** In bytes; NaN when nobody knows it. */
+  size: number
+  updatedAt: string | number
   trashed: boolean
   origin: FileEntry['origin']
   /** A linked file that is no longer where it was. */
@@ -45,16 +43,13 @@ export function toFileItem(entry: FileEntry, facts: FileFacts): FileItem {
   const physicalPath = facts.physicalPaths[id]
   const format = entry.ext ?? ''
   const type = getFileTypeByExt(format)
-  const sizeBytes = entry.origin === 'internal' ? entry.size : metadata?.size
   return {
     id,
     name: displayNameOf(entry),
     format,
     type,
-    sizeBytes: sizeBytes ?? 0,
-    size: formatFileSize(sizeBytes ?? Number.NaN),
-    createdAt: formatMoment(metadata?.createdAt ?? entry.createdAt),
-    updatedAt: formatMoment(metadata?.modifiedAt ?? entry.updatedAt),
+    size: (entry.origin === 'internal' ? entry.size : metadata?.size) ?? Number.NaN,
+    updatedAt: metadata?.modifiedAt ?? entry.updatedAt,
     trashed: entry.origin === 'internal' && entry.deletedAt !== undefined,
     origin,
     // The state may be an older one; there is nothing to tell of a file that is gone.
@@ -68,11 +63,9 @@ const FORMAT_LABELS: Readonly<Record<string, string>> = {
   ts: 'TypeScript',
   yml: 'YAML',
   md: 'Markdown',
-  txt: 'Text',
   xls: 'Excel',
   xlsx: 'Excel',
   pptx: 'PPT',
-  bin: 'Binary',
 }
 
 export const getFormatLabel = (format: string | null | undefined): string =>

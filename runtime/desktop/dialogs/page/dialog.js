@@ -49,6 +49,9 @@ function element(tag, attributes = {}, ...children) {
   return made
 }
 
+// Enter and Escape end the word that an input method is writing, not the dialog.
+addEventListener('keydown', (event) => event.isComposing && event.stopImmediatePropagation(), true)
+
 // ---- the talk with the process
 
 const wishes = []
