@@ -68,7 +68,7 @@ export function useReferenceMenu(
         {
           id: 'entity-reference:no-results',
           label: t(`${key}.label`),
-          description: t(`${key}.description`),
+          description: query ? t(`${key}.description`) : undefined,
           icon,
           isDisabled: true,
         },

@@ -77,6 +77,9 @@ function PromptList({ onEdit }: { onEdit: (prompt: Prompt | 'new') => void }) {
         ) : (
           <PromptListSkeleton />
         )}
+        {prompts?.length === 0 && (
+          <p className="px-2 text-sm text-muted-foreground">{t('settings.prompts.empty_help')}</p>
+        )}
       </div>
       <DialogFooter>
         <Button onClick={() => onEdit('new')}>

@@ -36,6 +36,9 @@ export function usePromptsTool(): ComposerTool {
               },
             }) satisfies ComposerTool,
         ),
+        ...(prompts?.length === 0
+          ? [{ id: 'prompts:empty', label: t('settings.prompts.empty'), isDisabled: true }]
+          : []),
         {
           id: 'prompts:manage',
           label: t('settings.prompts.title'),
