@@ -80,7 +80,7 @@ it('makes an agent, gives it a folder and a task, and keeps what it did', async 
 
 it('says what an agent may do in the one session in which its plan was accepted', async () => {
   const { page } = app
-  const mode = (title: string) => button(`Permission Mode: ${title}`)
+  const mode = (title: string) => button(`Permission mode: ${title}`)
   const change = async (from: string, to: string) => {
     await mode(from).click()
     await page.getByRole('menuitemradio', { name: to }).click()
