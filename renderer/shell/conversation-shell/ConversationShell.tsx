@@ -1,11 +1,12 @@
 import { type ReactNode, type Ref, useEffect, useRef } from 'react'
 
 import { cn } from '@renderer/components/kit'
+import { useLatest } from '@renderer/hooks/useLatest'
 
 import { PageFrame } from '../page/PageFrame'
 import { PageSidebar } from './PageSidebar'
-import { useOptionalRightPanelState } from './right-pane/RightPanelProvider'
-import { useRightPaneWidth } from './right-pane/RightPanelViewport'
+import { useOptionalRightPanelActions, useOptionalRightPanelState } from './right-pane/RightPanelProvider'
+import { LEAST_RIGHT_PANE_WIDTH, useRightPaneWidth } from './right-pane/RightPanelViewport'
 import { ConversationTopBarPortalProvider } from './topBarPortal'
 import { useElementWidth } from './useElementWidth'
 
@@ -50,7 +51,7 @@ export function ConversationShell({
   rightPane,
 }: ConversationShellProps) {
   const view = useRef<HTMLDivElement>(null)
-  useAutoCollapse(view, onPaneAutoCollapseChange)
+  useAutoCollapse(view, paneOpen, onPaneAutoCollapseChange)
   const list = pane && (
     <PageSidebar open={paneOpen} onPaneCollapse={onPaneCollapse}>
       {pane}
@@ -110,22 +111,38 @@ function ConversationShellTopBar({
 
 const LIST_WIDTH = 240
 const LEAST_CENTER_WIDTH = 400
+/** Less of a conversation is of no use to anybody. */
+const SMALLEST_CENTER_WIDTH = 240
 
-/** In a narrow window the list gives way to the right pane. Who opens it again by hand keeps it. */
+/**
+ * In a narrow window the list gives way to the right pane. Who opens it again by hand keeps it, and in a very narrow one
+ * the right pane gives way then.
+ */
 function useAutoCollapse(
   view: React.RefObject<HTMLDivElement | null>,
+  isListOpen: boolean,
   onChange: ConversationShellProps['onPaneAutoCollapseChange'],
 ): void {
   const width = useElementWidth(view)
   const rightPane = useOptionalRightPanelState()
   const [rightWidth] = useRightPaneWidth()
-  const isDocked = rightPane?.presentationOpen && !rightPane.presentationMaximized
+  const rightPaneActions = useOptionalRightPanelActions()
+  const isDocked = Boolean(rightPane?.presentationOpen && !rightPane.presentationMaximized)
   const needed = LEAST_CENTER_WIDTH + LIST_WIDTH + (isDocked ? rightWidth : 0)
   const isNarrow = width !== null && width < needed
-  const told = useRef(false)
+  const told = useRef({ isNarrow: false, isDocked: false })
   useEffect(() => {
-    if (told.current === isNarrow) return
-    told.current = isNarrow
-    onChange?.(isNarrow)
-  }, [isNarrow, onChange])
+    const before = told.current
+    told.current = { isNarrow, isDocked }
+    // A list that was opened by hand is in the way again when the pane comes.
+    if (before.isNarrow !== isNarrow || (isNarrow && isDocked && !before.isDocked)) onChange?.(isNarrow)
+  }, [isNarrow, isDocked, onChange])
+
+  const isTooNarrow = width !== null && width < SMALLEST_CENTER_WIDTH + LIST_WIDTH + LEAST_RIGHT_PANE_WIDTH
+  const latest = useLatest(() => isDocked && isTooNarrow && rightPaneActions?.close())
+  const wasListOpen = useRef(isListOpen)
+  useEffect(() => {
+    if (isListOpen && !wasListOpen.current) latest.current()
+    wasListOpen.current = isListOpen
+  }, [isListOpen, latest])
 }

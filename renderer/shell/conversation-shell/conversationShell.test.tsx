@@ -41,6 +41,7 @@ function ShellPage() {
           <RightPanelShortcut key={id} tab={id} label={id} icon="i" tooltip={false} />
         ))}
         showTopRightToolWhenPaneOpen
+        topBar={<button onClick={() => setIsCollapsed(false)}>Show it</button>}
         center={<button onClick={() => setScope({ topic: 'two' })}>Other topic</button>}
         rightPane={<RightPanelViewport />}
       />
@@ -83,6 +84,16 @@ it('gives the room of the list to the right pane where both are too much', async
   await page.getByRole('button', { name: 'map', exact: true }).click()
   await expect.element(list).not.toBeVisible()
   await page.getByRole('button', { name: 'Close panel' }).click()
+  await expect.element(list).toBeVisible()
+  await vi.waitFor(() => expect(document.querySelector('[data-phase=closed]')).not.toBeNull())
+
+  await page.viewport(600, 600)
+  await expect.element(list).not.toBeVisible()
+  await page.getByText('Show it').click()
+  await expect.element(list).toBeVisible()
+  await page.getByRole('button', { name: 'map', exact: true }).click()
+  await expect.element(list).not.toBeVisible()
+  await page.getByText('Show it').click()
   await expect.element(list).toBeVisible()
   await vi.waitFor(() => expect(document.querySelector('[data-phase=closed]')).not.toBeNull())
 })

@@ -42,14 +42,16 @@ export function QuickPanel({ panel, anchorName }: QuickPanelProps) {
       <div
         aria-hidden
         data-ui="ui.quick-panel-footer"
-        className="flex shrink-0 items-center gap-3 border-t px-3 py-1.5 text-xs text-muted-foreground"
+        className="@container shrink-0 border-t px-3 py-1.5 text-xs text-muted-foreground"
       >
-        <span className="min-w-0 flex-1 truncate">{title}</span>
-        <span className="max-sm:hidden">ESC {t('settings.quickPanel.close')}</span>
-        <span className="max-sm:hidden">▲▼ {t('settings.quickPanel.select')}</span>
-        <span className="max-sm:hidden">
-          Tab/↩{'\uFE0E'} {t('settings.quickPanel.confirm')}
-        </span>
+        <div className="flex items-center gap-3">
+          <span className="min-w-0 flex-1 truncate">{title}</span>
+          <span className="@max-md:hidden">ESC {t('settings.quickPanel.close')}</span>
+          <span className="@max-md:hidden">▲▼ {t('settings.quickPanel.select')}</span>
+          <span className="@max-md:hidden">
+            Tab/↩{'\uFE0E'} {t('settings.quickPanel.confirm')}
+          </span>
+        </div>
       </div>
     </div>
   )

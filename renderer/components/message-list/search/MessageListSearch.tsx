@@ -128,7 +128,7 @@ export function MessageListSearch({ viewport, content, scroller, onClose }: Mess
   return (
     <search
       data-ui="chat.message-list-search"
-      className="absolute top-2 right-4 z-10 flex items-center gap-0.5 rounded-xl border bg-popover p-1 shadow-lg"
+      className="absolute top-2 right-4 z-10 flex max-w-[calc(100%-2rem)] items-center gap-0.5 rounded-xl border bg-popover p-1 shadow-lg"
       onKeyDown={handleKey}
     >
       <Input

@@ -168,7 +168,7 @@ function BranchMap({
 
 /** The library brings colours of its own. */
 const mapLook = cn(
-  '[--xy-attribution-background-color:transparent] [--xy-background-color:transparent]',
+  '[--xy-attribution-background-color:var(--background)] [--xy-background-color:transparent]',
   '[&_.react-flow\\_\\_attribution]:px-2 [&_.react-flow\\_\\_attribution_a]:text-muted-foreground',
 )
 

@@ -146,6 +146,7 @@ export function RightPanelProvider<Scope>({
 
 /** Null where a conversation has no right pane. */
 export const useOptionalRightPanelState = (): RightPanelState | null => use(StateContext)
+export const useOptionalRightPanelActions = (): RightPanelActions | null => use(ActionsContext)
 export const useRightPanelState = (): RightPanelState => need(use(StateContext))
 export const useRightPanelActions = (): RightPanelActions => need(use(ActionsContext))
 

@@ -20,7 +20,8 @@ import {
   planRightPaneTransition,
 } from './transition'
 
-const WIDTH = { min: 255, max: 720 } as const
+export const LEAST_RIGHT_PANE_WIDTH = 255
+const WIDTH = { min: LEAST_RIGHT_PANE_WIDTH, max: 720 } as const
 /** Dragged this far below its least width, the pane closes. */
 const CLOSE_BELOW = WIDTH.min - 100
 /** What a conversation needs beside it. */
