@@ -41,6 +41,11 @@ interface MessageListSearchProps {
 export function MessageListSearch({ viewport, content, scroller, onClose }: MessageListSearchProps) {
   const { t } = useTranslation()
   const field = useRef<HTMLInputElement>(null)
+  const [before] = useState(() => document.activeElement)
+  const close = () => {
+    onClose()
+    if (before instanceof HTMLElement) before.focus()
+  }
   const [text, setText] = useState('')
   const [options, setOptions] = useState<SearchOptions>({})
   const query = useDeferredValue(text.trim())
@@ -117,7 +122,7 @@ export function MessageListSearch({ viewport, content, scroller, onClose }: Mess
     if (event.nativeEvent.isComposing) return
     if (event.key === 'Escape') {
       event.stopPropagation()
-      onClose()
+      close()
     } else if (event.key === 'Enter') {
       event.preventDefault()
       void go(event.shiftKey ? -1 : 1)
@@ -164,7 +169,7 @@ export function MessageListSearch({ viewport, content, scroller, onClose }: Mess
       />
       <MessageButton icon={ChevronUpIcon} label={t('common.previous')} onClick={() => void go(-1)} />
       <MessageButton icon={ChevronDownIcon} label={t('common.next')} onClick={() => void go(1)} />
-      <MessageButton icon={XIcon} label={t('common.close')} onClick={onClose} />
+      <MessageButton icon={XIcon} label={t('common.close')} onClick={close} />
     </search>
   )
 }

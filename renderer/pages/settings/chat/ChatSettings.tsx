@@ -103,7 +103,7 @@ export function ChatSettings() {
             <SettingModel
               preference="topic.naming.model_id"
               label={t('settings.chat.naming_model')}
-              noneLabel={t('settings.chat.default_model')}
+              noneLabel={t('settings.chat.small_model')}
             />
             <SettingTextArea
               preference="topic.naming_prompt"
