@@ -81,7 +81,13 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
   })
   const latestGroups = useLatest(groups)
   const [isSearching, setIsSearching] = useState(false)
-  useCommandHandler('chat.message.search', () => setIsSearching(true), { enabled: enableSearch })
+  const searchField = useRef<HTMLInputElement>(null)
+  const search = () => {
+    setIsSearching(true)
+    searchField.current?.focus() // It is there already.
+    searchField.current?.select()
+  }
+  useCommandHandler('chat.message.search', search, { enabled: enableSearch })
   useCommandHandler('chat.message.copy_last', () => {
     const { messages, partsByMessageId } = readState()
     const last = messages.findLast((message) => !message.isContextBoundary)
@@ -180,6 +186,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
       {showMessageOutline && <MessageOutline viewport={viewport} scroller={scroller} />}
       {isSearching && (
         <MessageListSearch
+          field={searchField}
           viewport={viewport}
           content={content}
           scroller={scroller}

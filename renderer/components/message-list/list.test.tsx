@@ -150,6 +150,8 @@ it('finds words wherever they are, and marks them', async () => {
   await page.getByRole('button', { name: 'Match whole words' }).click()
   await expect.element(page.getByRole('status')).toHaveTextContent('1/1')
   await vi.waitFor(() => expect(marked()).toEqual(['Question 1']))
+  await userEvent.keyboard('{Control>}f{/Control}2') // Again: for another word.
+  await expect.element(field).toHaveValue('2')
   await userEvent.keyboard('{Escape}')
   expect(CSS.highlights.has('message-list-current-match')).toBe(false)
 })

@@ -6,7 +6,6 @@ import {
   useEffect,
   useEffectEvent,
   useMemo,
-  useRef,
   useState,
 } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -31,6 +30,7 @@ import { useOlderMatches } from './useOlderMatches'
 const PATIENCE = 30
 
 interface MessageListSearchProps {
+  field: RefObject<HTMLInputElement | null>
   viewport: ListViewport
   content: RefObject<HTMLElement | null>
   scroller: RefObject<HTMLElement | null>
@@ -38,9 +38,8 @@ interface MessageListSearchProps {
 }
 
 /** Finds words in the conversation, also where it isn't read yet. */
-export function MessageListSearch({ viewport, content, scroller, onClose }: MessageListSearchProps) {
+export function MessageListSearch({ field, viewport, content, scroller, onClose }: MessageListSearchProps) {
   const { t } = useTranslation()
-  const field = useRef<HTMLInputElement>(null)
   const [before] = useState(() => document.activeElement)
   const close = () => {
     onClose()
