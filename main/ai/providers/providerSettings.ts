@@ -10,6 +10,9 @@ export interface ProviderSettings {
   /** Prefixes the labels of the models, and names the provider options that an OpenAI-compatible call reads. */
   name?: string
   includeUsage?: boolean
+  /** Whether the service takes instructions as "developer", and content in parts. */
+  developerRole?: boolean
+  arrayContent?: boolean
 
   /** Gateways that speak several wire APIs. */
   endpointType?: GatewayEndpointType

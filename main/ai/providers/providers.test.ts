@@ -1,4 +1,5 @@
 import type { EndpointType } from '@shared/data/model'
+import type { CreateProviderDto } from '@shared/data/provider'
 import { embedMany, generateText, isStepCount, type JSONValue, rerank, streamText, tool } from 'ai'
 import { testProviders } from '@tests/modelServer/testProviders'
 import { createLanguageModel, providerToAiSdkConfig } from '@tests/support/languageModel'
@@ -241,6 +242,31 @@ describe('provider options reach the service', () => {
     await generateText({ model: await createLanguageModel(config), prompt: 'Hi', providerOptions })
     expect(world.server.requests[0]?.body).toMatchObject(expected)
   })
+})
+
+it.each<[string | undefined, Partial<CreateProviderDto>, object]>([
+  [
+    undefined,
+    { apiFeatures: { developerRole: true, arrayContent: false } },
+    {
+      messages: [
+        { role: 'developer', content: 'Be kind' },
+        { role: 'user', content: 'Read this\n\nIt is short' },
+      ],
+    },
+  ],
+  ['new-api', { apiFeatures: { developerRole: true } }, { messages: [{ role: 'developer' }, {}] }],
+  ['lmstudio', { providerSettings: { keepAliveTime: 5 } }, { ttl: 300 }],
+])('asks %s as its settings say: %j', async (preset, settings, expected) => {
+  const provider = world.createProvider(preset, 'openai-chat-completions', 'SERVER', settings)
+  const config = await providerToAiSdkConfig(provider, world.createModel(provider, 'm'))
+  const content = ['Read this', 'It is short'].map((text) => ({ type: 'text' as const, text }))
+  await generateText({
+    model: await createLanguageModel(config),
+    system: 'Be kind',
+    messages: [{ role: 'user', content }],
+  })
+  expect(world.server.requests[0]?.body).toMatchObject(expected)
 })
 
 it('takes the keys of a provider in turn, and says which one it took', async () => {

@@ -98,6 +98,8 @@ async function buildConfig(
       apiKey: requireSendable(apiKey),
       fetch: customFetch,
       includeUsage: provider.apiFeatures.streamOptions,
+      developerRole: provider.apiFeatures.developerRole,
+      arrayContent: provider.apiFeatures.arrayContent,
     },
     keyReceipt: apiKeySelection,
   }

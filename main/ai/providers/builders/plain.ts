@@ -1,7 +1,9 @@
 import { ENDPOINT_TYPE } from '@shared/data/model'
-import { matchesPreset } from '@shared/data/provider'
+import { matchesPreset, type Provider } from '@shared/data/provider'
 
+import { createCustomParamsFetch } from '../../requests/customParamsFetch'
 import { arkFetch, dashScopeFetch } from '../fetch/bodyRewrites'
+import { customFetch } from '../fetch/customFetch'
 import { zentriAiFetch } from '../fetch/signature'
 import { getRequestHeaders, mergeHeaders } from '../requestHeaders'
 import { type BuilderContext, type BuiltConfig, built } from './context'
@@ -12,9 +14,17 @@ export function buildOpenAICompatibleConfig(context: BuilderContext): BuiltConfi
   const { actualProvider, baseConfig } = context
   return built(context, 'openai-compatible', {
     ...baseConfig,
+    ...keepLoaded(actualProvider),
     headers: getRequestHeaders(actualProvider),
     name: actualProvider.id,
   })
+}
+
+/** LM Studio puts a model away when nobody has asked it for so many seconds. */
+function keepLoaded(provider: Provider) {
+  const { keepAliveTime: minutes } = provider.settings
+  if (!minutes || !matchesPreset(provider, 'lmstudio')) return undefined
+  return { fetch: createCustomParamsFetch(customFetch, { ttl: minutes * 60 }) }
 }
 
 /** Whoever has an extension of its own and needs nothing special. */

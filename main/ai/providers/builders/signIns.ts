@@ -5,6 +5,7 @@ import { COPILOT_DEFAULT_HEADERS, copilotService } from '../copilotService'
 import { getBaseUrl } from '../endpoints'
 import { buildCodexFetch } from '../fetch/codex'
 import { buildGrokCliFetch } from '../fetch/grokCli'
+import { withPauses } from '../fetch/pauses'
 import { getRequestHeaders } from '../requestHeaders'
 import { type BuilderContext, type BuiltConfig, built } from './context'
 
@@ -15,6 +16,7 @@ export async function buildCopilotConfig(context: BuilderContext): Promise<Built
   const { token } = await copilotService.getToken(COPILOT_DEFAULT_HEADERS)
   return built(context, 'github-copilot-openai-compatible', {
     ...baseConfig,
+    fetch: withPauses(actualProvider.settings.rateLimit),
     apiKey: token,
     headers: getRequestHeaders(actualProvider, COPILOT_DEFAULT_HEADERS),
     name: actualProvider.id,

@@ -8,6 +8,7 @@ import type { XaiProvider } from '@ai-sdk/xai'
 
 import type { ProviderSettings } from '../providerSettings'
 import { nameOutputLimit } from '../request/limits'
+import { fitMessages } from '../request/messageForm'
 import {
   BedrockExtension,
   searchWithGoogle,
@@ -46,7 +47,11 @@ const OpenAIExtension = new ProviderExtension<OpenAIProvider>({
 
 const OpenAICompatibleExtension = new ProviderExtension({
   name: 'openai-compatible',
-  create: (settings) => createOpenAICompatible({ ...settings, transformRequestBody: nameOutputLimit }),
+  create: (settings) =>
+    createOpenAICompatible({
+      ...settings,
+      transformRequestBody: (body) => nameOutputLimit(fitMessages(body, settings)),
+    }),
 })
 
 const CopilotExtension = new ProviderExtension({

@@ -2,6 +2,7 @@ import type { LanguageModelV4, ProviderV4 } from '@ai-sdk/provider'
 
 import type { ProviderSettings } from '../providerSettings'
 import { nameOutputLimit } from '../request/limits'
+import { fitMessages } from '../request/messageForm'
 import { ProviderExtension } from './ProviderExtension'
 
 /** Services that pass one key on to the models of many makers, each over its maker's API. */
@@ -53,7 +54,7 @@ async function createGatewayProvider(name: string, settings: ProviderSettings): 
     name,
     baseURL,
     supportsStructuredOutputs: true,
-    transformRequestBody: nameOutputLimit,
+    transformRequestBody: (body) => nameOutputLimit(fitMessages(body, settings)),
   })
   return {
     specificationVersion: 'v4',

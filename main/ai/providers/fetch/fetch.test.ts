@@ -14,6 +14,7 @@ import {
   resolveUserAgent,
 } from './customFetch'
 import { buildGrokCliFetch, rewriteGrokCliResponsesBody } from './grokCli'
+import { withPauses } from './pauses'
 import { createQuorHardenedFetch } from './quor'
 import { refuseFailures } from './refusals'
 import { type AuthenticatedFetch, serveSignIns } from './signIn'
@@ -110,6 +111,16 @@ describe("Quor's proxy", () => {
     await expect(fetchBroken(chatUrl(), { ...post(), signal: AbortSignal.abort() })).rejects.toBe(lost)
     expect(send).toHaveBeenCalledTimes(3)
   })
+})
+
+it('leaves Copilot the pause between two requests that the user has set', async () => {
+  const send = withPauses(0.2)
+  const started = performance.now()
+  await Promise.all([send(chatUrl(), post()), send(chatUrl(), post())])
+  expect(performance.now() - started).toBeGreaterThanOrEqual(199)
+  const nobodyWaits = withPauses(60)(chatUrl(), { ...post(), signal: AbortSignal.timeout(10) })
+  await expect(nobodyWaits).rejects.toThrow()
+  expect(server.requests).toHaveLength(2)
 })
 
 describe('requests', () => {

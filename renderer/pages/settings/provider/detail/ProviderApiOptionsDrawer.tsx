@@ -27,6 +27,7 @@ const FEATURES = [
 export function ProviderApiOptionsDrawer({ provider, open, onClose }: ProviderApiOptionsDrawerProps) {
   const { t } = useTranslation()
   const { save } = useSaveProvider(provider.id)
+  const { apiFeatures, settings } = provider
   const visibility = getProviderApiOptionsVisibility(provider)
   const store = (changes: UpdateProviderDto) => void save('save provider API options', changes)
   return (
@@ -39,26 +40,38 @@ export function ProviderApiOptionsDrawer({ provider, open, onClose }: ProviderAp
                 key={feature}
                 label={t(`settings.provider.api.options.${feature}.label`)}
                 help={t(`settings.provider.api.options.${feature}.help`)}
-                checked={provider.apiFeatures[feature]}
+                checked={apiFeatures[feature]}
                 onChange={(isOn) => store({ apiFeatures: { [feature]: isOn } })}
               />
             ))}
           </PageSidePanelSection>
         )}
-        {visibility.isOpenAIProvider && (
+        {(visibility.isOpenAIProvider || apiFeatures.serviceTier || apiFeatures.verbosity) && (
           <PageSidePanelSection title="OpenAI">
-            <ChoiceOption
-              name="service_tier"
-              value={provider.settings.serviceTier}
-              choices={['auto', 'default', 'flex', 'priority']}
-              onChange={(serviceTier) => store({ providerSettings: { serviceTier } })}
-            />
-            <ChoiceOption
-              name="summary_text"
-              value={provider.settings.summaryText}
-              choices={['auto', 'concise', 'detailed']}
-              onChange={(summaryText) => store({ providerSettings: { summaryText } })}
-            />
+            {apiFeatures.serviceTier && (
+              <ChoiceOption
+                name="service_tier"
+                value={settings.serviceTier}
+                choices={['auto', 'default', 'flex', 'priority']}
+                onChange={(serviceTier) => store({ providerSettings: { serviceTier } })}
+              />
+            )}
+            {apiFeatures.verbosity && (
+              <ChoiceOption
+                name="verbosity"
+                value={settings.verbosity ?? 'medium'}
+                choices={['low', 'medium', 'high']}
+                onChange={(verbosity) => store({ providerSettings: { verbosity } })}
+              />
+            )}
+            {visibility.isOpenAIProvider && (
+              <ChoiceOption
+                name="summary_text"
+                value={settings.summaryText}
+                choices={['auto', 'concise', 'detailed']}
+                onChange={(summaryText) => store({ providerSettings: { summaryText } })}
+              />
+            )}
           </PageSidePanelSection>
         )}
         {visibility.isSupportAnthropicPromptCache && (
@@ -87,7 +100,7 @@ function SwitchOption({ label, help, checked, onChange }: SwitchOptionProps) {
 }
 
 interface ChoiceOptionProps {
-  name: 'service_tier' | 'summary_text'
+  name: 'service_tier' | 'verbosity' | 'summary_text'
   value: string | undefined
   choices: readonly string[]
   onChange: (value: string) => void
