@@ -81,6 +81,11 @@ describe('a failure, for people', () => {
       { message: 'getaddrinfo ENOTFOUND dav.example.com' },
       'The service could not be reached. Check the network connection and the proxy settings.',
     ],
+    [
+      'a request that went nowhere',
+      { message: 'Search failed: fetch failed' },
+      'The service could not be reached. Check the network connection and the proxy settings.',
+    ],
     ['a file', { message: "ENOENT: no such file, open '/a's/b'" }, "File or folder not found (/a's/b)"],
     [
       'two files, in words of ours',

@@ -103,7 +103,7 @@ function getConnectionMessage(failure: unknown): string | undefined {
   const { message } = fieldsOf(failure)
   const words = isText(message) ? withoutAttempts(message) : ''
   if (words.startsWith('Failed to process successful response')) return i18n.t('error.diagnosis.interrupted')
-  if (!/^(Cannot connect to API|(connect|getaddrinfo) E|fetch failed$)/.test(words)) return undefined
+  if (!/^(Cannot connect to API|(connect|getaddrinfo) E)|\bfetch failed$/.test(words)) return undefined
   // The network works, but nobody is at home: mostly a service of one's own that was not started.
   return i18n.t(words.includes('ECONNREFUSED') ? 'setup.service.unreachable' : 'error.diagnosis.network')
 }

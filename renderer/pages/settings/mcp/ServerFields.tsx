@@ -167,7 +167,7 @@ export function ServerFields({ server }: { server?: McpServerRecord }) {
             <TextRow
               name="command"
               label={t('settings.mcp.command')}
-              placeholder="uvx or npx"
+              placeholder="npx"
               required={t('settings.mcp.command_required')}
               onEdit={(command) => {
                 // A place for packages of one kind has none of the other.

@@ -13,6 +13,7 @@ import { useTranslation } from 'react-i18next'
 
 import { ProviderAvatarPrimitive } from '@renderer/components/kit'
 import { SettingGroup, SettingInput, SettingSelect, useSetting } from '@renderer/components/settings'
+import { toWebAddress } from '@renderer/pages/setup/webAddress'
 
 import { WebSearchApiKeys } from './WebSearchApiKeys'
 import { WebSearchCheck } from './WebSearchCheck'
@@ -81,7 +82,7 @@ function ProviderFields({ provider, capability, override, onUpdate }: ProviderFi
   const isSearxng = provider.id === 'searxng'
   if (provider.id === 'fetch') return null
   const checkHost = (text: string) =>
-    /^https?:$/.test(URL.parse(text)?.protocol ?? '') ? undefined : t('settings.tool.websearch.host_invalid')
+    toWebAddress(text) ? undefined : t('settings.tool.websearch.host_invalid')
   return (
     <>
       {!isSearxng && (
@@ -100,7 +101,9 @@ function ProviderFields({ provider, capability, override, onUpdate }: ProviderFi
           check={checkHost}
           input={{ spellCheck: false, placeholder: 'https://' }}
           onStore={(host) =>
-            onUpdate({ capabilities: { ...override.capabilities, [capability]: { apiHost: host } } })
+            onUpdate({
+              capabilities: { ...override.capabilities, [capability]: { apiHost: toWebAddress(host) } },
+            })
           }
         />
       )}

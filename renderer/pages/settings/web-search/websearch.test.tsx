@@ -31,6 +31,7 @@ it('sets up a service, keeps its keys apart and says what it answers', async () 
     .getByRole('button', { name: /^Delete/ })
     .first()
     .click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).click()
   await vi.waitFor(() => expect(overrides()).toEqual({ tavily: { apiKeys: ['tvly-two-secret'] } }))
 
   await page.getByRole('button', { name: 'Check' }).click()
