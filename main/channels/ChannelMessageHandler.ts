@@ -179,7 +179,9 @@ export class ChannelMessageHandler {
         logger.error('Channel message processing failed', { channelId, chatId, error })
         adapter?.log.error('Failed to answer a message', { error })
         await adapter
-          ?.sendMessage(chatId, APOLOGY, { replyToMessageId: messages.at(-1)?.messageId })
+          ?.sendMessage(chatId, `\u26A0\uFE0F ${t('channels.failed')}`, {
+            replyToMessageId: messages.at(-1)?.messageId,
+          })
           .catch((reason: unknown) =>
             logger.debug('Failed to send error notification to channel', { error: getErrorMessage(reason) }),
           )
@@ -290,8 +292,6 @@ export class ChannelMessageHandler {
     ...[...this.running.values()].map((id) => ({ id, summary: 'a turn is answered' })),
   ]
 }
-
-const APOLOGY = '\u26A0\uFE0F An error occurred while processing your message. Please try again later.'
 
 async function mergeMessages(channelId: string, messages: readonly ChannelMessage[]): Promise<ChatQuestion> {
   for (const { named } of messages) await named

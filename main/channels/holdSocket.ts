@@ -3,6 +3,8 @@ import { subscribe, unsubscribe } from 'node:diagnostics_channel'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { ping, WebSocket } from 'undici'
 
+import { nobodyAt } from './platformFetch'
+
 /** A line that is dead doesn't answer a farewell. */
 const FAREWELL_MS = 2000
 
@@ -100,11 +102,11 @@ export async function holdSocket<Message>(
   })
   socket.addEventListener('close', ({ code, reason }) => {
     if (isOpen || isOver) resolve({ code, reason })
-    else reject(new Error(`${new URL(url).host} can't be reached`))
+    else reject(new Error(nobodyAt(url)))
   })
   socket.addEventListener('error', (event) => {
     const { error } = event as { error?: unknown }
-    if (!isOpen) reject(new Error(`${new URL(url).host} can't be reached: ${getErrorMessage(error)}`))
+    if (!isOpen) reject(new Error(`${nobodyAt(url)}: ${getErrorMessage(error)}`))
   })
   try {
     const end = await ended

@@ -1,11 +1,16 @@
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../core/application'
+import { t } from '../core/i18n'
 import type { ChannelLogger } from './ChannelAdapter'
 import { timing } from './timing'
 
 /** The platform doesn't take the key. To try it again would be of no use, and platforms lock out who does. */
 export class RefusedError extends Error {}
+
+/** `reason` is what the platform says of it. */
+export const refusedCredentials = (platform: string, reason?: string): RefusedError =>
+  new RefusedError([t('channels.refused', { platform }), reason && `(${reason})`].filter(Boolean).join(' '))
 
 /** Nobody has entered the key yet, as in each new channel. */
 export class MissingKeyError extends RefusedError {}

@@ -3,7 +3,10 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 import { isRecord } from '@shared/utils/isRecord'
 import { parseJSON } from '@shared/utils/parseJson'
 
+import { t } from '../core/i18n'
 import { timing } from './timing'
+
+export const nobodyAt = (url: string): string => t('channels.unreachable', { host: new URL(url).host })
 
 /** A platform that wants more patience than this is asked no further. */
 const LONGEST_PAUSE_MS = 5 * 60_000
@@ -80,10 +83,10 @@ export async function platformFetch(
       const { cause } = error as Error
       // What the network says then are calls and codes, and nothing new.
       const reason = hasNeverArrived ? '' : `: ${getErrorMessage(cause ?? error)}`
-      throw new Error(`${new URL(url).host} can't be reached${reason}`, { cause })
+      throw new Error(`${nobodyAt(url)}${reason}`, { cause })
     }
     if (answer.ok && !answer.isJSON && answer.headers.get('content-type')?.startsWith('text/html')) {
-      throw new Error(`${new URL(url).host} can't be reached: a web page answers in its place`)
+      throw new Error(`${nobodyAt(url)}: a web page answers in its place`)
     }
     const isLost = AWAY_STATUSES.has(answer.status) || (isRepeatable && answer.status === 504)
     const isAway = isLost && Date.now() < giveUpAt

@@ -1,8 +1,9 @@
 import { useState, useSyncExternalStore } from 'react'
 
 import i18n from '@renderer/i18n'
+import { labelled } from '@renderer/i18n/formats'
 import { cacheService } from '@renderer/services/cache/CacheService'
-import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { showNotice } from '@renderer/services/notices'
 
@@ -34,8 +35,10 @@ export function useApiGateway() {
     const failure = await ask(action)
     setIsBusy(false)
     if (failure === undefined) showNotice('success', i18n.t(`apiGateway.messages.${action}Success`))
-    else
-      showNotice('error', formatErrorMessageWithPrefix(failure, i18n.t(`apiGateway.messages.${action}Error`)))
+    else {
+      const words = i18n.t(`apiGateway.messages.${action}Error`)
+      showNotice('error', failure ? labelled(words, failure) : words)
+    }
     return failure === undefined
   }
   return {

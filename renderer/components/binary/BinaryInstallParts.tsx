@@ -14,6 +14,7 @@ import {
   Tooltip,
   useTemporaryValue,
 } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 
 /** Stands below a tool while it is being installed. */
 export function BinaryInstallingHint() {
@@ -25,12 +26,18 @@ export function BinaryInstallingHint() {
   )
 }
 
+const FAILURES = {
+  install: 'settings.dependencies.installError',
+  remove: 'settings.dependencies.removeError',
+} as const
+
 interface FailureRowProps {
   error: string
+  action: 'install' | 'remove'
   onShowError: () => void
 }
 
-export function BinaryInstallFailureRow({ error, onShowError }: FailureRowProps) {
+export function BinaryInstallFailureRow({ error, action, onShowError }: FailureRowProps) {
   const { t } = useTranslation()
   return (
     <Tooltip content={error} fullWidthTrigger>
@@ -41,7 +48,9 @@ export function BinaryInstallFailureRow({ error, onShowError }: FailureRowProps)
         onClick={onShowError}
       >
         <TriangleAlertIcon size={14} aria-hidden className="shrink-0" />
-        <span className="min-w-0 flex-1 truncate">{error.split(/\r?\n/, 1)[0]}</span>
+        <span className="min-w-0 flex-1 truncate">
+          {labelled(t(FAILURES[action]), error.split(/\r?\n/, 1)[0]!)}
+        </span>
         <span className="shrink-0 underline underline-offset-2">
           {t('settings.dependencies.viewErrorDetails')}
         </span>
@@ -72,10 +81,7 @@ export function BinaryInstallErrorDialog({ error, onOpenChange }: ErrorDialogPro
     <Dialog open={error !== null} onOpenChange={onOpenChange}>
       <DialogContent size="lg">
         <DialogHeader>
-          <DialogTitle>
-            {t(isRemoval ? 'settings.dependencies.removeError' : 'settings.dependencies.installError')}:{' '}
-            {shown.name}
-          </DialogTitle>
+          <DialogTitle>{labelled(t(FAILURES[shown.action]), shown.name)}</DialogTitle>
           <DialogDescription>
             {t(
               isRemoval ? 'settings.dependencies.removeErrorHint' : 'settings.dependencies.installErrorHint',

@@ -107,6 +107,7 @@ export function CodeCliContentPanel({
             <div className="w-full">
               <BinaryInstallFailureRow
                 error={failure.error}
+                action={failure.action}
                 onShowError={() =>
                   setShownError({ name: toolName, message: failure.error, action: failure.action })
                 }

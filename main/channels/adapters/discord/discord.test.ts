@@ -146,7 +146,7 @@ it('says once that its token is wrong', async () => {
   const errors = () => manager.getChannelLogs(channel.id).filter(({ level }) => level === 'error')
   agentChannelService.updateChannel(channel.id, { config: { bot_token: 'wrong' } })
   await until(() => expect(errors()).toHaveLength(1))
-  expect(errors()[0]!.message).toMatch(/^Discord does not accept the bot token/)
+  expect(errors()[0]!.message).toMatch(/^Discord does not accept/)
   const asked = discord.requests.length
   await new Promise((resolve) => setTimeout(resolve, 100))
   expect(discord.requests).toHaveLength(asked)

@@ -1,4 +1,4 @@
-import { RefusedError } from '../../keepConnected'
+import { refusedCredentials, type RefusedError } from '../../keepConnected'
 import { platformFetch } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 
@@ -64,5 +64,4 @@ export class DiscordApi {
   }
 }
 
-export const refusedToken = (): RefusedError =>
-  new RefusedError('Discord does not accept the bot token. Check it in the settings of this channel')
+export const refusedToken = (): RefusedError => refusedCredentials('Discord')

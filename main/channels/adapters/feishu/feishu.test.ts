@@ -155,6 +155,6 @@ it('shows a code to whoever has no app yet, and connects by itself once they hav
 
   agentChannelService.updateChannel(channel.id, { config: { app_secret: 'wrong' } })
   await vi.waitFor(() =>
-    expect(manager.getChannelLogs(channel.id).at(-1)?.message).toContain('does not accept the app ID'),
+    expect(manager.getChannelLogs(channel.id).at(-1)?.message).toContain('does not accept'),
   )
 })

@@ -1,6 +1,6 @@
 import { isRecord } from '@shared/utils/isRecord'
 
-import { RefusedError } from '../../keepConnected'
+import { refusedCredentials } from '../../keepConnected'
 import { DELIVERY_PATIENCE_MS, type Patience, type PlatformAnswer, platformFetch } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 import type { FeishuDomain } from './feishuRegistration'
@@ -84,9 +84,7 @@ export class FeishuApi {
       ...patience,
     })
     if (!REFUSALS.has(answer.body['code'])) return answer
-    throw new RefusedError(
-      `Feishu does not accept the app ID or the app secret (${String(answer.body['msg'])}). Check them in the settings of this channel`,
-    )
+    throw refusedCredentials('Feishu', String(answer.body['msg']))
   }
 }
 

@@ -1,4 +1,4 @@
-import { RefusedError } from '../../keepConnected'
+import { refusedCredentials } from '../../keepConnected'
 import { type Patience, platformFetch } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 
@@ -38,9 +38,7 @@ export class QQApi {
       patienceMs,
     })
     if (status === 401 || REFUSALS.has(body['code'])) {
-      throw new RefusedError(
-        'QQ does not accept the app ID or the client secret. Check them in the settings of this channel',
-      )
+      throw refusedCredentials('QQ')
     }
     if (!ok) throw new Error(`Failed to get access token: HTTP ${status}`)
     const { access_token: value, expires_in } = body

@@ -139,7 +139,7 @@ it.each(['bot_token', 'app_token'])('says once that its %s is wrong', async (key
   agentChannelService.updateChannel(channel.id, { config: { [key]: 'wrong' } })
   const errors = () => manager.getChannelLogs(channel.id).filter(({ level }) => level === 'error')
   await until(() => expect(errors()).toHaveLength(1))
-  expect(errors()[0]!.message).toMatch(/^Slack does not accept the .* token \(invalid_auth\)/)
+  expect(errors()[0]!.message).toMatch(/^Slack does not accept .* token: invalid_auth\)/)
   const asked = slack.requests.length
   await new Promise((resolve) => setTimeout(resolve, 100))
   expect(slack.requests).toHaveLength(asked)

@@ -1,4 +1,4 @@
-import { RefusedError } from '../../keepConnected'
+import { refusedCredentials } from '../../keepConnected'
 import { platformFetch } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 
@@ -90,9 +90,7 @@ export class SlackApi {
     }
     if (!REFUSALS.has(error)) throw new Error(`Slack API error ${method}: ${error}`)
     const reason = needed ? `it lacks the scope "${needed}"` : error
-    throw new RefusedError(
-      `Slack does not accept the ${this.tokenName} (${reason}). Check it in the settings of this channel`,
-    )
+    throw refusedCredentials('Slack', `${this.tokenName}: ${reason}`)
   }
 
   get authorization(): Record<string, string> {

@@ -1,4 +1,4 @@
-import { RefusedError } from '../../keepConnected'
+import { refusedCredentials } from '../../keepConnected'
 import { DELIVERY_PATIENCE_MS, platformFetch } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 
@@ -71,9 +71,7 @@ export class TelegramApi {
     const { description = `answered with status ${status}` } = body as { description?: string }
     // For a token of a wrong form there is no such page.
     if (status === 401 || (status === 404 && method === 'getMe')) {
-      throw new RefusedError(
-        'Telegram does not accept the bot token. Check it in the settings of this channel',
-      )
+      throw refusedCredentials('Telegram')
     }
     throw new TelegramError(status, description)
   }

@@ -1,11 +1,12 @@
 import type { AgentChannel } from '@shared/data/channel'
 import type { ChannelStatus } from '@shared/ipc/channels'
-import { ScrollTextIcon, Trash2Icon } from 'lucide-react'
+import { ChevronDownIcon, ScrollTextIcon, Trash2Icon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { IconButton, IndicatorLight, popup, Switch } from '@renderer/components/kit'
+import { cn, IconButton, IndicatorLight, popup, Switch } from '@renderer/components/kit'
 import { SettingGroup } from '@renderer/components/settings'
+import { useAgents } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels'
 import { labelled } from '@renderer/i18n/formats'
 
@@ -34,7 +35,15 @@ export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }:
   const config = channel.config as Record<string, unknown>
   const isBegun = platform.credentials.length === 0 || platform.credentials.some(({ key }) => config[key])
   const isFailing = isActive && !isConnected && isBegun
-  const fault = !agentId ? t('agent.channels.no_agent') : isFailing ? status?.error : undefined
+  const { agents } = useAgents()
+  const isSilent = agents.some((agent) => agent.id === agentId && !agent.model)
+  const fault = !agentId
+    ? t('agent.channels.no_agent')
+    : isFailing
+      ? status?.error
+      : isSilent
+        ? t('agent.channels.no_model')
+        : undefined
 
   const remove = async () => {
     const isSure = await popup.confirmDeletion({
@@ -69,6 +78,11 @@ export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }:
             </span>
             {fault && <span className="block text-xs text-pretty text-destructive">{fault}</span>}
           </span>
+          <ChevronDownIcon
+            size={16}
+            aria-hidden
+            className={cn('mr-1 shrink-0 text-muted-foreground transition-transform', isOpen && 'rotate-180')}
+          />
         </button>
         <IconButton label={labelled(t('agent.channels.logs'), name)} onClick={() => setAreLogsShown(true)}>
           <ScrollTextIcon aria-hidden />

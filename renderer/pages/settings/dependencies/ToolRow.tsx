@@ -108,6 +108,7 @@ export function ToolRow({
         <div className="w-full">
           <BinaryInstallFailureRow
             error={failure.error}
+            action={failure.action}
             onShowError={() => onShowError(failure.error, failure.action)}
           />
         </div>
