@@ -31,8 +31,14 @@ interface SettingsMenuProps {
 
 const SHRINKING = {
   early: { menu: '@max-3xl/settings:w-14', words: '@max-3xl/settings:hidden' },
-  besideList: { menu: '@max-3xl/settings:w-48 @max-2xl/settings:w-14', words: '@max-2xl/settings:hidden' },
-  late: { menu: '@max-3xl/settings:w-48 @max-xl/settings:w-14', words: '@max-xl/settings:hidden' },
+  besideList: {
+    menu: '@max-3xl/settings:w-50 @max-2xl/settings:w-14 @max-2xl/settings:pt-1.5',
+    words: '@max-2xl/settings:hidden',
+  },
+  late: {
+    menu: '@max-3xl/settings:w-50 @max-xl/settings:w-14 @max-xl/settings:pt-1.5',
+    words: '@max-xl/settings:hidden',
+  },
 }
 
 /** The pages of the settings, or the parts of one of them. The arrow keys walk through it. */
