@@ -36,3 +36,8 @@ it.each<[string, Partial<AgentValues>, object | null]>([
   const stored = valuesOfAgent(agent, ['old'])
   expect(diffAgent(stored, { ...stored, ...changes })).toEqual(expected)
 })
+
+it('takes away a limit of steps that no page shows', () => {
+  const stored = valuesOfAgent(agent, [])
+  expect(diffAgent(stored, { ...stored, avatar: '🦊' })?.configuration).toHaveProperty('max_turns', undefined)
+})

@@ -71,7 +71,10 @@ export function diffAgent(stored: AgentValues, values: AgentValues): UpdateAgent
   ]
   const update: UpdateAgent = {
     ...patch,
-    ...(Object.keys(configuration).length > 0 && { configuration }),
+    // Agents that another agent has made end after so many steps, which no page shows.
+    ...(Object.keys(configuration).length > 0 && {
+      configuration: { ...configuration, max_turns: undefined },
+    }),
     ...(skillUpdates?.length && { skillUpdates }),
   }
   return Object.keys(update).length > 0 ? update : null
