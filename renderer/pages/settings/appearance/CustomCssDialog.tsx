@@ -1,18 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  CodeEditor,
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-  DialogTrigger,
-  UnsavedInput,
-} from '@renderer/components/kit'
+import { Button, CodeEditor, FormDialog, UnsavedInput } from '@renderer/components/kit'
 import { useSetting } from '@renderer/components/settings'
 import { useFormDraft } from '@renderer/hooks/useFormDraft'
 import { tryStyles } from '@renderer/shell/theme/tryStyles'
@@ -22,24 +11,16 @@ export function CustomCssDialog() {
   const { t } = useTranslation()
   const [isOpen, setIsOpen] = useState(false)
   return (
-    <Dialog open={isOpen} onOpenChange={setIsOpen}>
-      <DialogTrigger asChild>
-        <Button size="sm" variant="outline">
-          {t('common.edit')}
-        </Button>
-      </DialogTrigger>
-      <DialogContent size="xl" closeOnOverlayClick={false}>
-        <DialogHeader>
-          <DialogTitle>{t('settings.appearance.css')}</DialogTitle>
-          <DialogDescription>{t('settings.appearance.css_help')}</DialogDescription>
-        </DialogHeader>
-        <CssForm onClose={() => setIsOpen(false)} />
-      </DialogContent>
-    </Dialog>
+    <>
+      <Button size="sm" variant="outline" onClick={() => setIsOpen(true)}>
+        {t('common.edit')}
+      </Button>
+      {isOpen && <CssDialog onClose={() => setIsOpen(false)} />}
+    </>
   )
 }
 
-function CssForm({ onClose }: { onClose: () => void }) {
+function CssDialog({ onClose }: { onClose: () => void }) {
   const { t } = useTranslation()
   const [css, store] = useSetting('ui.custom_css')
   const [{ draft }, setValues] = useFormDraft('css', { draft: css })
@@ -49,7 +30,14 @@ function CssForm({ onClose }: { onClose: () => void }) {
     if ((isHarmless || (await tryStyles(draft))) && (await store(draft))) onClose()
   }
   return (
-    <>
+    <FormDialog
+      size="xl"
+      title={t('settings.appearance.css')}
+      description={t('settings.appearance.css_help')}
+      submitLabel={t('common.save')}
+      onSubmit={save}
+      onClose={onClose}
+    >
       <UnsavedInput when={draft !== css} />
       <CodeEditor
         aria-label={t('settings.appearance.css')}
@@ -60,12 +48,6 @@ function CssForm({ onClose }: { onClose: () => void }) {
         options={{ lineNumbers: true, keymap: true }}
         className="overflow-hidden rounded-lg border"
       />
-      <DialogFooter>
-        <Button variant="outline" onClick={onClose}>
-          {t('common.cancel')}
-        </Button>
-        <Button onClick={() => void save()}>{t('common.save')}</Button>
-      </DialogFooter>
-    </>
+    </FormDialog>
   )
 }

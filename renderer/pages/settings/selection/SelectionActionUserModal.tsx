@@ -5,15 +5,12 @@ import { useTranslation } from 'react-i18next'
 import { AssistantSelector } from '@renderer/components/assistants/selector'
 import {
   Button,
-  Dialog,
-  DialogContent,
-  DialogFooter,
-  DialogTitle,
   DynamicSelectionActionIcon,
   Field,
   FieldDescription,
   FieldError,
   FieldLabel,
+  FormDialog,
   Input,
   isIconName,
   TextareaInput,
@@ -22,7 +19,7 @@ import {
 import { useAssistants } from '@renderer/hooks/assistants'
 import { useFormDraft } from '@renderer/hooks/useFormDraft'
 
-interface FormProps {
+interface ActionDialogProps {
   /** Absent: a new one. */
   editingAction: SelectionActionItem | undefined
   onOk: (action: SelectionActionItem) => void
@@ -30,28 +27,13 @@ interface FormProps {
 }
 
 /** Writes an action of the person's own: what a model is to do with selected text. */
-export function SelectionActionUserModal({ open, ...form }: FormProps & { open: boolean }) {
-  const { t } = useTranslation()
-  const { editingAction, onClose } = form
-  return (
-    <Dialog open={open} onOpenChange={(isOpen) => isOpen || onClose()}>
-      <DialogContent closeOnOverlayClick={false} aria-describedby={undefined}>
-        <DialogTitle>
-          {t(
-            editingAction
-              ? 'selection.settings.user_modal.title_edit'
-              : 'selection.settings.user_modal.title_add',
-          )}
-        </DialogTitle>
-        <ActionForm {...form} />
-      </DialogContent>
-    </Dialog>
-  )
+export function SelectionActionUserModal({ open, ...dialog }: ActionDialogProps & { open: boolean }) {
+  return open && <ActionDialog {...dialog} />
 }
 
 const NONE = ''
 
-function ActionForm({ editingAction, onOk, onClose }: FormProps) {
+function ActionDialog({ editingAction, onOk, onClose }: ActionDialogProps) {
   const { t } = useTranslation()
   const { assistants } = useAssistants()
   const [values, setValues] = useFormDraft(`selection.${editingAction?.id ?? 'new'}`, {
@@ -83,12 +65,15 @@ function ActionForm({ editingAction, onOk, onClose }: FormProps) {
     })
   }
   return (
-    <form
-      className="flex flex-col gap-5"
-      onSubmit={(event) => {
-        event.preventDefault()
-        void save()
-      }}
+    <FormDialog
+      title={t(
+        editingAction
+          ? 'selection.settings.user_modal.title_edit'
+          : 'selection.settings.user_modal.title_add',
+      )}
+      submitLabel={t('common.save')}
+      onSubmit={save}
+      onClose={onClose}
     >
       <UnsavedInput when={name !== (editingAction?.name ?? '') || prompt !== (editingAction?.prompt ?? '')} />
       <Field>
@@ -152,12 +137,6 @@ function ActionForm({ editingAction, onOk, onClose }: FormProps) {
           }
         />
       </Field>
-      <DialogFooter>
-        <Button type="button" variant="outline" onClick={onClose}>
-          {t('common.cancel')}
-        </Button>
-        <Button type="submit">{t('common.save')}</Button>
-      </DialogFooter>
-    </form>
+    </FormDialog>
   )
 }

@@ -1,17 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  Dialog,
-  DialogContent,
-  DialogDescription,
-  DialogFooter,
-  DialogHeader,
-  DialogTitle,
-  TextareaInput,
-  UnsavedInput,
-} from '@renderer/components/kit'
+import { FormDialog, TextareaInput, UnsavedInput } from '@renderer/components/kit'
 
 interface SelectionFilterListModalProps {
   open: boolean
@@ -22,26 +12,11 @@ interface SelectionFilterListModalProps {
 }
 
 /** The programs that a filter is about, one a line. */
-export function SelectionFilterListModal({
-  open,
-  onClose,
-  filterList = [],
-  onSave,
-}: SelectionFilterListModalProps) {
-  return (
-    <Dialog open={open} onOpenChange={(isOpen) => isOpen || onClose()}>
-      <DialogContent closeOnOverlayClick={false}>
-        <FilterListForm filterList={filterList} onSave={onSave} onClose={onClose} />
-      </DialogContent>
-    </Dialog>
-  )
+export function SelectionFilterListModal({ open, ...dialog }: SelectionFilterListModalProps) {
+  return open && <FilterListDialog {...dialog} />
 }
 
-function FilterListForm({
-  filterList,
-  onSave,
-  onClose,
-}: Required<Omit<SelectionFilterListModalProps, 'open'>>) {
+function FilterListDialog({ filterList = [], onSave, onClose }: Omit<SelectionFilterListModalProps, 'open'>) {
   const { t } = useTranslation()
   const stored = filterList.join('\n')
   const [text, setText] = useState(stored)
@@ -49,12 +24,14 @@ function FilterListForm({
     if (await onSave(parseFilterList(text))) onClose()
   }
   return (
-    <>
+    <FormDialog
+      title={t('selection.settings.filter_modal.title')}
+      description={t('selection.settings.filter_modal.user_tips')}
+      submitLabel={t('common.save')}
+      onSubmit={save}
+      onClose={onClose}
+    >
       <UnsavedInput when={text !== stored} />
-      <DialogHeader>
-        <DialogTitle>{t('selection.settings.filter_modal.title')}</DialogTitle>
-        <DialogDescription>{t('selection.settings.filter_modal.user_tips')}</DialogDescription>
-      </DialogHeader>
       <TextareaInput
         autoFocus
         rows={6}
@@ -64,13 +41,7 @@ function FilterListForm({
         value={text}
         onValueChange={setText}
       />
-      <DialogFooter>
-        <Button variant="outline" onClick={onClose}>
-          {t('common.cancel')}
-        </Button>
-        <Button onClick={() => void save()}>{t('common.save')}</Button>
-      </DialogFooter>
-    </>
+    </FormDialog>
   )
 }
 
