@@ -30,7 +30,8 @@ export const noteServiceHandlers: HandlersOf<typeof noteServiceRoutes> = {
       await send(document)
       return { outcome: 'done' }
     } catch (error) {
-      const reason = hideSecrets(getErrorMessage(error))
+      // "fetch failed" says nothing, and its cause that nobody answers there.
+      const reason = hideSecrets(getErrorMessage((error as Error).cause ?? error))
       logger.warn(`The export to ${id} failed`, { reason })
       return { outcome: 'refused', reason }
     }

@@ -2,7 +2,7 @@ import type { NoteServiceDocument, NoteServiceId } from '@shared/ipc/noteService
 
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
-import { labelled } from '@renderer/i18n/formats'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { openRoute } from '@renderer/services/openRoute'
 import { preferenceService } from '@renderer/services/PreferenceService'
@@ -87,7 +87,9 @@ export async function exportToNoteService(
         onClick: () => openRoute('/settings/notes'),
       })
     } else if (answer.outcome === 'refused') {
-      toast.error(labelled(i18n.t(`message.error.${service}.export`), answer.reason))
+      toast.error(
+        formatErrorMessageWithPrefix({ message: answer.reason }, i18n.t(`message.error.${service}.export`)),
+      )
     } else {
       toast.success(i18n.t(`message.success.${service}.export`))
     }
