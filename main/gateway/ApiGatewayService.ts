@@ -9,6 +9,7 @@ import { loggerService } from '../core/logger'
 import { AgentListener, type AgentSessionAccess } from './AgentListener'
 import { ApiGateway } from './ApiGateway'
 import { forbidden, isValidToken, requireCredential } from './credentials'
+import { findNetworkAddress } from './networkAddress'
 import type { AgentTurn } from './processMessage'
 
 const logger = loggerService.withContext('ApiGatewayService')
@@ -132,4 +133,5 @@ export const gatewayHandlers: HandlersOf<typeof gatewayRoutes> = {
       await service.stop()
       await service.start()
     }),
+  'api_gateway.get_network_address': findNetworkAddress,
 }

@@ -10,4 +10,6 @@ export const gatewayRoutes = {
   'api_gateway.start': defineRoute({ input: nothing, output: outcome }),
   'api_gateway.stop': defineRoute({ input: nothing, output: outcome }),
   'api_gateway.restart': defineRoute({ input: nothing, output: outcome }),
+  /** This computer as other devices of its network know it. */
+  'api_gateway.get_network_address': defineRoute({ input: nothing, output: z.ipv4().nullable() }),
 }

@@ -37,13 +37,10 @@ export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }:
   const isFailing = isActive && !isConnected && isBegun
   const { agents } = useAgents()
   const isSilent = agents.some((agent) => agent.id === agentId && !agent.model)
-  const fault = !agentId
-    ? t('agent.channels.no_agent')
-    : isFailing
-      ? status?.error
-      : isSilent
-        ? t('agent.channels.no_model')
-        : undefined
+  const fault =
+    (!agentId && t('agent.channels.no_agent')) ||
+    (isFailing && status?.error) ||
+    (isSilent && t('agent.channels.no_model'))
 
   const remove = async () => {
     const isSure = await popup.confirmDeletion({

@@ -12,6 +12,7 @@ import {
   SettingToggle,
 } from '@renderer/components/settings'
 import { useApiGateway } from '@renderer/hooks/useApiGateway'
+import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 
 import { useExampleModel } from './useExampleModel'
 
@@ -118,7 +119,11 @@ function ForPrograms(gateway: Gateway) {
   const { t } = useTranslation()
   const example = useExampleModel()
   const { host, port } = gateway.apiGatewayConfig
-  const address = `http://${host === EVERYWHERE ? THIS_COMPUTER : host}:${port}`
+  const isForAll = host === EVERYWHERE
+  const { data: ownAddress } = useIpcQuery('api_gateway.get_network_address', undefined, {
+    enabled: isForAll,
+  })
+  const address = `http://${isForAll ? (ownAddress ?? THIS_COMPUTER) : host}:${port}`
   return (
     <SettingGroup title={t('settings.api_gateway.programs')}>
       <SettingRow
