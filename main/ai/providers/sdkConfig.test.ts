@@ -6,6 +6,8 @@ import {
   routeToEndpoint,
 } from '@shared/data/provider'
 import { testProviders } from '@tests/modelServer/testProviders'
+import { createLanguageModel } from '@tests/support/languageModel'
+import { generateText } from 'ai'
 import { afterAll, afterEach, beforeAll, describe, expect, it, vi } from 'vitest'
 
 import { providerService } from '../../data/provider/ProviderService'
@@ -312,6 +314,21 @@ describe('what the SDK is given', () => {
     }
     expect(github.mock.calls.map(([url]) => new URL(url as URL).host)).toEqual(['api.github.com'])
     github.mockRestore()
+  })
+
+  it.each([
+    ['2024-10-21', '/openai/deployments/gpt/chat/completions?api-version=2024-10-21'],
+    ['preview', '/openai/v1/chat/completions?api-version=preview'],
+  ])('asks version %s of Azure at %s', async (apiVersion, address) => {
+    const settings = { providerSettings: { apiVersion } }
+    const host = 'https://h.openai.azure.com'
+    const provider = world.createProvider('azure-openai', 'openai-chat-completions', host, settings)
+    const azure = vi.spyOn(globalThis, 'fetch').mockRejectedValue(new Error('Enough'))
+    const { config } = await resolveProviderAiSdkConfig(provider, world.createModel(provider, 'gpt'))
+    const model = await createLanguageModel(config)
+    await expect(generateText({ model, prompt: 'Hi', maxRetries: 0 })).rejects.toThrow('Enough')
+    expect(azure).toHaveBeenCalledWith(new URL(host + address), expect.anything())
+    azure.mockRestore()
   })
 
   it("repeats timed out requests at Quor's proxy alone", async () => {

@@ -81,7 +81,7 @@ export function buildAzureConfig(context: BuilderContext): BuiltConfig {
   }
   const apiVersion = actualProvider.settings.apiVersion?.trim()
   const isResponses = aiSdkProviderId === 'azure-responses'
-  const useDeploymentBasedUrls = !!apiVersion && !isResponses
+  const useDeploymentBasedUrls = !!apiVersion && !isResponses && !isNewest(apiVersion)
   const baseURL = formatAzureBaseURL(baseConfig.baseURL, false)
   return built(context, isResponses ? 'azure-responses' : 'azure', {
     ...baseConfig,
@@ -92,5 +92,8 @@ export function buildAzureConfig(context: BuilderContext): BuiltConfig {
     ...(useDeploymentBasedUrls && { useDeploymentBasedUrls }),
   })
 }
+
+/** Its addresses name no deployment any more. */
+const isNewest = (apiVersion: string) => apiVersion === 'v1' || apiVersion === 'preview'
 
 const isAzureHost = (baseURL: string) => /^https?:\/\/[^/]+\.azure\.com(?:[:/]|$)/i.test(baseURL)

@@ -42,7 +42,7 @@ export function transformProvider(
     apiKeys: buildProviderApiKeys(provider['apiKey']),
     authConfig: buildAuthConfig(provider, settings, identity),
     apiFeatures: diffApiFeatures(buildApiFeatures(provider), preset.apiFeatures),
-    providerSettings: buildProviderSettings(provider, settings),
+    providerSettings: buildProviderSettings(provider, settings, identity),
     isEnabled: provider['enabled'] !== false,
   }
 }
@@ -153,12 +153,17 @@ function buildApiFeatures(provider: LegacyRecord): Partial<ApiFeatures> {
   })
 }
 
-function buildProviderSettings(provider: LegacyRecord, settings: LegacyRecord): ProviderSettings | null {
-  const { id, serviceTier, verbosity, rateLimit, notes } = provider
+function buildProviderSettings(
+  provider: LegacyRecord,
+  settings: LegacyRecord,
+  { presetProviderId }: Identity,
+): ProviderSettings | null {
+  const { id, apiVersion, serviceTier, verbosity, rateLimit, notes } = provider
   const local = ['ollama', 'lmstudio', 'gpustack'].includes(String(id)) ? settings[String(id)] : undefined
   const cacheControl = provider['anthropicCacheControl']
   const kept = keepValidFields(ProviderSettingsSchema, {
     keepAliveTime: isRecord(local) ? local['keepAliveTime'] : undefined,
+    apiVersion: (presetProviderId === 'azure-openai' && apiVersion) || undefined,
     serviceTier: serviceTier || undefined,
     verbosity: verbosity || undefined,
     rateLimit,

@@ -85,6 +85,11 @@ describe('providers', () => {
       { authConfig: { type: 'iam-aws', region: 'eu', accessKeyId: 'a', secretAccessKey: 's' } },
     ],
     [
+      'the version that they ask of Azure',
+      { id: 'azure-openai', apiVersion: '2024-10-21' },
+      { providerSettings: { apiVersion: '2024-10-21' } },
+    ],
+    [
       'features and settings, without those that can not be',
       {
         id: 'home',
