@@ -1,11 +1,11 @@
 import { parentPort, workerData } from 'node:worker_threads'
 
-import { buildPrintableHtml, type PrintablePayload } from './printableHtml.ts'
+import { buildPrintableHtml, type PrintableDocument } from './printableHtml.ts'
 import { buildSpreadsheet } from './spreadsheet.ts'
 import { buildWordDocument, type WordPayload } from './wordDocument.ts'
 
 export type DocumentOrder =
-  | { kind: 'html'; payload: PrintablePayload }
+  | { kind: 'html'; payload: PrintableDocument }
   | { kind: 'word'; payload: WordPayload }
   | { kind: 'excel'; payload: readonly (readonly string[])[] }
 

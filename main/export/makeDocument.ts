@@ -5,6 +5,7 @@ import { Worker } from 'node:worker_threads'
 import { toFileUrl } from '@shared/data/file'
 
 import { application } from '../core/application'
+import { getAppLanguage } from '../core/i18n'
 import { scriptFile } from '../core/scripts'
 import type { DocumentOrder } from './documentWorker'
 import type { PrintablePayload } from './printableHtml'
@@ -14,7 +15,7 @@ const WORKER = scriptFile('export/documentWorker')
 
 /** A thread of its own writes them: a long text takes seconds. */
 export const makePrintableHtml = (payload: PrintablePayload): Promise<string> =>
-  make({ kind: 'html', payload: withPictures(payload) })
+  make({ kind: 'html', payload: { ...withPictures(payload), language: getAppLanguage() } })
 export const makeWordDocument = (payload: WordPayload): Promise<Uint8Array> =>
   make({ kind: 'word', payload: withPictures(payload) })
 export const makeSpreadsheet = (payload: readonly (readonly string[])[]): Promise<Uint8Array> =>

@@ -29,6 +29,7 @@ const renderer = unified()
   .use(rehypeRaw)
   .use(rehypeSanitize, schema)
   .use(() => (page: Page) => typesetFormulas(page))
+  .use(() => (page: Page) => turnBlocks(page))
   .use(rehypeStringify, { allowDangerousHtml: true })
 
 export const parseMarkdown = (markdown: string): Root => parser.parse(markdown)
@@ -37,6 +38,17 @@ export function renderMarkdown(markdown: string): string {
   const tree = parseMarkdown(markdown)
   markDisplayed(tree, markdown)
   return renderer.stringify(renderer.runSync(tree))
+}
+
+const TURNED = new Set(['ul', 'ol', 'table', 'blockquote'])
+
+/** Their signs, lines and columns go the way of the text in them. */
+function turnBlocks(parent: Page | Element): void {
+  for (const child of parent.children) {
+    if (child.type !== 'element') continue
+    if (TURNED.has(child.tagName)) child.properties['dir'] = 'auto'
+    turnBlocks(child)
+  }
 }
 
 // ---- formulas -------------------------------------------------------------------------------------------

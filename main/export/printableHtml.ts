@@ -10,8 +10,13 @@ export interface PrintablePayload {
   sourcePath?: string
 }
 
+export interface PrintableDocument extends PrintablePayload {
+  /** Of the program: it tells how signs look that Chinese and Japanese share. */
+  language: string
+}
+
 const PRINT_CJK_FONT_FACE = 'Printed CJK'
-const PRINT_CJK_FONT_SOURCES = [
+const CHINESE_FONTS = [
   'PingFang SC',
   'Hiragino Sans GB',
   'Microsoft YaHei',
@@ -21,20 +26,27 @@ const PRINT_CJK_FONT_SOURCES = [
   'WenQuanYi Micro Hei',
   'SimSun',
 ]
-  .map((name) => `local("${name}")`)
-  .join(', ')
+const OTHER_FONTS: Record<string, string[]> = {
+  'ja-JP': ['Hiragino Sans', 'Yu Gothic', 'Meiryo', 'Noto Sans CJK JP', 'Noto Sans JP', 'IPAGothic'],
+  'zh-TW': ['PingFang TC', 'Microsoft JhengHei', 'Noto Sans CJK TC', 'Noto Sans TC'],
+}
 const PRINT_TEXT_FONT_FAMILY = `"Helvetica Neue", Arial, "Liberation Sans", "${PRINT_CJK_FONT_FACE}", sans-serif`
 const PRINT_CODE_FONT_FAMILY = `Menlo, Consolas, "DejaVu Sans Mono", "${PRINT_CJK_FONT_FACE}", monospace`
 
 const CJK_RANGES =
-  'U+2E80-2EFF, U+2F00-2FDF, U+3000-303F, U+31C0-31EF, U+3400-4DBF, U+4E00-9FFF, U+F900-FAFF, U+FF00-FFEF, ' +
+  'U+2E80-2EFF, U+2F00-2FDF, U+3000-30FF, U+31C0-31EF, U+3400-4DBF, U+4E00-9FFF, U+F900-FAFF, U+FF00-FFEF, ' +
   'U+20000-2A6DF, U+2A700-2B73F, U+2B740-2B81F, U+2B820-2CEAF, U+2CEB0-2EBEF'
 
 const POLICY =
   "default-src 'none'; img-src data: file: http: https:; style-src 'unsafe-inline'; font-src data: file:;"
 
+function describeFont(language: string): string {
+  const fonts = [...(OTHER_FONTS[language] ?? []), ...CHINESE_FONTS]
+  const sources = fonts.map((name) => `local("${name}")`).join(', ')
+  return `@font-face { font-family: "${PRINT_CJK_FONT_FACE}"; src: ${sources}; unicode-range: ${CJK_RANGES}; }`
+}
+
 const STYLE = `
-@font-face { font-family: "${PRINT_CJK_FONT_FACE}"; src: ${PRINT_CJK_FONT_SOURCES}; unicode-range: ${CJK_RANGES}; }
 @page { size: A4; margin: 18mm; }
 * { box-sizing: border-box; }
 body { margin: 0; background: #fff; color: #1f2328; font: 12pt/1.55 ${PRINT_TEXT_FONT_FAMILY}; }
@@ -57,21 +69,24 @@ pre {
 }
 pre code { padding: 0; background: none; }
 table { width: 100%; border-collapse: collapse; break-inside: avoid; }
-th, td { padding: 6pt 8pt; border: 1px solid #d8dee4; text-align: left; vertical-align: top; }
+th, td { padding: 6pt 8pt; border: 1px solid #d8dee4; vertical-align: top; }
+/* Each goes the way of its own letters: Arabic from the right. */
+p, li, h1, h2, h3, h4, h5, h6, th, td { unicode-bidi: plaintext; }
+th:not([align]) { text-align: start; }
 th { background: #f6f8fa; font-weight: 600; }
 img { max-width: 100%; height: auto; }
 `
 
-export function buildPrintableHtml({ title, markdown, sourcePath }: PrintablePayload): string {
+export function buildPrintableHtml({ title, markdown, sourcePath, language }: PrintableDocument): string {
   const name = escapeHtml(title.trim() || 'Untitled')
   return `<!DOCTYPE html>
-<html>
+<html lang="${language}">
 <head>
 <meta charset="UTF-8">
 <meta http-equiv="Content-Security-Policy" content="${POLICY}">
 ${getBaseTag(sourcePath)}
 <title>${name}</title>
-<style>${STYLE}</style>
+<style>${describeFont(language)}${STYLE}</style>
 </head>
 <body>
 <main>

@@ -2,6 +2,7 @@ import { writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
+import JSZip from 'jszip'
 import mammoth from 'mammoth'
 import { expect, it, onTestFinished } from 'vitest'
 
@@ -36,6 +37,18 @@ it.each([
   ['A[^n].\n\n[^n]: Note', '<p>A<sup>1</sup>.</p><p>1. Note</p>'],
 ])('writes %j so that others read it', async (markdown, html) => {
   expect(await read(markdown)).toBe(html)
+})
+
+it('begins Arabic at the right', async () => {
+  const markdown = '# مرحبا\n\n3 كتب عن React\n\n- واحد\n\nPlain مرحبا'
+  const files = await JSZip.loadAsync(await buildWordDocument({ markdown }))
+  const content = await files.file('word/document.xml')!.async('string')
+  expect(content.match(/<w:p>.*?<\/w:p>/g)!.map((text) => text.includes('<w:bidi/>'))).toEqual([
+    true,
+    true,
+    true,
+    false,
+  ])
 })
 
 it('takes in pictures of this computer, and names the others', async () => {

@@ -126,11 +126,18 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}): Fi
       case 'heading': {
         const heading = HEADINGS[block.depth - 1]
         return [
-          new Paragraph({ ...frame, heading, children: processInlineTokens(block.children, false, text) }),
+          new Paragraph({
+            ...frame,
+            ...directionOf(block),
+            heading,
+            children: processInlineTokens(block.children, false, text),
+          }),
         ]
       }
       case 'paragraph':
-        return [paragraph(processInlineTokens(block.children, false, text), frame)]
+        return [
+          paragraph(processInlineTokens(block.children, false, text), { ...frame, ...directionOf(block) }),
+        ]
       case 'blockquote': {
         const left = Number(frame.indent?.left ?? 0) + INDENT / 2
         return convertBlocks(block.children, text, {
@@ -159,6 +166,18 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}): Fi
   })
 }
 
+/** Its first letter tells the direction of a text, as in pages. */
+const BEGINS_AT_RIGHT = /^\P{L}*[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/u
+
+const directionOf = (block: Nodes): IParagraphOptions => ({
+  bidirectional: BEGINS_AT_RIGHT.test(plainTextOf(block)) || undefined,
+})
+
+function plainTextOf(node: Nodes): string {
+  if ('children' in node) return node.children.map(plainTextOf).join('')
+  return 'value' in node ? node.value : ''
+}
+
 const paragraph = (children: ParagraphChild[], frame: IParagraphOptions = {}): Paragraph =>
   new Paragraph({ spacing: { after: 160 }, ...frame, children })
 
@@ -174,6 +193,7 @@ function convertList(list: List, text: Text, frame: Frame): FileChild[] {
     const words = first?.type === 'paragraph' ? processInlineTokens(first.children, false, text) : []
     const box = typeof checked === 'boolean' ? [new TextRun(checked ? '☑ ' : '☐ ')] : []
     const head = paragraph([...box, ...words], {
+      ...(first && directionOf(first)),
       numbering: { reference, level: 0 },
       indent,
       spacing: { after: 60 },
@@ -191,6 +211,7 @@ function convertTable({ children: rows, align }: TableNode, text: Text): Table {
       const children = cells.map((cell, column) => {
         const alignment = ALIGNMENTS[align?.[column] ?? 'left']
         const content = new Paragraph({
+          ...directionOf(cell),
           alignment,
           children: processInlineTokens(cell.children, isHeader, text),
         })
