@@ -5,3 +5,6 @@ export function toWebAddress(typed: string): string {
   const address = text.includes(':/') ? text : `${isNear ? 'http' : 'https'}://${text}`
   return /^https?:\/\/[^\s/]\S*$/i.test(address) && URL.canParse(address) ? address : ''
 }
+
+/** For fields that are left: what can't be any address stays as it was typed. */
+export const completeAddress = (typed = ''): string => toWebAddress(typed) || typed

@@ -21,6 +21,7 @@ import {
 } from '@renderer/components/kit'
 import { useProvider } from '@renderer/hooks/providers'
 import { labelled } from '@renderer/i18n/formats'
+import { completeAddress } from '@renderer/pages/setup/webAddress'
 import { loggerService } from '@renderer/services/LoggerService'
 import { tellFailure } from '@renderer/services/tellFailure'
 
@@ -77,6 +78,16 @@ export function RequestConfigDrawer({ provider, onClose }: { provider: Provider;
   const isCandidate = (type: EndpointType) =>
     type === primaryEndpoint || Boolean(stored?.[type]) || Boolean(endpointDrafts[type]?.baseUrl.trim())
 
+  const changeUrl = (type: EndpointType, baseUrl: string) => {
+    if (baseUrl === (endpointDrafts[type]?.baseUrl ?? '')) return
+    setInvalidField(undefined)
+    setEndpointDrafts((drafts) => ({ ...drafts, [type]: { baseUrl } }))
+  }
+  const changeImageUrl = (field: keyof ImageEndpointDraft, url: string) => {
+    if (url === imageEndpointDraft[field]) return
+    setInvalidField(undefined)
+    setImageEndpointDraft((draft) => ({ ...draft, [field]: url }))
+  }
   const refuse = (field: EndpointType | keyof ImageEndpointDraft) => {
     setInvalidField(field)
     toast.error(t('settings.provider.api_host_no_valid'))
@@ -161,10 +172,8 @@ export function RequestConfigDrawer({ provider, onClose }: { provider: Provider;
                   autoComplete="off"
                   spellCheck={false}
                   className="text-sm"
-                  onChange={({ target: { value } }) => {
-                    setInvalidField(undefined)
-                    setEndpointDrafts((drafts) => ({ ...drafts, [type]: { baseUrl: value } }))
-                  }}
+                  onChange={({ target: { value } }) => changeUrl(type, value)}
+                  onBlur={({ target: { value } }) => changeUrl(type, completeAddress(value))}
                 />
                 {isDefault && (
                   <FieldDescription>{t('settings.provider.api_host_drawer_hint')}</FieldDescription>
@@ -183,10 +192,8 @@ export function RequestConfigDrawer({ provider, onClose }: { provider: Provider;
                 autoComplete="off"
                 spellCheck={false}
                 className="text-sm"
-                onChange={({ target: { value } }) => {
-                  setInvalidField(undefined)
-                  setImageEndpointDraft((draft) => ({ ...draft, [field]: value }))
-                }}
+                onChange={({ target: { value } }) => changeImageUrl(field, value)}
+                onBlur={({ target: { value } }) => changeImageUrl(field, completeAddress(value))}
               />
             </Field>
           ))}

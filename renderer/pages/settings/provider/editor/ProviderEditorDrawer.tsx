@@ -7,7 +7,7 @@ import { useTranslation } from 'react-i18next'
 import { Alert, PanelButtons, UnsavedInput } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 
-import { toWebAddress } from '@renderer/pages/setup/webAddress'
+import { completeAddress } from '@renderer/pages/setup/webAddress'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { ProviderSettingsDrawer } from '../ProviderSettingsDrawer'
@@ -48,9 +48,6 @@ interface ProviderEditorDrawerProps {
 }
 
 const MAIN_ENDPOINT = ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
-
-/** "localhost:1234" is enough. */
-const complete = (url = '') => toWebAddress(url) || url
 
 const toDraft = (mode: ProviderEditorMode): ProviderDraft => ({
   name: mode.kind === 'edit' ? mode.provider.name : '',
@@ -119,10 +116,10 @@ export function ProviderEditorDrawer({
   const handleSubmit = async () => {
     setIsTouched(true)
     // Enter leaves no field, so that an address may still stand there as it was typed.
-    const urls = Object.entries(draft.endpointUrls).map(([type, url]) => [type, complete(url)])
+    const urls = Object.entries(draft.endpointUrls).map(([type, url]) => [type, completeAddress(url)])
     const entered = {
       ...draft,
-      baseUrl: complete(draft.baseUrl),
+      baseUrl: completeAddress(draft.baseUrl),
       endpointUrls: Object.fromEntries(urls) as EndpointUrls,
     }
     const invalid = findInvalidUrl(entered)
@@ -199,7 +196,7 @@ export function ProviderEditorDrawer({
                 inputRef={mainUrl}
                 required
                 onChange={(url) => changeUrl(MAIN_ENDPOINT, url)}
-                onBlur={() => changeUrl(MAIN_ENDPOINT, complete(draft.endpointUrls[MAIN_ENDPOINT]))}
+                onBlur={() => changeUrl(MAIN_ENDPOINT, completeAddress(draft.endpointUrls[MAIN_ENDPOINT]))}
               />
               <ApiKeyField value={draft.apiKey} onChange={(apiKey) => change({ apiKey })} />
               <MoreEndpointsDisclosure
@@ -235,7 +232,7 @@ export function ProviderEditorDrawer({
                   setInvalidUrl(undefined)
                   change({ baseUrl })
                 }}
-                onBlur={() => change({ baseUrl: complete(draft.baseUrl) })}
+                onBlur={() => change({ baseUrl: completeAddress(draft.baseUrl) })}
               />
               <ApiKeyField value={draft.apiKey} onChange={(apiKey) => change({ apiKey })} />
             </>
