@@ -2,6 +2,7 @@ import type { NoteSearchOptions, NotesSearchMatch } from '@shared/ipc/notes'
 
 import { escapePattern } from '../../shared/utils/escapePattern.ts'
 import { foldText } from '../../shared/utils/foldText.ts'
+import { searchPattern } from '../../shared/utils/searchPattern.ts'
 
 /** How notes are searched and ranked; without any access to the disk. */
 
@@ -16,7 +17,8 @@ export function toPattern(
   { useRegex, caseSensitive }: Pick<NoteSearchOptions, 'useRegex' | 'caseSensitive'>,
 ): RegExp | undefined {
   try {
-    return new RegExp(useRegex ? keyword : escapePattern(keyword), caseSensitive ? 'g' : 'gi')
+    const toPlainPattern = caseSensitive ? escapePattern : searchPattern
+    return new RegExp(useRegex ? keyword : toPlainPattern(keyword), caseSensitive ? 'g' : 'gi')
   } catch {
     return undefined
   }

@@ -1,4 +1,5 @@
 import { escapePattern } from '@shared/utils/escapePattern'
+import { searchPattern } from '@shared/utils/searchPattern'
 import type { ComponentProps } from 'react'
 
 import { cn } from '../classes'
@@ -19,7 +20,10 @@ export function HighlightText({
   className,
   ...rest
 }: HighlightTextProps) {
-  const phrases = [keyword ?? []].flat().filter(Boolean).map(escapePattern)
+  const phrases = [keyword ?? []]
+    .flat()
+    .filter(Boolean)
+    .map(caseSensitive ? escapePattern : searchPattern)
   const pieces = phrases.length
     ? text.split(new RegExp(`(${phrases.join('|')})`, caseSensitive ? 'u' : 'iu'))
     : [text]

@@ -1,4 +1,5 @@
 import { escapePattern } from '@shared/utils/escapePattern'
+import { searchPattern } from '@shared/utils/searchPattern'
 
 export interface SearchOptions {
   caseSensitive?: boolean
@@ -18,7 +19,9 @@ export function findTextMatches(
   { caseSensitive = false, wholeWord = false }: SearchOptions = {},
 ): TextMatch[] {
   if (!searched) return []
-  const pattern = new RegExp(escapePattern(searched), caseSensitive ? 'gu' : 'giu')
+  const pattern = caseSensitive
+    ? new RegExp(escapePattern(searched), 'gu')
+    : new RegExp(searchPattern(searched), 'giu')
   const matches = Array.from(text.matchAll(pattern), ({ index, 0: found }) => ({
     start: index,
     end: index + found.length,

@@ -1,0 +1,17 @@
+import { expect, it } from 'vitest'
+
+import { searchPattern } from './searchPattern'
+
+it.each([
+  ['muller', 'Müller', 'Müller'],
+  ['MÜLLER', 'by Muller', 'Muller'],
+  ['αθηνα', 'στην Αθήνα', 'Αθήνα'],
+  ['da nang', 'Đà Nẵng', 'Đà Nẵng'],
+  ['２.5', '2.5 and 2x5', '2.5'],
+  ['straße (1)', 'Straße (1)', 'Straße (1)'],
+  ['読書', '読書会', '読書'],
+  ['a.b', 'axb', undefined],
+])('finds "%s" in "%s"', (searched, text, found) => {
+  expect(new RegExp(searchPattern(searched), 'iu').exec(text)?.[0]).toBe(found)
+  expect(new RegExp(searchPattern(searched), 'i').exec(text)?.[0]).toBe(found)
+})
