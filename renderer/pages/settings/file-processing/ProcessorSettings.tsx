@@ -57,12 +57,15 @@ export function ProcessorSettings({ feature, availableIds }: ProcessorSettingsPr
   const { apiHost, modelId } = shown.capabilities.find((capability) => capability.feature === feature)!
   const update = (patch: FileProcessorOverride) =>
     store({ ...overrides, [id]: { ...overrides[id], ...patch } })
+  /** An emptied field has the usual value again. */
   const updateCapability = (patch: { apiHost?: string; modelId?: string }) => {
     const capabilities = overrides[id]?.capabilities
     return update({ capabilities: { ...capabilities, [feature]: { ...capabilities?.[feature], ...patch } } })
   }
   const checkHost = (text: string) =>
-    /^https?:$/.test(URL.parse(text)?.protocol ?? '') ? undefined : t('settings.provider.api_host_no_valid')
+    !text || /^https?:$/.test(URL.parse(text)?.protocol ?? '')
+      ? undefined
+      : t('settings.provider.api_host_no_valid')
   return (
     <SettingGroup title={t(`settings.tool.file_processing.features.${feature}`)}>
       <SettingRow
@@ -108,7 +111,7 @@ export function ProcessorSettings({ feature, availableIds }: ProcessorSettingsPr
           value={apiHost}
           check={checkHost}
           input={{ spellCheck: false, placeholder: 'https://' }}
-          onStore={(host) => updateCapability({ apiHost: host })}
+          onStore={(host) => updateCapability({ apiHost: host || undefined })}
         />
       )}
       {id === 'paddleocr' ? (
@@ -124,7 +127,7 @@ export function ProcessorSettings({ feature, availableIds }: ProcessorSettingsPr
             label={t('settings.tool.file_processing.fields.model')}
             value={modelId}
             input={{ spellCheck: false }}
-            onStore={(model) => updateCapability({ modelId: model })}
+            onStore={(model) => updateCapability({ modelId: model || undefined })}
           />
         )
       )}

@@ -81,6 +81,8 @@ function Shortcut({ isEnabled }: { isEnabled: boolean }) {
       <Button
         variant="outline"
         size="sm"
+        // That page has its row only while it works.
+        disabled={!isEnabled}
         onClick={() => openSettingsTab('/settings/shortcut?command=quick_assistant.toggle')}
       >
         {keys ?? shortcutLabel ?? t('settings.quickAssistant.no_shortcut')}

@@ -81,8 +81,9 @@ function ProviderFields({ provider, capability, override, onUpdate }: ProviderFi
   const { apiHost } = provider.capabilities.find(({ feature }) => feature === capability)!
   const isSearxng = provider.id === 'searxng'
   if (provider.id === 'fetch') return null
+  // Without one of the person's own it is the usual one again.
   const checkHost = (text: string) =>
-    toWebAddress(text) ? undefined : t('settings.tool.websearch.host_invalid')
+    !text || toWebAddress(text) ? undefined : t('settings.tool.websearch.host_invalid')
   return (
     <>
       {!isSearxng && (
@@ -102,7 +103,10 @@ function ProviderFields({ provider, capability, override, onUpdate }: ProviderFi
           input={{ spellCheck: false, placeholder: 'https://' }}
           onStore={(host) =>
             onUpdate({
-              capabilities: { ...override.capabilities, [capability]: { apiHost: toWebAddress(host) } },
+              capabilities: {
+                ...override.capabilities,
+                [capability]: { apiHost: toWebAddress(host) || undefined },
+              },
             })
           }
         />

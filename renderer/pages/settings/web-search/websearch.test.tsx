@@ -36,6 +36,14 @@ it('sets up a service, keeps its keys apart and says what it answers', async () 
 
   await page.getByRole('button', { name: 'Check' }).click()
   await expect.element(page.getByText(/HTTP 401 no such key/)).toBeVisible()
+
+  const address = page.getByRole('textbox', { name: 'Address' })
+  await address.fill('http://mirror.example')
+  await userEvent.keyboard('{Enter}')
+  await vi.waitFor(() => expect(overrides()?.tavily?.capabilities).toBeDefined())
+  await address.fill('')
+  await userEvent.keyboard('{Enter}')
+  await expect.element(address).toHaveValue('https://api.tavily.com')
 })
 
 it('names the lines that block no website', () => {
