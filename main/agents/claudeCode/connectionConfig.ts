@@ -6,6 +6,7 @@ import { parseUniqueModelId } from '@shared/data/model'
 import { isSupportFastMode } from '@shared/data/provider'
 import { isRecord } from '@shared/utils/isRecord'
 
+import { resolveInputWindow } from '../../ai/context/budgets'
 import { resolveKnowledgeBaseScope } from '../../ai/requests/knowledgeScope'
 import { getAppLanguage } from '../../core/i18n'
 import { agentService } from '../../data/agent/AgentService'
@@ -63,7 +64,7 @@ async function collectFacts(session: AgentSession, agent: Agent, options: TurnOp
   return {
     agentId: agent.id,
     modelId,
-    contextWindow: model.contextWindow,
+    contextWindow: resolveInputWindow(model),
     reasoningEffort,
     fastMode: fastMode && isSupportFastMode(provider, model),
     route: deriveRouteFacts(agent, modelId),

@@ -1,4 +1,15 @@
+import type { Model } from '@shared/data/model'
+
 /** How the window of a model is divided. */
+
+export type ModelLimits = Pick<Model, 'contextWindow' | 'maxInputTokens'>
+
+/** What a prompt may fill: some models take in less than their window holds. */
+export function resolveInputWindow({ contextWindow, maxInputTokens }: ModelLimits): number | undefined {
+  return contextWindow && maxInputTokens
+    ? Math.min(contextWindow, maxInputTokens)
+    : contextWindow || maxInputTokens
+}
 
 /** Share of the window that one output of a tool may fill. */
 const IN_FLIGHT_TOOL_OUTPUT_WINDOW_RATIO = 0.25

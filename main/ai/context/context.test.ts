@@ -88,7 +88,11 @@ function remember(role: 'user' | 'assistant', text: string): Message {
 const isSummary = (prompt: string) => prompt.includes('Summarise the conversation above')
 const sentMessages = (body: unknown) => (body as { messages: { role: string; content: string }[] }).messages
 
-it('goes on with a conversation four times as long as the window, whose summary is written once', async () => {
+it.each([
+  ['window', {}],
+  ['longest prompt', { contextWindow: 10 * WINDOW, maxInputTokens: WINDOW }],
+])('goes on with four times as much as the %s, whose summary is written once', async (_, limits) => {
+  modelService.update('mine', 'gpt-4o', limits)
   const first = remember('user', 'My cat is called Marmalade. Tell me a story.')
   for (let turn = 0; turn < 40; turn += 1) {
     remember('assistant', `Chapter ${turn}. ${'The cat went on to the next house. '.repeat(95)}`)

@@ -18,6 +18,7 @@ import {
   resolveCompressionInputTokens,
   resolveCompressionOutputTokens,
   resolveInFlightTruncateThreshold,
+  resolveInputWindow,
   SLIDING_WINDOW_RATIO,
 } from './budgets'
 import { compactModelMessages, createCompressor, planModelCompaction } from './compaction'
@@ -41,7 +42,7 @@ export const contextBuildFeature: RequestFeature = {
   shouldRun: ({ request, contextSettings }) => request.contextOwner !== 'caller' && contextSettings.enabled,
   contributeModelAdapters(scope) {
     const { model, contextSettings, registry } = scope
-    const { contextWindow } = model
+    const contextWindow = resolveInputWindow(model)
     if (!contextWindow) {
       logger.debug('model declares no contextWindow — window-relative budgets disabled for this request', {
         model: model.id,
@@ -113,7 +114,7 @@ export const inLoopCompactionFeature: RequestFeature = {
     request.contextOwner !== 'caller' &&
     !request.hasFailedSummary &&
     compressionModel !== null &&
-    model.contextWindow !== undefined,
+    resolveInputWindow(model) !== undefined,
   contributeHooks: (scope) => createInLoopCompaction(scope),
 }
 
@@ -127,7 +128,7 @@ function createInLoopCompaction({
   contextSettings,
   requestContext,
 }: RequestScope): HookSet {
-  const window = model.contextWindow!
+  const window = resolveInputWindow(model)!
   const trigger = Math.floor(window * CONTEXT_COMPACT_TRIGGER_RATIO)
   const keepBudget = Math.floor(window * CONTEXT_COMPACT_KEEP_BUDGET_RATIO)
   const compressionWindow = compressionModel!.contextWindow ?? window

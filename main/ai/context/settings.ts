@@ -5,6 +5,7 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { modelService } from '../../data/model/ModelService'
+import { type ModelLimits, resolveInputWindow } from './budgets'
 
 const logger = loggerService.withContext('ContextSettings')
 
@@ -50,7 +51,7 @@ export function resolveContextSettings(
 }
 
 export function resolveRequestContextSettings(
-  model: Pick<Model, 'id' | 'contextWindow'>,
+  model: Pick<Model, 'id'> & ModelLimits,
   override?: ContextSettingsOverride | null,
 ): { contextSettings: ContextSettings; compressionModel: CompressionModel | null } {
   const contextSettings = resolveContextSettings(resolveGlobalContextSettings(), override)
@@ -63,17 +64,17 @@ export function resolveRequestContextSettings(
 /** The model itself unless another is chosen. Null, with a word in the log, when that isn't there any more. */
 function resolveCompressionModel(
   uniqueModelId: string | undefined,
-  { id, contextWindow }: Pick<Model, 'id' | 'contextWindow'>,
+  model: Pick<Model, 'id'> & ModelLimits,
 ): CompressionModel | null {
-  if (!uniqueModelId || uniqueModelId === id)
-    return { uniqueModelId: id, contextWindow: contextWindow ?? null }
+  if (!uniqueModelId || uniqueModelId === model.id)
+    return { uniqueModelId: model.id, contextWindow: resolveInputWindow(model) ?? null }
   if (!isUniqueModelId(uniqueModelId)) {
     logger.warn('compression modelId is not a valid UniqueModelId', { uniqueModelId })
     return null
   }
   const { providerId, modelId } = parseUniqueModelId(uniqueModelId)
   try {
-    const { contextWindow = null } = modelService.getByKey(providerId, modelId)
+    const contextWindow = resolveInputWindow(modelService.getByKey(providerId, modelId)) ?? null
     return { uniqueModelId, contextWindow }
   } catch (error) {
     const reason = getErrorMessage(error)

@@ -12,7 +12,11 @@ import { shareThread } from '../../core/shareThread'
 import { messageService } from '../../data/message/MessageService'
 import type { CompactionSink } from '../requests/AiRequest'
 import { collectFileAttachments } from '../requests/messages/attachments'
-import { CONTEXT_COMPACT_KEEP_BUDGET_RATIO, CONTEXT_COMPACT_TRIGGER_RATIO } from './budgets'
+import {
+  CONTEXT_COMPACT_KEEP_BUDGET_RATIO,
+  CONTEXT_COMPACT_TRIGGER_RATIO,
+  resolveInputWindow,
+} from './budgets'
 import { estimateHistoryMessage, estimatePartsTokens } from './estimates'
 import { getCompactSummaryWrapper } from './prompts'
 import { resolveRequestContextSettings } from './settings'
@@ -50,7 +54,7 @@ interface HistoryScope extends HistoryProgress {
  */
 export async function resolveCompactedHistory(scope: HistoryScope): Promise<TurnHistory> {
   const rows = await readRows(scope)
-  const window = Math.min(...scope.models.map(({ contextWindow = Infinity }) => contextWindow))
+  const window = Math.min(...scope.models.map((each) => resolveInputWindow(each) ?? Infinity))
   const [model] = scope.models
   const { compressionModel } = model
     ? resolveRequestContextSettings(model, scope.assistant?.settings.contextSettings)
