@@ -1,4 +1,7 @@
 import { type ComponentProps, type KeyboardEvent, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { formatDecimal } from '@renderer/i18n/formats'
 
 import { cn } from '../classes'
 import { fieldLook } from '../looks'
@@ -75,6 +78,10 @@ export function EditableNumber({
   ...rest
 }: EditableNumberProps) {
   const bounds = { precision, min, max }
+  // Drawn again in another language, which may write another sign between whole and part.
+  useTranslation()
+  const point = formatDecimal(0.5, 1).charAt(1)
+  const write = (number: number | null) => toInputValue(number, precision).replace('.', point)
   // What is being typed, which need not be a number yet.
   const [draft, setDraft] = useState<string | null>(null)
 
@@ -100,7 +107,7 @@ export function EditableNumber({
     const from = normalizeNumber(draft ?? toInputValue(value), bounds) ?? 0
     // Without this, steps of 0.1 would add up to 0.30000000000000004.
     const next = Number((from + steps * step).toPrecision(12))
-    enter(toInputValue(normalizeNumber(String(next), bounds), precision))
+    enter(write(normalizeNumber(String(next), bounds)))
   }
 
   const handleKey = (event: KeyboardEvent) => {
@@ -124,7 +131,7 @@ export function EditableNumber({
         autoComplete="off"
         className={cn(fieldLook, 'w-full min-w-0 tabular-nums', sizes[size], alignments[align])}
         style={suffix ? { paddingRight: `calc(${suffix.length}ch + 1.25rem)` } : undefined}
-        value={draft ?? toInputValue(value, precision)}
+        value={draft ?? write(value)}
         onChange={(event) => enter(event.target.value)}
         onKeyDown={handleKey}
         onBlur={() => {
