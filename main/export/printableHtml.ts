@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 
+import { escapeMarkup } from '../../shared/utils/escapeMarkup.ts'
 import { renderMarkdown } from './markdown.ts'
 
 export interface PrintablePayload {
@@ -78,7 +79,7 @@ img { max-width: 100%; height: auto; }
 `
 
 export function buildPrintableHtml({ title, markdown, sourcePath, language }: PrintableDocument): string {
-  const name = escapeHtml(title.trim() || 'Untitled')
+  const name = escapeMarkup(title.trim() || 'Untitled')
   return `<!DOCTYPE html>
 <html lang="${language}">
 <head>
@@ -102,8 +103,5 @@ ${renderMarkdown(markdown)}
 
 function getBaseTag(sourcePath?: string): string {
   if (!sourcePath) return ''
-  return `<base href="${escapeHtml(pathToFileURL(path.dirname(sourcePath)).href)}/">`
+  return `<base href="${escapeMarkup(pathToFileURL(path.dirname(sourcePath)).href)}/">`
 }
-
-const ENTITIES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
-const escapeHtml = (text: string): string => text.replace(/[&<>"]/g, (sign) => ENTITIES[sign]!)

@@ -1,6 +1,7 @@
 import type { HandlersOf } from '@shared/ipc/define'
 import type { gatewayRoutes } from '@shared/ipc/gateway'
 import { createGatewayKey } from '@shared/ai/gatewayKey'
+import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../core/application'
 import { t } from '../core/i18n'
@@ -122,7 +123,7 @@ function explain(error: unknown): string {
   const { code, port } = error as NodeJS.ErrnoException & { port?: number }
   if (code === 'EADDRINUSE') return t('apiGateway.port_taken', { port })
   if (code === 'EACCES') return t('apiGateway.port_refused', { port })
-  return error instanceof Error ? error.message : String(error)
+  return getErrorMessage(error)
 }
 
 export const gatewayHandlers: HandlersOf<typeof gatewayRoutes> = {

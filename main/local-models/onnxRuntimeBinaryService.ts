@@ -3,7 +3,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 
 import { application } from '../core/application'
-import { raceWithAbort } from '../core/raceWithAbort'
+import { raceWithAbort } from '@shared/utils/raceWithAbort'
 import { choosePackageRegistry } from './downloadSources'
 import type { InferenceServiceBase, SendOptions } from './InferenceServiceBase'
 

@@ -6,7 +6,7 @@ import tls from 'node:tls'
 import { isPublicAddress, pageServer } from '@runtime'
 import { SECRET_NAME } from '@shared/utils/addressSecrets'
 
-import { raceWithAbort } from '../core/raceWithAbort'
+import { raceWithAbort } from '@shared/utils/raceWithAbort'
 import { parseRemoteUrl, refuseBlockedHost } from '../services/network/remoteAddress'
 
 export { hasMatchingConfiguredOrigin, sanitizeRemoteUrl } from '../services/network/remoteAddress'

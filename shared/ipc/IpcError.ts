@@ -1,3 +1,5 @@
+import { getErrorMessage } from '../utils/errorMessage'
+
 /** The codes of the protocol itself; domains add their own, beginning with the domain's word. */
 export const IpcErrorCode = {
   ROUTE_NOT_FOUND: 'ROUTE_NOT_FOUND',
@@ -40,6 +42,6 @@ export class IpcError extends Error {
 
   static from(failure: unknown): IpcError {
     if (failure instanceof IpcError) return failure
-    return new IpcError(IpcErrorCode.INTERNAL, failure instanceof Error ? failure.message : String(failure))
+    return new IpcError(IpcErrorCode.INTERNAL, getErrorMessage(failure))
   }
 }

@@ -1,5 +1,4 @@
-const ESCAPES: Record<string, string> = { '&': '&amp;', '<': '&lt;', '>': '&gt;', '"': '&quot;' }
+import { escapeMarkup } from '@shared/utils/escapeMarkup'
 
 /** For names from outside that stand in the markup of a prompt. */
-export const escapeAttribute = (text: string): string =>
-  text.replace(/[&<>"]/g, (character) => ESCAPES[character]!).replace(/\s+/g, ' ')
+export const escapeAttribute = (text: string): string => escapeMarkup(text).replace(/\s+/g, ' ')

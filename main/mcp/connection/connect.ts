@@ -11,7 +11,7 @@ import type { McpServerRecord } from '@shared/data/mcp'
 
 import { t } from '../../core/i18n'
 import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
-import { raceWithAbort } from '../../core/raceWithAbort'
+import { raceWithAbort } from '@shared/utils/raceWithAbort'
 import { findCommandInShellEnv } from '../../services/environment/executables'
 import { getRawShellEnv, getShellEnv } from '../../services/environment/shellEnvironment'
 import { refuseLocalAddress } from '../../services/network/remoteAddress'

@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 
 import { drawCallbackPage } from '../../ai/providers/oauth/callbackPage'
 import { loggerService } from '../../core/logger'
-import { raceWithAbort } from '../../core/raceWithAbort'
+import { raceWithAbort } from '@shared/utils/raceWithAbort'
 
 const logger = loggerService.withContext('Mcp:OAuthCallbackServer')
 

@@ -3,7 +3,7 @@ import { Worker } from 'node:worker_threads'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { scriptFile } from '../../core/scripts'
-import { raceWithAbort } from '../../core/raceWithAbort'
+import { raceWithAbort } from '@shared/utils/raceWithAbort'
 import type { PageForm, ReadablePage, ReadingOrder, ReadingReply } from './readableWorker'
 import { stripMarkdownImagesAndLinks } from './stripMarkdown'
 

@@ -189,6 +189,7 @@ export { RadioGroup, RadioGroupItem } from './toggle/RadioGroup'
 export { SegmentedControl } from './toggle/SegmentedControl'
 export { Slider } from './toggle/Slider'
 export { DescriptionSwitch, Switch } from './toggle/Switch'
+export { TogglePill } from './toggle/TogglePill'
 
 // Lists that are put in order
 export { PortalSafePointerSensor } from './sortable/PortalSafePointerSensor'

@@ -6,21 +6,56 @@ import { OptionSelect } from '@renderer/components/kit'
 import { SettingRow } from './SettingLayout'
 import { useSetting } from './useSetting'
 
-interface SettingSelectProps<Key extends PreferenceKey> extends Omit<
-  ComponentProps<typeof SettingRow>,
-  'children'
-> {
+type Row = Omit<ComponentProps<typeof SettingRow>, 'children' | 'onChange'>
+type Field<Value extends string> = ComponentProps<typeof OptionSelect<Value>>
+
+interface SettingChoiceProps<Value extends string>
+  extends Row, Pick<Field<Value>, 'value' | 'options' | 'placeholder' | 'disabled'> {
+  /** Where the fields around it are wider. */
+  fieldClassName?: string
+  onChange: (value: Value) => unknown
+}
+
+/** The row of something that is one of a few. */
+export function SettingChoice<Value extends string>({
+  value,
+  options,
+  placeholder,
+  disabled,
+  fieldClassName = 'max-w-full min-w-44',
+  onChange,
+  ...row
+}: SettingChoiceProps<Value>) {
+  return (
+    <SettingRow {...row}>
+      {(field) => (
+        <OptionSelect
+          {...field}
+          size="sm"
+          className={fieldClassName}
+          align="end"
+          value={value}
+          options={options}
+          placeholder={placeholder}
+          disabled={disabled}
+          onValueChange={(chosen) => void onChange(chosen)}
+        />
+      )}
+    </SettingRow>
+  )
+}
+
+interface SettingSelectProps<Key extends PreferenceKey> extends Row {
   preference: Key
   options: readonly { value: Preferences[Key]; label: ReactNode }[]
   /** While none of them is chosen. */
   placeholder?: string
 }
 
-/** The row of a setting that is one of a few. */
+/** The same for a setting. */
 export function SettingSelect<Key extends PreferenceKey>({
   preference,
   options,
-  placeholder,
   ...row
 }: SettingSelectProps<Key>) {
   const [value, store] = useSetting(preference)
@@ -28,22 +63,14 @@ export function SettingSelect<Key extends PreferenceKey>({
   const isUnset = value === null && !options.some((option) => option.value === null)
   const choose = (text: string) => {
     const option = options.find((other) => String(other.value) === text)
-    if (option) void store(option.value)
+    if (option) return store(option.value)
   }
   return (
-    <SettingRow {...row}>
-      {(field) => (
-        <OptionSelect
-          {...field}
-          size="sm"
-          className="max-w-full min-w-44"
-          align="end"
-          value={isUnset ? '' : String(value)}
-          placeholder={placeholder}
-          options={options.map((option) => ({ value: String(option.value), label: option.label }))}
-          onValueChange={choose}
-        />
-      )}
-    </SettingRow>
+    <SettingChoice
+      {...row}
+      value={isUnset ? '' : String(value)}
+      options={options.map((option) => ({ value: String(option.value), label: option.label }))}
+      onChange={choose}
+    />
   )
 }

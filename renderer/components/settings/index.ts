@@ -10,7 +10,7 @@ export {
 } from './SettingLayout'
 export { SettingsMenu } from './SettingsMenu'
 export { SettingNumber } from './SettingNumber'
-export { SettingSelect } from './SettingSelect'
+export { SettingChoice, SettingSelect } from './SettingSelect'
 export { SettingSwitch, SettingToggle } from './SettingSwitch'
 export { SettingInput, SettingText } from './SettingText'
 export { SettingTextArea, useLongText } from './SettingTextArea'

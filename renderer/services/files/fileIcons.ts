@@ -1,3 +1,5 @@
+import { nameOfPath } from '@shared/utils/nameOfPath'
+
 const DEFAULT_ICON = 'file'
 
 const words = (text: string) => text.split(' ')
@@ -30,7 +32,7 @@ const iconByExtension = spread({
 
 /** The glyph that a file is known by. Takes a path or a name. */
 export function getFileIconName(filePath: string | undefined): string {
-  const name = filePath?.split(/[\\/]/).at(-1) ?? ''
+  const name = nameOfPath(filePath ?? '')
   const lower = name.toLowerCase()
   const parts = lower.split('.')
   return (

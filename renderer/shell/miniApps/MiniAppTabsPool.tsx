@@ -1,3 +1,5 @@
+import { nameOfPath } from '@shared/utils/nameOfPath'
+
 import { useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -57,7 +59,7 @@ export function MiniAppTabsPool() {
 
   useIpcOn('webview.downloaded', (file) => {
     toast.success({
-      title: t('miniApp.downloaded', { name: file.split(/[\\/]/).at(-1) }),
+      title: t('miniApp.downloaded', { name: nameOfPath(file) }),
       description: t('miniApp.downloaded_where'),
     })
   })

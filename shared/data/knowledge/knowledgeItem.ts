@@ -1,3 +1,4 @@
+import { nameOfPath } from '../../utils/nameOfPath'
 import { z } from 'zod'
 
 export const KnowledgeItemTypeSchema = /* @__PURE__ */ z.enum(['file', 'url', 'note', 'directory'])
@@ -62,7 +63,7 @@ export type KnowledgeSource = {
 }[KnowledgeItemType]
 
 export function getKnowledgeItemDisplayTitle({ type, data }: KnowledgeSource): string {
-  const fileName = lastSegment(data.relativePath)
+  const fileName = nameOfPath(data.relativePath ?? '')
   switch (type) {
     case 'note':
       // The copy in the base keeps the name that the note had at first.
@@ -70,7 +71,7 @@ export function getKnowledgeItemDisplayTitle({ type, data }: KnowledgeSource): s
     case 'url':
       return withoutMd(fileName) || data.url || data.source
     default:
-      return fileName || lastSegment(data.source)
+      return fileName || nameOfPath(data.source)
   }
 }
 
@@ -82,13 +83,13 @@ export function getKnowledgeItemConflictKey({ type, data }: KnowledgeSource): st
     case 'url':
       return data.url.trim()
     default:
-      return lastSegment(data.relativePath) || lastSegment(data.source)
+      return nameOfPath(data.relativePath ?? '') || nameOfPath(data.source)
   }
 }
 
 /** What a base keeps of a note: its text under the name by which the person knows it. */
 export function getKnowledgeNoteText(path: string, text: string): string {
-  const name = withoutMd(lastSegment(path))
+  const name = withoutMd(nameOfPath(path))
   const isNamed = text
     .trimStart()
     .replace(/^#+\s*/, '')
@@ -96,11 +97,9 @@ export function getKnowledgeNoteText(path: string, text: string): string {
   return isNamed ? text : `${name}\n\n${text}`
 }
 
-const lastSegment = (path = '') => path.split(/[\\/]/).findLast(Boolean) ?? ''
-
 /** Saved answers have a title in place of a path. */
 const nameOfNote = (source: string) =>
-  /^(?:\/|[A-Za-z]:[\\/]|\\\\).*\.md$/i.test(source) ? lastSegment(source) : ''
+  /^(?:\/|[A-Za-z]:[\\/]|\\\\).*\.md$/i.test(source) ? nameOfPath(source) : ''
 
 const withoutMd = (name: string) => name.replace(/\.md$/i, '')
 

@@ -1,3 +1,4 @@
+import { nameOfPath } from '../../utils/nameOfPath'
 import type { FileMetadata } from '../file/fileMetadata'
 import { type FileType, getFileTypeByExt } from '../file/fileType'
 import { fileUrlToPath } from '../file/fileUrl'
@@ -68,7 +69,7 @@ export function filePartToMetadata(part: FilePart): FileMetadata | undefined {
   if (!url) return undefined
   const isLocal = url.protocol === 'file:'
   const path = isLocal ? fileUrlToPath(url) : part.url
-  const name = part.filename || (url.protocol === 'data:' ? '' : (path.split(/[\\/]/).at(-1) ?? ''))
+  const name = part.filename || (url.protocol === 'data:' ? '' : nameOfPath(path))
   const ext = /\.[^.\\/]+$/.exec(name)?.[0].toLowerCase() ?? ''
   return {
     id: readZentriMeta(part)?.fileEntryId ?? '',

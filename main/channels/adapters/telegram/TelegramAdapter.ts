@@ -1,6 +1,6 @@
 import { delay } from '@shared/utils/delay'
 
-import { raceWithAbort } from '../../../core/raceWithAbort'
+import { raceWithAbort } from '@shared/utils/raceWithAbort'
 import { ChannelAdapter, type FileAttachment, type SendOptions } from '../../ChannelAdapter'
 import { downloadMedia, type MediaSource } from '../../content/downloads'
 import { MissingKeyError } from '../../keepConnected'

@@ -1,6 +1,6 @@
 import { delay } from '@shared/utils/delay'
 
-import { raceWithAbort } from '../../../core/raceWithAbort'
+import { raceWithAbort } from '@shared/utils/raceWithAbort'
 import { ChannelAdapter, channelFolder, type FileAttachment } from '../../ChannelAdapter'
 import { downloadMedia } from '../../content/downloads'
 import { DELIVERY_PATIENCE_MS } from '../../platformFetch'

@@ -3,6 +3,7 @@ import path from 'node:path'
 
 import { SafeExtSchema, SafeNameSchema, splitFileName } from '@shared/data/file'
 import { isRecord } from '@shared/utils/isRecord'
+import { nameOfPath } from '@shared/utils/nameOfPath'
 import { count } from 'drizzle-orm'
 
 import { application } from '../../../core/application'
@@ -75,7 +76,7 @@ async function toFileEntry(
   const ext = SafeExtSchema.safeParse(bare).success ? bare! : null
   const key = { id: id as string, ext }
   const bytes = await findBytes(placeOf(key, folder), [
-    path.join(folder, lastSegment(readText(stored) ?? '')),
+    path.join(folder, nameOfPath(readText(stored) ?? '')),
     readText(place) ?? '',
   ])
   if (!bytes) {
@@ -104,11 +105,9 @@ const sizeOf = async (file: string): Promise<{ size: number } | undefined> => {
   return stats?.isFile() ? { size: stats.size } : undefined
 }
 
-const lastSegment = (name: string): string => name.split(/[\\/]/).at(-1)!
-
 /** Without the extension, which stands by itself. */
 function deriveSafeName(given: string, { id, ext }: { id: string; ext: string | null }): string {
-  const whole = lastSegment(given).trim()
+  const whole = nameOfPath(given).trim()
   const name = ext ? splitFileName(whole).name : whole
   return SafeNameSchema.safeParse(name).success ? name : id
 }

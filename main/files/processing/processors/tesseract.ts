@@ -9,7 +9,7 @@ import { z } from 'zod'
 
 import { application } from '../../../core/application'
 import { loggerService } from '../../../core/logger'
-import { raceWithAbort } from '../../../core/raceWithAbort'
+import { raceWithAbort } from '@shared/utils/raceWithAbort'
 import type { CapabilityHandler } from '../types'
 
 const logger = loggerService.withContext('Tesseract')

@@ -6,6 +6,7 @@ import {
   readZentriMeta,
   type TextPart,
 } from '@shared/data/message'
+import { nameOfPath } from '@shared/utils/nameOfPath'
 
 import type { ComposerToken } from '../document/composerToken'
 import type { ComposerDraft } from '../document/draft'
@@ -55,7 +56,7 @@ function describeFile(part: FilePart): [string, Record<string, unknown>][] {
   const sourceId = getComposerFileTokenSourceId(meta)
   if (!sourceId || !part.url.startsWith('file:')) return []
   const path = fileUrlToPath(part.url)
-  const name = part.filename || path.split(/[\\/]/).at(-1)!
+  const name = part.filename || nameOfPath(path)
   const ext = /\.[^.\\/]+$/.exec(name)?.[0] ?? ''
   const payload = {
     id: meta?.fileEntryId ?? sourceId,

@@ -1,4 +1,5 @@
 import { type AbsoluteFilePath, AbsoluteFilePathSchema, fileUrlToPath } from '@shared/data/file'
+import { nameOfPath } from '@shared/utils/nameOfPath'
 import { useEffect, useEffectEvent, useState } from 'react'
 
 import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
@@ -90,6 +91,6 @@ function getSingleDroppedPathFromText(text: string): AbsoluteFilePath | undefine
 const toFolderToken = (path: string): ComposerToken => ({
   id: `folder:${path}`,
   kind: 'folder',
-  label: path.split(/[\\/]/).findLast(Boolean) ?? path,
+  label: nameOfPath(path),
   promptText: path,
 })

@@ -1,3 +1,5 @@
+import { delay } from '@shared/utils/delay'
+
 import { type RefObject, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -107,6 +109,6 @@ async function scrollToHeading(
   tiptap.view.dom.focus({ preventScroll: true })
   await measureBlocks(container)
   // The editor brings its cursor into view first, which would end the way there.
-  await new Promise((resolve) => setTimeout(resolve, AFTER_FOCUS_MS))
+  await delay(AFTER_FOCUS_MS)
   scrollToBlock(heading, container)
 }

@@ -1,5 +1,6 @@
 import type { Agent, AgentSession, AgentSessionWorkspaceSource, AgentWorkspace } from '@shared/data/agent'
 import type { UniqueModelId } from '@shared/data/model'
+import { nameOfPath } from '@shared/utils/nameOfPath'
 import { FolderIcon, FolderPlusIcon } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -97,7 +98,7 @@ function ModelControl({ agent, isNew, onClose }: SessionControlsProps) {
 }
 
 const NO_FOLDER = 'system'
-const nameOf = ({ name, path }: AgentWorkspace) => name || path.split(/[\\/]/).findLast(Boolean) || path
+const nameOf = ({ name, path }: AgentWorkspace) => name || nameOfPath(path)
 
 /** The folder of a session holds for good once the first message is sent. */
 function WorkspaceControl({ session, isNew, onClose }: SessionControlsProps) {

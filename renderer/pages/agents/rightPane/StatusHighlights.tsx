@@ -1,3 +1,5 @@
+import { nameOfPath } from '@shared/utils/nameOfPath'
+
 import {
   CircleAlertIcon,
   CircleCheckIcon,
@@ -121,7 +123,7 @@ function FileRow({ file: { path, description, isNew } }: { file: ChangedFile }) 
       onClick={() => openArtifactFile(path)}
     >
       <FileIcon name={path} size={16} className="shrink-0 overflow-visible text-icon" />
-      <span className="min-w-0 flex-1 truncate">{path.split(/[\\/]/).at(-1)}</span>
+      <span className="min-w-0 flex-1 truncate">{nameOfPath(path)}</span>
       <span className="text-xs text-muted-foreground">
         {t(isNew ? 'agent.right_pane.status.file_new' : 'agent.right_pane.status.file_changed')}
       </span>

@@ -2,7 +2,7 @@ import type { CodeCli } from '@shared/data/preference'
 import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, Label, OptionSelect } from '@renderer/components/kit'
+import { Label, OptionSelect, TogglePill } from '@renderer/components/kit'
 
 import type { ConfigBlob } from '../config/options'
 import { isSameValue, readPath, writePath } from '../config/settings'
@@ -28,7 +28,7 @@ export function ToolConfigFields({ cliTool, config, onChange }: ToolConfigFields
       {fields.pills.length > 0 && (
         <div className="flex flex-wrap gap-2">
           {fields.pills.map((row) => (
-            <TogglePill key={row.labelKey} row={row} config={config} onChange={onChange} />
+            <Pill key={row.labelKey} row={row} config={config} onChange={onChange} />
           ))}
         </div>
       )}
@@ -75,20 +75,12 @@ function ConfigSelectField({
   )
 }
 
-function TogglePill({ row: { path, labelKey, on }, config, onChange }: FieldProps<PillRow>) {
+function Pill({ row: { path, labelKey, on }, config, onChange }: FieldProps<PillRow>) {
   const { t } = useTranslation()
   const isOn = isSameValue(readPath(config, path), on)
   return (
-    <button
-      type="button"
-      aria-pressed={isOn}
-      className={cn(
-        'h-7 rounded-full border px-3 text-xs transition-colors',
-        isOn ? 'border-primary bg-selected text-primary' : 'bg-raised text-foreground hover:bg-raised-hover',
-      )}
-      onClick={() => onChange(writePath(config, path, isOn ? undefined : on))}
-    >
+    <TogglePill isOn={isOn} onClick={() => onChange(writePath(config, path, isOn ? undefined : on))}>
       {t(labelKey)}
-    </button>
+    </TogglePill>
   )
 }

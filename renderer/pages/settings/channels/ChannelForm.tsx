@@ -1,8 +1,7 @@
 import type { AgentChannel, UpdateAgentChannel } from '@shared/data/channel'
 import { useTranslation } from 'react-i18next'
 
-import { OptionSelect } from '@renderer/components/kit'
-import { SettingInput, SettingRow } from '@renderer/components/settings'
+import { SettingChoice, SettingInput } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels'
 import { useQuery } from '@renderer/hooks/dataApi'
@@ -40,20 +39,14 @@ export function ChannelForm({ channel: listed, platform }: { channel: AgentChann
         check={(name) => (name ? undefined : t('agent.channels.name_missing'))}
         onStore={(name) => onChange({ name })}
       />
-      <SettingRow label={t('common.agent')}>
-        {(field) => (
-          <OptionSelect
-            {...field}
-            size="sm"
-            className="w-64 max-w-full"
-            align="end"
-            value={channel.agentId}
-            placeholder={t('agent.channels.no_agent')}
-            options={agents.map(({ id, name }) => ({ value: id, label: name }))}
-            onValueChange={(agentId) => void onChange({ agentId })}
-          />
-        )}
-      </SettingRow>
+      <SettingChoice
+        label={t('common.agent')}
+        fieldClassName="w-64 max-w-full"
+        value={channel.agentId}
+        placeholder={t('agent.channels.no_agent')}
+        options={agents.map(({ id, name }) => ({ value: id, label: name }))}
+        onChange={(agentId) => onChange({ agentId })}
+      />
       {credentials.map(({ key, label, placeholder, isSecret, help }) => (
         <SettingInput
           key={key}

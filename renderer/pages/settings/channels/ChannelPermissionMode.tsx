@@ -1,8 +1,8 @@
 import { useTranslation } from 'react-i18next'
 
 import { usePermissionModeOptions } from '@renderer/components/composer/tools/agentTools'
-import { OptionSelect } from '@renderer/components/kit'
-import { SettingRow } from '@renderer/components/settings'
+
+import { SettingChoice } from '@renderer/components/settings'
 
 import type { ChannelFormProps } from './ChannelForm'
 
@@ -13,21 +13,13 @@ export function ChannelPermissionMode({ channel: { permissionMode }, onChange }:
   const { t } = useTranslation()
   const modes = usePermissionModeOptions()
   return (
-    <SettingRow
+    <SettingChoice
       data-ui="settings.channel-permission-mode"
       label={t('agent.channels.security.permissionMode')}
-    >
-      {(field) => (
-        <OptionSelect
-          {...field}
-          size="sm"
-          className="w-64 max-w-full"
-          align="end"
-          value={modes.some(({ value }) => value === permissionMode) ? permissionMode : INHERIT}
-          options={[{ value: INHERIT, label: t('agent.channels.security.inheritFromAgent') }, ...modes]}
-          onValueChange={(mode) => void onChange({ permissionMode: mode === INHERIT ? null : mode })}
-        />
-      )}
-    </SettingRow>
+      fieldClassName="w-64 max-w-full"
+      value={modes.some(({ value }) => value === permissionMode) ? permissionMode : INHERIT}
+      options={[{ value: INHERIT, label: t('agent.channels.security.inheritFromAgent') }, ...modes]}
+      onChange={(mode) => onChange({ permissionMode: mode === INHERIT ? null : mode })}
+    />
   )
 }

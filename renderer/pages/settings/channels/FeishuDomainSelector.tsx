@@ -1,8 +1,7 @@
 import { FeishuDomainSchema } from '@shared/data/channel'
 import { useTranslation } from 'react-i18next'
 
-import { OptionSelect } from '@renderer/components/kit'
-import { SettingRow } from '@renderer/components/settings'
+import { SettingChoice } from '@renderer/components/settings'
 
 import type { ChannelFormProps } from './ChannelForm'
 
@@ -16,18 +15,13 @@ export function FeishuDomainSelector({ channel: { config }, onChange }: ChannelF
   const { t } = useTranslation()
   const domain = (config.type === 'feishu' && config.domain) || 'feishu'
   return (
-    <SettingRow data-ui="settings.feishu-domain-selector" label={t('agent.channels.feishu.domain')}>
-      {(field) => (
-        <OptionSelect
-          {...field}
-          size="sm"
-          className="w-64 max-w-full"
-          align="end"
-          value={domain}
-          options={FeishuDomainSchema.options.map((option) => ({ value: option, label: t(LABELS[option]) }))}
-          onValueChange={(chosen) => void onChange({ config: { domain: chosen } })}
-        />
-      )}
-    </SettingRow>
+    <SettingChoice
+      data-ui="settings.feishu-domain-selector"
+      label={t('agent.channels.feishu.domain')}
+      fieldClassName="w-64 max-w-full"
+      value={domain}
+      options={FeishuDomainSchema.options.map((option) => ({ value: option, label: t(LABELS[option]) }))}
+      onChange={(chosen) => onChange({ config: { domain: chosen } })}
+    />
   )
 }

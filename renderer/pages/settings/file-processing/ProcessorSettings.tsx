@@ -11,6 +11,7 @@ import { useTranslation } from 'react-i18next'
 import { FileProcessorLabel, getFileProcessorKey } from '@renderer/components/file-processing'
 import { Badge, Button, OptionSelect } from '@renderer/components/kit'
 import {
+  SettingChoice,
   SettingGroup,
   SettingHelpLink,
   SettingInput,
@@ -167,18 +168,12 @@ function PaddleOcrModel({ feature, value, onChange }: PaddleOcrModelProps) {
   const { t } = useTranslation()
   const models = PADDLE_OCR_MODELS[feature]
   return (
-    <SettingRow label={t('settings.tool.file_processing.processors.paddleocr.fields.parse_model')}>
-      {(field) => (
-        <OptionSelect
-          {...field}
-          size="sm"
-          className="w-52 max-w-full"
-          align="end"
-          value={value?.trim() || models[0]}
-          options={models.map((model) => ({ value: model, label: model }))}
-          onValueChange={onChange}
-        />
-      )}
-    </SettingRow>
+    <SettingChoice
+      label={t('settings.tool.file_processing.processors.paddleocr.fields.parse_model')}
+      fieldClassName="w-52 max-w-full"
+      value={value?.trim() || models[0]}
+      options={models.map((model) => ({ value: model, label: model }))}
+      onChange={onChange}
+    />
   )
 }

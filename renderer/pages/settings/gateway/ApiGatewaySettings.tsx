@@ -3,8 +3,9 @@ import { EyeIcon, EyeOffIcon, RefreshCwIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { ConfirmDialog, CopyButton, IconButton, Input, OptionSelect } from '@renderer/components/kit'
+import { ConfirmDialog, CopyButton, IconButton, Input } from '@renderer/components/kit'
 import {
+  SettingChoice,
   SettingGroup,
   SettingHelpLink,
   SettingRow,
@@ -60,22 +61,13 @@ function Host(gateway: Gateway) {
   ]
   if (!options.some(({ value }) => value === host)) options.push({ value: host, label: host })
   return (
-    <SettingRow
+    <SettingChoice
       label={t('settings.api_gateway.host')}
       help={host === THIS_COMPUTER ? undefined : t('settings.api_gateway.everywhere_help')}
-    >
-      {(field) => (
-        <OptionSelect
-          {...field}
-          size="sm"
-          className="max-w-full min-w-44"
-          align="end"
-          value={host}
-          options={options}
-          onValueChange={(value) => void move(gateway, { host: value })}
-        />
-      )}
-    </SettingRow>
+      value={host}
+      options={options}
+      onChange={(value) => move(gateway, { host: value })}
+    />
   )
 }
 

@@ -11,12 +11,11 @@ import {
   Button,
   FormField,
   Input,
-  OptionSelect,
   TextareaInput,
   useFormContext,
   useWatch,
 } from '@renderer/components/kit'
-import { SettingGroup, SettingRow, SettingToggle } from '@renderer/components/settings'
+import { SettingChoice, SettingGroup, SettingRow, SettingToggle } from '@renderer/components/settings'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { registryForCommand } from './registries'
@@ -231,19 +230,13 @@ function TypeRow() {
     <FormField<McpServerFormValues, 'serverType'>
       name="serverType"
       render={({ field }) => (
-        <SettingRow label={t('settings.mcp.type.label')}>
-          {(ids) => (
-            <OptionSelect
-              {...ids}
-              size="sm"
-              className={controlClassName}
-              align="end"
-              value={field.value}
-              options={TYPES.map((type) => ({ value: type, label: t(typeLabelKeys[type]) }))}
-              onValueChange={field.onChange}
-            />
-          )}
-        </SettingRow>
+        <SettingChoice
+          label={t('settings.mcp.type.label')}
+          fieldClassName={controlClassName}
+          value={field.value}
+          options={TYPES.map((type) => ({ value: type, label: t(typeLabelKeys[type]) }))}
+          onChange={field.onChange}
+        />
       )}
     />
   )
@@ -267,23 +260,17 @@ function RegistryRow() {
   const known = registries.some((registry) => registry.url === url)
   return (
     <>
-      <SettingRow label={t('settings.mcp.registry')}>
-        {(ids) => (
-          <OptionSelect
-            {...ids}
-            size="sm"
-            className={controlClassName}
-            align="end"
-            value={url === '' ? DEFAULT : known ? url : CUSTOM}
-            options={[
-              { value: DEFAULT, label: t('settings.mcp.registry_default') },
-              ...registries.map((registry) => ({ value: registry.url, label: registry.name })),
-              { value: CUSTOM, label: t('settings.mcp.registry_custom') },
-            ]}
-            onValueChange={choose}
-          />
-        )}
-      </SettingRow>
+      <SettingChoice
+        label={t('settings.mcp.registry')}
+        fieldClassName={controlClassName}
+        value={url === '' ? DEFAULT : known ? url : CUSTOM}
+        options={[
+          { value: DEFAULT, label: t('settings.mcp.registry_default') },
+          ...registries.map((registry) => ({ value: registry.url, label: registry.name })),
+          { value: CUSTOM, label: t('settings.mcp.registry_custom') },
+        ]}
+        onChange={choose}
+      />
       {url !== '' && !known && <TextRow name="registryUrl" label={t('settings.mcp.registry_url')} />}
     </>
   )

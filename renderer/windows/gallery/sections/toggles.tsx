@@ -7,6 +7,7 @@ import {
   Label,
   SegmentedControl,
   Switch,
+  TogglePill,
 } from '@renderer/components/kit'
 
 import { Example, type GallerySection } from '../section'
@@ -55,6 +56,10 @@ function Examples() {
         <SegmentedControl aria-label="Theme" options={modes} defaultValue="dark" />
         <SegmentedControl aria-label="Small" size="sm" options={modes} />
         <SegmentedControl aria-label="Disabled" disabled options={modes} />
+      </Example>
+      <Example title="Pills">
+        <TogglePill isOn>Thinks</TogglePill>
+        <TogglePill isOn={false}>Sees pictures</TogglePill>
       </Example>
       <Example title="Number" note="Arrow keys step; a value beyond the bounds becomes the bound.">
         <EditableNumber

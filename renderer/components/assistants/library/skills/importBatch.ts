@@ -1,5 +1,6 @@
 import { createFilePathHandle } from '@shared/data/file'
 import type { Skill } from '@shared/data/skill'
+import { nameOfPath } from '@shared/utils/nameOfPath'
 
 import { ipcApi } from '@renderer/services/ipcApi'
 
@@ -20,7 +21,7 @@ export const createImportItem = (kind: ImportItem['kind'], path: string, name?: 
   id: uuid(),
   kind,
   path,
-  name: name || path.split(/[\\/]/).findLast(Boolean) || path,
+  name: name || nameOfPath(path),
   status: 'pending',
 })
 

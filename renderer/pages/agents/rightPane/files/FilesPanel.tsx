@@ -1,5 +1,6 @@
 import type { AgentWorkspace } from '@shared/data/agent'
 import { createFilePathHandle, dirnameSimple } from '@shared/data/file'
+import { nameOfPath } from '@shared/utils/nameOfPath'
 import { ArrowLeftIcon, ExternalLinkIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
@@ -32,7 +33,7 @@ export function FilesPanel({ workspace, file, onFileChange }: FilesPanelProps) {
 
 function OpenFile({ path, onClose }: { path: string; onClose: () => void }) {
   const { t } = useTranslation()
-  const name = path.split(/[\\/]/).at(-1)!
+  const name = nameOfPath(path)
   const { root } = useDirectoryTree(dirnameSimple(path), {
     maxDepth: 1,
     respectGitignore: false,

@@ -3,8 +3,9 @@ import { RefreshCwIcon, TriangleAlertIcon } from 'lucide-react'
 import { Suspense, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, NormalTooltip, OptionSelect, SegmentedControl } from '@renderer/components/kit'
+import { Button, NormalTooltip, SegmentedControl } from '@renderer/components/kit'
 import {
+  SettingChoice,
   SettingGroup,
   SettingRow,
   SettingSelect,
@@ -187,20 +188,13 @@ function Schedule({ target, isReady }: { target: BackupTarget; isReady: boolean 
   }
   return (
     <>
-      <SettingRow label={t('settings.data.backup.auto_sync')}>
-        {(field) => (
-          <OptionSelect
-            {...field}
-            size="sm"
-            className="max-w-full min-w-44"
-            align="end"
-            value={String(minutes)}
-            disabled={!isReady}
-            options={options.map((value) => ({ value: String(value), label: intervalLabel(value) }))}
-            onValueChange={choose}
-          />
-        )}
-      </SettingRow>
+      <SettingChoice
+        label={t('settings.data.backup.auto_sync')}
+        value={String(minutes)}
+        disabled={!isReady}
+        options={options.map((value) => ({ value: String(value), label: intervalLabel(value) }))}
+        onChange={choose}
+      />
       <SettingSelect
         preference={`data.backup.${target}.max_backups`}
         label={t('settings.data.backup.max_backups')}

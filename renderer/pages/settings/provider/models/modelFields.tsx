@@ -13,6 +13,7 @@ import {
   OptionSelect,
   RadioGroup,
   RadioGroupItem,
+  TogglePill,
 } from '@renderer/components/kit'
 import { formatList } from '@renderer/i18n/formats'
 
@@ -71,22 +72,13 @@ interface OptionButtonProps {
   onClick: () => void
 }
 
-/** One of several things that are on or off. */
-export function OptionButton({ option: { icon: Icon, label }, selected, onClick }: OptionButtonProps) {
+function OptionButton({ option: { icon: Icon, label }, selected, onClick }: OptionButtonProps) {
   const { t } = useTranslation()
   return (
-    <button
-      type="button"
-      aria-pressed={selected}
-      className={cn(
-        'flex h-7 items-center gap-1.5 rounded-full border px-2.5 text-xs transition-colors',
-        selected ? 'border-primary bg-selected text-primary' : 'text-muted-foreground hover:bg-accent',
-      )}
-      onClick={onClick}
-    >
+    <TogglePill isOn={selected} onClick={onClick}>
       {Icon && <Icon size={13} aria-hidden />}
       {t(label)}
-    </button>
+    </TogglePill>
   )
 }
 

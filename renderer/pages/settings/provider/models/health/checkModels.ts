@@ -7,6 +7,8 @@ import {
   isSpeechToTextModel,
   isTextToSpeechModel,
 } from '@shared/data/model'
+import { delay } from '@shared/utils/delay'
+import { raceWithAbort } from '@shared/utils/raceWithAbort'
 
 import {
   aiErrorDetail,
@@ -62,15 +64,7 @@ export async function checkApi(
   })
   // The answer of a question that nobody waits for any more is dropped.
   probe.catch(() => undefined)
-  return Promise.race([probe, untilAborted(signal)])
-}
-
-function untilAborted(signal: AbortSignal): Promise<never> {
-  return new Promise((_resolve, reject) => {
-    const stop = () => reject(signal.reason as Error)
-    if (signal.aborted) stop()
-    else signal.addEventListener('abort', stop, { once: true })
-  })
+  return raceWithAbort(probe, signal)
 }
 
 const isBusyAnswer = (error: unknown) => aiErrorDetail(error)?.['statusCode'] === 429
@@ -82,8 +76,7 @@ async function checkPatiently(modelId: Model['id'], options: ProbeOptions): Prom
       return await checkApi(modelId, options)
     } catch (error) {
       if (!isBusyAnswer(error) || attempt > BUSY_RETRIES) throw error
-      const pause = new Promise((resolve) => setTimeout(resolve, BUSY_PAUSE_MS * attempt))
-      await Promise.race([pause, untilAborted(options.signal)])
+      await delay(BUSY_PAUSE_MS * attempt, options.signal)
     }
   }
 }
