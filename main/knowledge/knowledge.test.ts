@@ -12,6 +12,7 @@ import path from 'node:path'
 
 import { describe, expect, it, vi } from 'vitest'
 
+import { JOB_ERROR_CODES } from '@shared/data/job'
 import { getKnowledgeNoteText, type KnowledgeAddItemInput } from '@shared/data/knowledge'
 import { testKnowledge } from '@tests/support/testKnowledge'
 
@@ -319,12 +320,16 @@ describe('with an embedding model', () => {
     const [item] = await settle()
     expect(item).toMatchObject({ status: 'failed', error: expect.stringContaining('interrupted') })
     const paid = server.requests.length
+    // The run that was cut off is settled some seconds after the start, whatever has become of the item by then.
+    const [cutOff] = application.get('JobManager').list({ type: 'knowledge.index-documents' })
+    const error = { code: JOB_ERROR_CODES.INTERRUPTED, message: 'Interrupted', retryable: false }
+    const settleLate = () =>
+      indexDocumentsJobHandler.onSettled!({ ...cutOff!, jobId: cutOff!.id, status: 'failed', error })
     await knowledge.service.reindexItems(base.id, [item!.id])
+    await settleLate()
     expect(await outcomes(knowledge)).toEqual(['completed'])
     expect(server.requests.length).toBeGreaterThan(paid)
-    // The run that was cut off is settled some seconds after the start.
-    const cutOff = application.get('JobManager').list({ type: 'knowledge.index-documents' }).at(-1)!
-    await indexDocumentsJobHandler.onSettled!({ ...cutOff, jobId: cutOff.id, status: 'failed' })
+    await settleLate()
     expect(await outcomes(knowledge)).toEqual(['completed'])
     // The batch that was under way may have been lost with its answer.
     expect(embedded().length - new Set(embedded()).size).toBeLessThanOrEqual(32)

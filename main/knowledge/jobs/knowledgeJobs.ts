@@ -218,8 +218,7 @@ export const markKnowledgeItemFailedOnSettled =
     try {
       const item = resolveLiveKnowledgeItem(itemId)
       if ('skip' in item) return
-      // A run that the program's end has cut off settles only after the next start; the item may have been read since.
-      if (event.status !== 'completed' && item.status !== 'completed') {
+      if (event.status !== 'completed' && item.status !== 'completed' && !isReadAnew(event, baseId, itemId)) {
         knowledgeItemService.updateStatus(itemId, 'failed', { error: reasonOf(event) })
       }
       if (event.status !== 'cancelled') notifyWhenAllIsRead(baseId)
@@ -227,6 +226,14 @@ export const markKnowledgeItemFailedOnSettled =
       log.error(message, { jobId: event.jobId, itemId }, error)
     }
   }
+
+/** A run that the program's end has cut off settles only after the next start, and the item may be at another one by then. */
+const isReadAnew = ({ jobId, error }: JobSettledEvent, baseId: string, itemId: string): boolean =>
+  error?.code === JOB_ERROR_CODES.INTERRUPTED &&
+  application
+    .get('JobManager')
+    .list({ status: ACTIVE_JOB_STATUSES, queue: knowledgeQueueName(baseId) })
+    .some((job) => job.id !== jobId && getItemIds(job).includes(itemId))
 
 /** Whoever has added a folder of documents need not watch it. */
 function notifyWhenAllIsRead(baseId: string): void {
