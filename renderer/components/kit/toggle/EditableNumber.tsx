@@ -15,15 +15,19 @@ interface NumberBounds {
 /** Reads an entry; an empty, partial or wrong one gives null. */
 export function normalizeNumber(text: string, { precision, min, max }: NumberBounds): number | null {
   const trimmed = text.normalize('NFKC').trim()
-  const read = Number(withPoint(trimmed))
+  const read = Number(toPlainDigits(trimmed, precision))
   if (trimmed === '' || !Number.isFinite(read)) return null
   const clamped = Math.min(Math.max(read, min ?? -Infinity), max ?? Infinity)
   return precision === undefined ? clamped : roundTo(clamped, precision)
 }
 
 /** Half of the world writes "0,5" for "0.5"; in "128,000" the comma only parts the thousands. */
-const withPoint = (text: string): string =>
-  /^-?[1-9]\d{0,2}(?:,\d{3})+(?:\.|$)/.test(text) ? text.replaceAll(',', '') : text.replace(',', '.')
+function toPlainDigits(text: string, precision?: number): string {
+  // In a whole number every sign does: "4.096" is German, "4 096" French.
+  if (precision === 0 && /^-?[1-9]\d{0,2}(?:[.,'’\s]\d{3})+$/.test(text))
+    return text.replaceAll(/[^\d-]/g, '')
+  return /^-?[1-9]\d{0,2}(?:,\d{3})+(?:\.|$)/.test(text) ? text.replaceAll(',', '') : text.replace(',', '.')
+}
 
 /** Rounds as it is written: 1.005 to two decimals is 1.01, though its binary form lies just below. */
 function roundTo(value: number, decimals: number): number {

@@ -17,6 +17,8 @@ it.each([
   ['-5', { min: 0 }, 0],
   ['0,7', {}, 0.7],
   ['128,000', {}, 128_000],
+  ['4.096', { precision: 0 }, 4096],
+  ['4 096', { precision: 0 }, 4096],
   ['１２．５', {}, 12.5],
 ])('reads "%s" within %o as %s', (text, bounds, number) => {
   expect(normalizeNumber(text, bounds)).toBe(number)
