@@ -11,7 +11,7 @@ import type { MessageSearchResult, MessageSourceFilter } from './types'
 const RESULTS_PER_TYPE = 50
 /** So many more come with each press on the last row. */
 export const MESSAGES_PER_PAGE = 50
-/** Nobody reads what is found for each letter of a word. */
+/** Names are there with each letter. Messages take longer to read: they wait until the typing pauses. */
 const TYPING_PAUSE_MS = 100
 
 /** What can be opened in this version. */
@@ -35,7 +35,7 @@ interface EntitySearch {
 }
 
 export function useEntitySearch({ query, types, updatedAtFrom }: EntitySearch) {
-  const q = useSettled(query.trim())
+  const q = query.trim()
   const { data } = useQuery('/search/entities', {
     query: { q, types, updatedAtFrom, limitPerType: RESULTS_PER_TYPE },
     enabled: q !== '',

@@ -48,3 +48,11 @@ it('finds the same whether somebody types on, takes letters back or begins anew'
   for (const text of ['', 'g', 'gp', 'gpt', 'gp', 'm', 'g', 'gpt m', '', 'max', 'gpt-', '-'])
     expect(find(entries, text), text).toEqual(find([...entries], text))
 })
+
+it('keeps what a first letter has found, also when the field was emptied since', () => {
+  const entries = names.map((value) => [{ value, weight: 0, allowAbbreviation: true }])
+  const find = (text: string) => findMatches(entries, (fields) => fields, text)
+  const found = find('g')
+  find('')
+  expect(find('g')).toBe(found)
+})

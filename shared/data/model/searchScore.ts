@@ -136,6 +136,9 @@ export function findMatches<Entry extends object>(
   fieldsOf: (entry: Entry) => readonly SearchField[],
   text: string,
 ): ReadonlyMap<Entry, number> {
+  // Names are taken apart only once somebody looks for one.
+  if (!text.trim()) return new Map(entries.map((entry) => [entry, 0]))
+
   const earlier = finds.get(entries) ?? []
   const wider = earlier.findLast((find) => find.text === text || isNarrowerSearch(text, find.text))
   if (wider?.text === text) return wider.matches as ReadonlyMap<Entry, number>
