@@ -37,25 +37,22 @@ export function useServerForm(server: McpServerRecord) {
   const form = useForm<McpServerFormValues>({ defaultValues: toMcpFormDefaultValues(server) })
   const { dirtyFields, isSubmitting } = form.formState
 
-  const tell = (error: unknown) => {
+  const tell = (error: unknown, title = t('settings.mcp.updateError')) => {
     if (isDataApiNotFoundError(error)) return // It was left because it is deleted.
     logger.error('Failed to save MCP server settings:', error)
-    void popup.error({
-      title: t('settings.mcp.updateError'),
-      content: formatErrorMessage(error),
-      centered: true,
-    })
+    void popup.error({ title, content: formatErrorMessage(error), centered: true })
   }
 
   const save = async (values: McpServerFormValues) => {
+    let isStored = false
     try {
       const fields = toMcpServerFields(values, (field) => Boolean(dirtyFields[field]))
-      const stored = await updateMcpServer(server.id, fields)
+      form.reset(toMcpFormDefaultValues(await updateMcpServer(server.id, fields)))
+      isStored = true
       if (server.isActive) await ipcApi.request('mcp.server.restart', { serverId: server.id })
-      form.reset(toMcpFormDefaultValues(stored))
       void toast.success(t('settings.mcp.updateSuccess'))
     } catch (error) {
-      tell(error)
+      tell(error, isStored ? t('settings.mcp.startError') : undefined)
     }
   }
 
