@@ -46,6 +46,19 @@ it("goes from the system's theme to light, dark and back, whatever was stored", 
   await vi.waitFor(() => expect(root.className).toBe('dark'))
 })
 
+it('leaves the keys of a word that is being composed to the input method', async () => {
+  const onKeyDown = vi.fn()
+  const { getByRole } = await render(<input onKeyDown={onKeyDown} />)
+  const press = (isComposing: boolean) =>
+    getByRole('textbox')
+      .element()
+      .dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', isComposing, bubbles: true }))
+  press(true)
+  expect(onKeyDown).not.toHaveBeenCalled()
+  press(false)
+  expect(onKeyDown).toHaveBeenCalledOnce()
+})
+
 it("dresses the page in the user's fonts and style sheet", async () => {
   await renderHook(useCustomCss, { wrapper: ThemeProvider })
   const font = () => root.style.getPropertyValue('--app-user-font-family')
