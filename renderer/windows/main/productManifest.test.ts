@@ -8,11 +8,10 @@ import { settingsPages } from '@renderer/pages/settings/settingsPages'
 
 import { pages } from './pages'
 
-it('has a page for every route that the assistant may link to', () => {
+it('lets the assistant link to every page that may be linked to, and to no other', () => {
   const paths = [...pages, ...settingsPages].map(({ path }) => path as string)
-  const leadsNowhere = (route: string) => !paths.includes(route) || !isNavigableRoute(route)
-  expect(manifest.routes.all.filter(leadsNowhere)).toEqual([])
-  expect(Object.keys(manifest.routes.purposes).toSorted()).toEqual(
-    manifest.routes.all.filter((route) => route !== '/settings').toSorted(),
+  expect(manifest.routes.all).toEqual(paths.filter(isNavigableRoute).toSorted())
+  expect(Object.keys(manifest.routes.purposes)).toEqual(
+    manifest.routes.all.filter((route) => route !== '/settings'),
   )
 })
