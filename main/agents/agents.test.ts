@@ -83,8 +83,11 @@ it('asks before it changes a file, and does what it may', async () => {
   await session.untilAsked()
   expect(existsSync(file)).toBe(false)
   await session.approve()
-  expect((await session.untilQuiet()).map(textOf).at(-1)).toBe('Done')
+  const answer = (await session.untilQuiet()).at(-1)!
+  expect(textOf(answer)).toBe('Done')
   expect(readFileSync(file, 'utf8')).toBe('The sun rose at six.')
+  const timed = expect.objectContaining({ kind: 'tool-execution', toolName: 'Write' })
+  expect(answer.stats?.runtimeTiming?.spans).toContainEqual(timed)
 })
 
 it('asks the person a question, and hears the answer', async () => {

@@ -42,7 +42,8 @@ export async function buildToolPermissions(context: SessionContext, mode: string
   const { agent, session, dataPath } = context
   /** The calls about which the table wants a person asked, and what it has to say of them. */
   const asked = new Map<string, string | undefined>()
-  const { PreToolUse, ...others } = steerHooks(session.id)
+  const { PreToolUse, PostToolUse, PostToolUseFailure } = steerHooks(session.id)
+  const time = { hooks: [timeTool(session.id)] }
   const decide = { hooks: [readTable(context, asked)], onFailure: 'block' as const }
   const isRepository = existsSync(path.join(session.workspace.path, '.git'))
   const isOffered = (name: string) => name !== 'EnterWorktree' || isRepository
@@ -53,7 +54,11 @@ export async function buildToolPermissions(context: SessionContext, mode: string
     allowDangerouslySkipPermissions: mode === 'bypassPermissions' || process.getuid?.() !== 0,
     additionalDirectories: [dataPath],
     canUseTool: askThePerson(context, asked),
-    hooks: { ...others, PreToolUse: [decide, ...PreToolUse] },
+    hooks: {
+      PreToolUse: [decide, ...PreToolUse],
+      PostToolUse: [time, ...PostToolUse],
+      PostToolUseFailure: [time, ...PostToolUseFailure],
+    },
     // What isn't named is not offered, whatever else a new version brings.
     tools: AGENT_TOOLS.flatMap(({ name }) => (disallowedTools.includes(name) ? [] : name)),
     disallowedTools,
@@ -92,6 +97,18 @@ const readTable =
         ...(updatedInput && { updatedInput }),
       },
     }
+  }
+
+/** People see with the answer how long its tools took. */
+const timeTool =
+  (sessionId: string): HookCallback =>
+  async (event) => {
+    if ('duration_ms' in event && event.duration_ms !== undefined) {
+      const { tool_use_id: toolCallId, tool_name: toolName, duration_ms: durationMs } = event
+      const runtime = application.get('AgentSessionRuntimeService')
+      runtime.recordToolExecutionTiming(sessionId, { toolCallId, toolName, durationMs })
+    }
+    return {}
   }
 
 async function rewriteInput(tool: string, input: unknown): Promise<Record<string, unknown> | undefined> {
