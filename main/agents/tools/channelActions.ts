@@ -50,7 +50,13 @@ export async function addChannel(agentId: string, { type, name, config }: Channe
   const supported = channels().supportedTypes.find((known) => known === type)
   if (!supported) throw new Error(`'type' must be one of ${channels().supportedTypes.join(', ')}`)
   const channel = agentChannelService.createChannel({ type: supported, name: name || type, agentId, config })
-  return connect(channel, `Channel "${channel.id}" added.`)
+  try {
+    return await connect(channel, `Channel "${channel.id}" added.`)
+  } catch (error) {
+    // The next attempt makes another one.
+    agentChannelService.deleteChannel(channel.id)
+    throw error
+  }
 }
 
 export async function updateChannel(agentId: string, { channel_id, name, enabled, config }: ChannelInput) {

@@ -103,6 +103,10 @@ it('lets an agent connect itself, and keeps strangers to the mode of their chann
   expect(status).toContain(channel_id)
   expect(status).not.toContain(telegram.token)
   expect(await ask('config', { action: 'remove_channel', channel_id })).toContain('removed')
+  const wrong = { ...config, bot_token: 'wrong' }
+  expect(await ask('config', { action: 'add_channel', type: 'telegram', config: wrong })).not.toContain(
+    'added',
+  )
   await vi.waitFor(() => expect(manager.getAgentAdapters(agentId)).toHaveLength(1))
 
   change({ configuration: { permission_mode: 'acceptEdits' } })
