@@ -106,7 +106,7 @@ export async function resolveClaudeCodeRuntimeRoute(
       ...facts,
       env: {
         ...modelNames(facts),
-        ...access(facts.baseUrl!, apiKey, { ...defaultAppHeaders(), ...getExtraHeaders(provider) }),
+        ...access(agent, facts.baseUrl!, apiKey, { ...defaultAppHeaders(), ...getExtraHeaders(provider) }),
       },
       usageCapture: { owner: 'agent-sdk', provider, credentialReceipt, models },
       close: () => {},
@@ -117,7 +117,7 @@ export async function resolveClaudeCodeRuntimeRoute(
     .openAgentSession(sessionId, () =>
       application.get('AgentSessionRuntimeService').getActiveUsageContext(sessionId),
     )
-  const env = { ...modelNames(facts), ...access(baseUrl, apiKey, usageHeaders) }
+  const env = { ...modelNames(facts), ...access(agent, baseUrl, apiKey, usageHeaders) }
   return { ...facts, env, usageCapture: { owner: 'provider-calls' }, close }
 }
 
@@ -128,10 +128,11 @@ const modelNames = ({ modelIds }: RouteFacts) => ({
   ANTHROPIC_DEFAULT_HAIKU_MODEL: modelIds.haiku,
 })
 
-const access = (baseUrl: string, apiKey: string, headers: Record<string, string>) => ({
+const access = (agent: Agent, baseUrl: string, apiKey: string, headers: Record<string, string>) => ({
   ANTHROPIC_BASE_URL: baseUrl,
   ...(apiKey && { ANTHROPIC_API_KEY: apiKey, ANTHROPIC_AUTH_TOKEN: apiKey }),
-  ANTHROPIC_CUSTOM_HEADERS: mergeAnthropicCustomHeaders(headers) ?? '',
+  ANTHROPIC_CUSTOM_HEADERS:
+    mergeAnthropicCustomHeaders(agent.configuration?.env_vars?.ANTHROPIC_CUSTOM_HEADERS, headers) ?? '',
 })
 
 // ---- which way ----------------------------------------------------------------------------------------------

@@ -149,6 +149,7 @@ export class LiveSession {
   /** All of it is stored. */
   private leave(turn: Turn): void {
     this.flows.markStored(turn.content.assistantMessageId)
+    if (!this.program.background) this.flows.finish()
     if (this.current !== turn) return
     this.current = undefined
     this.launchNext()
