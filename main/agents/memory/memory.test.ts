@@ -50,6 +50,7 @@ it('keeps what an agent wants to remember, and nothing outside its folder', asyn
   expect(await memory({ action: 'append', text: 'x' })).toContain('must be a real file')
   renameSync(folder, `${folder}.moved`)
   symlinkSync(`${folder}.moved`, folder)
+  await createMemoryServer({ agent } as never) // The next session begins all the same.
   expect(await memory({ action: 'update', content: 'x' })).toContain('must be a real directory')
   expect(readFileSync(outside, 'utf8')).toBe('Theirs')
 

@@ -1,11 +1,16 @@
 import { z } from 'zod'
 
+import { serializeError } from '@shared/ai/serializedError'
+
 import { application } from '../../core/application'
+import { loggerService } from '../../core/logger'
 import { agentService } from '../../data/agent/AgentService'
 import { createToolServer, defineTool } from '../../ai/tools/toolServer'
 import { assertAgentDataDirectory, ensureAgentDataDirectory } from '../dataDirectory'
 import type { SessionContext } from '../settings/SessionContext'
 import { appendToJournal, replaceFacts, searchJournal } from './agentMemory'
+
+const logger = loggerService.withContext('AgentMemory')
 
 const DESCRIPTION = `Your memory. It lies in your own data directory and is there in every session and workspace.
 
@@ -20,7 +25,10 @@ const text = z.string().default('')
 /** Every call reads the disk anew, so that the sessions of an agent share one memory. */
 export async function createMemoryServer({ agent: { id } }: SessionContext) {
   const root = application.getPath('feature.agents.data')
-  await ensureAgentDataDirectory(root, id)
+  // An agent without a sound memory works on; each call says what is wrong with it.
+  await ensureAgentDataDirectory(root, id).catch((error: unknown) =>
+    logger.warn('The folder of an agent can not be used', { id }, serializeError(error)),
+  )
   return createToolServer('agent-memory', [
     defineTool({
       name: 'memory',

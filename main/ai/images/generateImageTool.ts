@@ -32,7 +32,7 @@ interface ConfiguredPaintingModel {
 type GenerateImageOutput = { id: string; name: string }[] | { error: string; reason?: string }
 
 const PAINTING_MODEL_NOT_CONFIGURED_NOTE =
-  'No painting model is configured. Tell the user to pick one in Settings > Default Model; do not retry — it cannot succeed until then.'
+  'No painting model is configured. Tell the user to pick one in Settings > Chats, under "Model for pictures"; do not retry — it cannot succeed until then.'
 export const PAINTING_EDIT_NOT_SUPPORTED_NOTE =
   "The configured painting model can't edit images. Tell the user to choose an edit-capable painting model; do not retry with this model."
 export const PAINTING_GENERATE_NOT_SUPPORTED_NOTE =
@@ -52,8 +52,8 @@ Notes:
 - Describe the desired image or edit vividly in the prompt.
 - Pass image_ids only when editing or using existing images as references.
 - Generation can take 10-60 seconds.
-- Requires a painting model configured in Settings > Default Model. If none is set this returns a
-  configuration note — tell the user instead of retrying.`
+- Requires a painting model, chosen in Settings > Chats. If none is set this returns a configuration
+  note — tell the user instead of retrying.`
 
 /** The model that the user has chosen for pictures. */
 export function resolveConfiguredPaintingModel(): ConfiguredPaintingModel | undefined {
