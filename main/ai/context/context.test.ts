@@ -75,12 +75,12 @@ async function say(text: string): Promise<Message> {
   return messageService.getById(begun.placeholderIds![0]!)
 }
 
-function remember(role: 'user' | 'assistant', text: string): Message {
+function remember(role: 'user' | 'assistant', text: string, ...files: MessagePart[]): Message {
   const { activeNodeId: parentId } = topicService.getById(topicId)
   return messageService.create(topicId, {
     role,
     parentId: parentId ?? undefined,
-    data: { parts: [{ type: 'text', text }] },
+    data: { parts: [{ type: 'text', text }, ...files] },
     status: 'success',
   })
 }
@@ -122,6 +122,26 @@ it.each([
   await say('And now?')
   expect(JSON.stringify(server.requests.map(({ body }) => body))).not.toContain('Marmalade')
   expect(isSummary(server.requests[0]!.call!.prompt)).toBe(true)
+})
+
+it('counts what attached texts say, and sums them up once', async () => {
+  const attach = (name: string, text: string): MessagePart => ({
+    type: 'file',
+    mediaType: 'text/plain',
+    filename: name,
+    url: `data:text/plain,${encodeURIComponent(text)}`,
+  })
+  for (let turn = 0; turn < 4; turn += 1) {
+    const text = `Report ${turn}. ${'The barn stands near a river. '.repeat(250)}`
+    remember('user', 'Read this.', attach(`${turn}.txt`, text))
+    remember('assistant', 'I have.')
+  }
+  server.reply = ({ call }) => (isSummary(call!.prompt) ? 'Barns stand near rivers.' : 'Well.')
+  for (let turn = 0; turn < 3; turn += 1) await say(`Question ${turn}`)
+  const summaries = server.requests.filter(({ call }) => isSummary(call!.prompt))
+  expect(JSON.stringify(summaries.map(({ body }) => body))).toContain('Report 0.')
+  const firstAnswer = server.requests.findIndex(({ call }) => !isSummary(call!.prompt))
+  expect(firstAnswer).toBe(summaries.length)
 })
 
 function offer(entry: Partial<ToolEntry> & { output: string }): void {

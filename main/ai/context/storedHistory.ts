@@ -10,8 +10,10 @@ import { z } from 'zod'
 import { loggerService } from '../../core/logger'
 import { shareThread } from '../../core/shareThread'
 import { messageService } from '../../data/message/MessageService'
+import { providerService } from '../../data/provider/ProviderService'
+import { mayTakePdf } from '../providers/request/documents'
 import type { CompactionSink } from '../requests/AiRequest'
-import { collectFileAttachments } from '../requests/messages/attachments'
+import { collectFileAttachments, prepareDocuments } from '../requests/messages/attachments'
 import {
   CONTEXT_COMPACT_KEEP_BUDGET_RATIO,
   CONTEXT_COMPACT_TRIGGER_RATIO,
@@ -62,26 +64,32 @@ export async function resolveCompactedHistory(scope: HistoryScope): Promise<Turn
   if (!compressionModel || window === Infinity) return { messages: rows.map(toServed) }
 
   const known = findSummary(rows)
+  const recent = rows.slice(known?.boundary)
+  const readDocuments = createDocumentReader(rows, scope)
+  const takesPdf = scope.models.some((each) =>
+    mayTakePdf(providerService.getByProviderId(each.providerId), each),
+  )
   const sizes: number[] = []
-  for (const { data } of rows) {
+  for (const row of recent) {
     await shareThread()
-    sizes.push(estimatePartsTokens(data.parts))
+    sizes.push(estimatePartsTokens((await readDocuments(row, takesPdf)).parts))
   }
-  const total = sum(sizes.slice(known?.boundary)) + (known ? estimateSummary(known.summary) : 0)
+  const total = sum(sizes) + (known ? estimateSummary(known.summary) : 0)
   if (total <= window * CONTEXT_COMPACT_TRIGGER_RATIO) return serve(rows, known)
 
-  const boundary = planKeepBoundary(rows, sizes, window * CONTEXT_COMPACT_KEEP_BUDGET_RATIO)
-  if (boundary === null || boundary <= (known?.boundary ?? 0)) return serve(rows, known)
-  const older = rows.slice(known?.boundary, boundary).map(toServed)
+  const foldedCount = planKeepBoundary(recent, sizes, window * CONTEXT_COMPACT_KEEP_BUDGET_RATIO)
+  if (foldedCount === null) return serve(rows, known)
+  const boundary = (known?.boundary ?? 0) + foldedCount
   const summary = await tellCompaction(scope.compactionSink, scope.signal, async () => {
     // With the model SDK, for which the start of the application doesn't wait.
     const { summarizeMessages } = await import('./summarizeMessages')
+    const older = await Promise.all(recent.slice(0, foldedCount).map((row) => readDocuments(row)))
     const result = await summarizeMessages(older, known?.summary, {
       uniqueModelId: compressionModel.uniqueModelId,
       contextWindow: compressionModel.contextWindow ?? window,
       signal: scope.signal,
     })
-    return { result, outcome: { preTokens: total, foldedCount: older.length } }
+    return { result, outcome: { preTokens: total, foldedCount } }
   }).catch((error: unknown) => {
     scope.signal.throwIfAborted()
     logger.warn('The conversation could not be summarised; the oldest messages are left out', { error })
@@ -115,6 +123,18 @@ const toServed = ({ id, role, data }: Message): ChatMessage => ({
   role: toContentRole(role),
   parts: data.parts,
 })
+
+/** Most of a conversation may be what its documents say. */
+function createDocumentReader(rows: readonly Message[], { signal }: HistoryProgress) {
+  const attachments = collectFileAttachments(rows.map(toServed))
+  return (row: Message, pdf = false): Promise<ChatMessage> =>
+    prepareDocuments(toServed(row), {
+      nativeSupport: { image: false, audio: false, video: false, pdf },
+      attachments,
+      mayReadLocalFiles: true,
+      signal,
+    })
+}
 
 function serve(rows: readonly Message[], known: KnownSummary | undefined): TurnHistory {
   const messages = rows.map(toServed)

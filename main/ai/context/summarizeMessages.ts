@@ -1,4 +1,5 @@
 import type { ChatMessage } from '@shared/ai/chat'
+import { sliceByTokens } from '@shared/ai/tokenEstimate'
 
 import { shareThread } from '../../core/shareThread'
 import { fromModelMessages, type HistoryMessage } from '../requests/messages/history'
@@ -50,7 +51,10 @@ async function inPieces(messages: ChatMessage[], budget: number): Promise<Histor
         pieces.push([])
         size = 0
       }
-      pieces.at(-1)!.push(message)
+      const isTooLong = tokens > budget
+      pieces
+        .at(-1)!
+        .push(isTooLong ? { ...message, content: sliceByTokens(message.content, budget) } : message)
       size += tokens
     }
   }

@@ -176,11 +176,11 @@ describe('shows every kind of part', () => {
         parts: [
           {
             type: 'data-compaction-anchor',
-            data: { status: 'done', phase: 'agent-session', preTokens: 9, postTokens: 4 },
+            data: { status: 'done', phase: 'agent-session', preTokens: 9004, postTokens: 4000 },
           },
         ],
       },
-      'Older messages summarized, 5 tokens saved',
+      'Older messages summarized, 5,004 tokens saved',
     ],
     [
       'a compaction that saved nothing',

@@ -44,6 +44,10 @@ export function supportsNativePdf(
   return reader !== undefined && reader.isService(provider) && reader.reads(model)
 }
 
+/** Before it is known how the request goes out. */
+export const mayTakePdf = (provider: Provider, model: Model): boolean =>
+  Object.values(PDF_READERS).some(({ isService, reads }) => isService(provider) && reads(model))
+
 /** Where documents are put before a request that refers to them. */
 export interface QuorDocumentUpload {
   baseURL: string

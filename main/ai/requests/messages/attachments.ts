@@ -72,6 +72,15 @@ export async function prepareChatMessages(
   )
 }
 
+/** The documents of a message as the model gets them. Pictures and recordings stay where they lie. */
+export async function prepareDocuments(message: ChatMessage, options: PrepareOptions): Promise<ChatMessage> {
+  const isDocument = (part: MessagePart): part is FilePart =>
+    part.type === 'file' && !['image', 'audio', 'video'].includes(kindOf(part))
+  if (!message.parts.some(isDocument)) return message
+  const parts = message.parts.map((part) => (isDocument(part) ? prepareFile(part, options) : part))
+  return { ...message, parts: await Promise.all(parts) }
+}
+
 async function prepareFile(part: FilePart, options: PrepareOptions): Promise<MessagePart> {
   const { nativeSupport, mayReadLocalFiles, documentUpload, signal } = options
   const name = part.filename ?? 'file'

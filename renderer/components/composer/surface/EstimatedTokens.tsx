@@ -9,7 +9,7 @@ import { useComposer } from '../editor/ComposerField'
 /** How much of the model's memory the message takes, roughly. */
 export function EstimatedTokens({ editor }: { editor: ComposerEditor }) {
   const { t } = useTranslation()
-  const count = useComposer(editor, ({ draft }) => estimateTokenCount(draft.text))
+  const count = useComposer(editor, ({ draft }) => estimateTokenCount(draft.text.trim()))
   if (count === 0) return null
   return (
     <span className="shrink-0 text-xs text-muted-foreground tabular-nums">

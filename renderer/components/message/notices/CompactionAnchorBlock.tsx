@@ -2,6 +2,8 @@ import type { DataPart } from '@shared/data/message'
 import { LoaderIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
+import { formatNumber } from '@renderer/i18n/formats'
+
 import { LabelledRule } from './LabelledRule'
 import { NoticeRow } from './NoticeRow'
 
@@ -10,7 +12,9 @@ export function CompactionAnchorBlock({ data }: { data: DataPart<'compaction-anc
   const { t } = useTranslation()
   const isWithinTurn = data.phase === 'in-loop'
   const tokensSaved = getTokensSaved(data)
-  const compacted = tokensSaved !== undefined && t('chat.compaction.compacted', { count: tokensSaved })
+  const compacted =
+    tokensSaved !== undefined &&
+    t('chat.compaction.compacted', { count: tokensSaved, formatted: formatNumber(tokensSaved) })
   const { status, reason } = data
 
   if (status === 'compacting') {

@@ -14,7 +14,7 @@ import {
 import { getModelDisplayTags, ModelSelector, ModelTag } from '@renderer/components/model-picker'
 import { isChatModel } from '@renderer/hooks/models'
 import { getProviderDisplayName, useProviders } from '@renderer/hooks/providers'
-import { formatList, labelled } from '@renderer/i18n/formats'
+import { formatList, formatNumber, labelled } from '@renderer/i18n/formats'
 
 interface SelectedModelsProps {
   /** The model of the conversation. */
@@ -111,7 +111,11 @@ function SelectedModelRow({ model, onRemove }: { model: Model; onRemove: () => v
       <div className="shrink-0 text-right text-xs text-muted-foreground">
         <p>{provider ? getProviderDisplayName(provider) : model.providerId}</p>
         <p className="h-4">
-          {model.contextWindow && t('models.selection.context_window', { count: model.contextWindow })}
+          {model.contextWindow &&
+            t('models.selection.context_window', {
+              count: model.contextWindow,
+              formatted: formatNumber(model.contextWindow),
+            })}
         </p>
       </div>
       <Button
