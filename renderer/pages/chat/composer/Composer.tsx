@@ -51,10 +51,10 @@ export function Composer(props: ComposerProps) {
   const { t } = useTranslation()
   const commands = useCommandRuntime()
   const { model, isModelMissing } = useAssistant(topic.assistantId)
-  const { tools: chatTools, ...paste } = useChatTools(editor, topic.assistantId)
+  const { models, modelIds, setModels } = useSelectedModels(topic.id)
+  const { tools: chatTools, ...paste } = useChatTools(editor, topic.assistantId, models)
   const tools = usePinnedTools('chat.input.pinned_tools.chat', chatTools)
   const menus = useReferenceMenu(editor, 'topic', topic.id)
-  const { models, modelIds, setModels } = useSelectedModels(topic.id)
   useEffect(() => editor.focus(), [editor])
   useEffect(
     () =>

@@ -1,4 +1,4 @@
-import { isSupportedToolUse } from '@shared/data/model'
+import { isSupportedToolUse, type Model } from '@shared/data/model'
 import { useCallback, useMemo } from 'react'
 
 import { useComposerFileCapabilities } from '@renderer/components/composer/attachments/useComposerFileCapabilities'
@@ -15,11 +15,16 @@ import { useProviders } from '@renderer/hooks/providers'
 const NONE: readonly string[] = []
 
 /** What can be brought into a message of a chat, and what its assistant may do. */
-export function useChatTools(editor: ComposerEditor, assistantId: string | null | undefined) {
+export function useChatTools(
+  editor: ComposerEditor,
+  assistantId: string | null | undefined,
+  /** Those that answer in place of the assistant's own. */
+  models: readonly Model[],
+) {
   const { assistant, model, updateAssistant, updateAssistantSettings } = useAssistant(assistantId)
   const provider = useProviders().providers.find(({ id }) => id === model?.providerId)
   const { supportedExts } = useComposerFileCapabilities(
-    useMemo(() => ({ models: [], fallbackModel: model }), [model]),
+    useMemo(() => ({ models, fallbackModel: model }), [models, model]),
   )
   const { tool: knowledge, resolveKnowledgeBase } = useKnowledgeTool({
     editor,

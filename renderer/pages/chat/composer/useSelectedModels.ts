@@ -1,4 +1,5 @@
 import type { Model } from '@shared/data/model'
+import { useMemo } from 'react'
 
 import { useAskedModels } from '@renderer/components/composer/drafts'
 import { useModels } from '@renderer/hooks/models'
@@ -7,7 +8,7 @@ import { useModels } from '@renderer/hooks/models'
 export function useSelectedModels(topicId: string) {
   const [ids, setIds] = useAskedModels(topicId)
   const { models: all, isLoading, error } = useModels(undefined, { fetchEnabled: ids.length > 0 })
-  const models = ids.flatMap((id) => all.find((model) => model.id === id) ?? [])
+  const models = useMemo(() => ids.flatMap((id) => all.find((model) => model.id === id) ?? []), [ids, all])
   // What was removed meanwhile can't answer.
   const asked = isLoading || error ? ids : models.map(({ id }) => id)
   return {
