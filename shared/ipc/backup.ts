@@ -32,10 +32,13 @@ export const backupErrorCodes = {
   /** The data themselves are damaged, so that nothing was stored. */
   DAMAGED_DATA: 'BACKUP_DAMAGED_DATA',
   OWN_FOLDER: 'BACKUP_OWN_FOLDER',
+  NO_FOLDER: 'BACKUP_NO_FOLDER',
   NOT_WRITABLE: 'BACKUP_NOT_WRITABLE',
   DISK_FULL: 'BACKUP_DISK_FULL',
   SERVER_FULL: 'BACKUP_SERVER_FULL',
+  WRONG_ADDRESS: 'BACKUP_WRONG_ADDRESS',
   WRONG_PASSWORD: 'BACKUP_WRONG_PASSWORD',
+  WRONG_PAIRING_CODE: 'BACKUP_WRONG_PAIRING_CODE',
 } as const
 export type BackupErrorCode = (typeof backupErrorCodes)[keyof typeof backupErrorCodes]
 

@@ -3,6 +3,9 @@ import { connect, type TLSSocket } from 'node:tls'
 
 import { app } from '@runtime'
 
+import { backupErrorCodes } from '@shared/ipc/backup'
+import { IpcError } from '@shared/ipc/IpcError'
+
 import { loggerService } from '../../core/logger'
 import {
   type ControlMessage,
@@ -73,7 +76,12 @@ export class LanConnection {
     const opened = Promise.withResolvers<void>()
     socket.once('secureConnect', opened.resolve)
     socket.once('close', () =>
-      opened.reject(new Error('The device refuses the connection. Is the pairing code right?')),
+      opened.reject(
+        new IpcError(
+          backupErrorCodes.WRONG_PAIRING_CODE,
+          'The device refuses the connection. Is the pairing code right?',
+        ),
+      ),
     )
     socket.setTimeout(timeoutMs, () => socket.destroy(new Error('Handshake timed out')))
     // A failure before the connection stands is told by this call alone.

@@ -7,6 +7,8 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 
 import { type TestApp, testApp } from '@tests/support/testApp'
 
+import { backupErrorCodes } from '@shared/ipc/backup'
+
 import { startLanReceiver } from '../../../tools/lanReceiver'
 import { deleteLanTransferBackup, LanTransferService } from './LanTransferService'
 import { createFrameHeader } from './protocol'
@@ -59,7 +61,7 @@ it('sends a file, and the other device holds the same bytes', async () => {
 it('sends nothing to a device that shows another pairing code', async () => {
   const peerId = findReceiver()
   const wrong = service().connectAndHandshake({ peerId, pairingCode: 'AAAAA-AAAAA' })
-  await expect(wrong).rejects.toThrow('pairing code')
+  await expect(wrong).rejects.toMatchObject({ code: backupErrorCodes.WRONG_PAIRING_CODE })
   await expect(service().sendFile(writeArchive(10).file)).rejects.toThrow('No active connection')
   expect(readdirSync(path.join(folder, 'there'))).toEqual([])
 })

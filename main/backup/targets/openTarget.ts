@@ -6,7 +6,7 @@ import { backupErrorCodes, type BackupTarget } from '@shared/ipc/backup'
 import { IpcError } from '@shared/ipc/IpcError'
 
 import { application } from '../../core/application'
-import { expandHome, isPathInside } from '../../core/fs'
+import { expandHome, isNodeError, isPathInside } from '../../core/fs'
 import type { BackupStore } from './BackupStore'
 import { folderStore } from './folderStore'
 import { s3Store } from './s3Store'
@@ -83,7 +83,10 @@ export async function assertLocalFolderIsThere(): Promise<void> {
   try {
     await access(folder, constants.W_OK)
   } catch (error) {
-    throw new Error('Local automatic backup directory does not exist or is not writable.', { cause: error })
+    throw new IpcError(
+      isNodeError(error, 'ENOENT') ? backupErrorCodes.NO_FOLDER : backupErrorCodes.NOT_WRITABLE,
+      'Local automatic backup directory does not exist or is not writable.',
+    )
   }
 }
 

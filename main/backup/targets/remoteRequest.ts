@@ -90,9 +90,13 @@ const REFUSALS: Record<number, BackupErrorCode> = {
   507: backupErrorCodes.SERVER_FULL,
 }
 
-export function refusal(what: string, { status, reason }: RemoteAnswer): Error {
+export function refusal(
+  what: string,
+  { status, reason }: RemoteAnswer,
+  whenMissing: BackupErrorCode = backupErrorCodes.WRONG_ADDRESS,
+): Error {
   const message = `${what}: the server answered ${status}${reason ? ` (${reason})` : ''}`
-  const code = REFUSALS[status]
+  const code = status === 404 ? whenMissing : REFUSALS[status]
   return code ? new IpcError(code, message) : new Error(message)
 }
 

@@ -1,5 +1,7 @@
 import { stat } from 'node:fs/promises'
 
+import { backupErrorCodes } from '@shared/ipc/backup'
+
 import { loggerService } from '../../core/logger'
 import { assertPlainName } from '../archiveNames'
 import { type BackupStore, listArchives } from './BackupStore'
@@ -66,11 +68,13 @@ export function s3Store(settings: S3Settings): BackupStore {
     list: async (signal) => listArchives(await list(signal)),
     async remove(fileName, signal) {
       const answer = await client.ask('DELETE', keyOf(fileName), { signal })
-      if (answer.status >= 300) throw refusal('The backup was not deleted', answer)
+      if (answer.status >= 300)
+        throw refusal('The backup was not deleted', answer, backupErrorCodes.NOT_FOUND)
     },
     async fetch(fileName, target, signal) {
       const answer = await client.ask('GET', keyOf(fileName), { target, signal })
-      if (answer.status !== 200) throw refusal('The backup can not be read', answer)
+      if (answer.status !== 200)
+        throw refusal('The backup can not be read', answer, backupErrorCodes.NOT_FOUND)
     },
   }
 }

@@ -8,6 +8,8 @@ import { buffer } from 'node:stream/consumers'
 
 import { afterEach, beforeEach, describe, expect, it } from 'vitest'
 
+import { backupErrorCodes } from '@shared/ipc/backup'
+
 import { getDeviceType, getHostname } from '../../services/app/deviceInfo'
 import { cleanupOldBackups } from '../BackupManager'
 import type { BackupStore } from './BackupStore'
@@ -219,7 +221,10 @@ it('sends one part again when that alone has failed', async () => {
 it('has no backups yet where their folder is still to be made, unless the address is wrong', async () => {
   const open = (host: string) => webdavStore({ host, user: 'user', pass: PASSWORD, path: '/my backups' })
   expect(await open(`${address}/dav`).list()).toEqual([])
-  await expect(open(`${address}/typo`).list()).rejects.toThrow('404')
+  await expect(open(`${address}/typo`).list()).rejects.toMatchObject({ code: backupErrorCodes.WRONG_ADDRESS })
+  expect(new WebdavClient({ host: 'a.test/dav', user: '', pass: '', path: '' }).urlOf('x').href).toBe(
+    'https://a.test/dav/x',
+  )
 })
 
 it('follows the rest of a list only on the server that has the password', async () => {

@@ -1,5 +1,7 @@
 import { stat } from 'node:fs/promises'
 
+import { backupErrorCodes } from '@shared/ipc/backup'
+
 import { loggerService } from '../../core/logger'
 import { assertPlainName, UNFINISHED_ENDING } from '../archiveNames'
 import { type BackupStore, listArchives } from './BackupStore'
@@ -36,7 +38,8 @@ export class WebdavClient {
   private readonly base: URL
 
   constructor(private readonly settings: WebdavSettings) {
-    this.base = new URL(settings.host)
+    const { host } = settings
+    this.base = new URL(/^https?:/i.test(host) ? host : `https://${host}`)
     if (!this.base.pathname.endsWith('/')) this.base.pathname += '/'
   }
 
@@ -150,11 +153,13 @@ export function webdavStore(settings: WebdavSettings): BackupStore {
     list: async (signal) => listArchives(await list(signal)),
     async remove(fileName, signal) {
       const answer = await client.ask('DELETE', urlOf(fileName), { signal })
-      if (answer.status >= 300) throw refusal('The backup was not deleted', answer)
+      if (answer.status >= 300)
+        throw refusal('The backup was not deleted', answer, backupErrorCodes.NOT_FOUND)
     },
     async fetch(fileName, target, signal) {
       const answer = await client.ask('GET', urlOf(fileName), { target, signal })
-      if (answer.status >= 300) throw refusal('The backup can not be read', answer)
+      if (answer.status >= 300)
+        throw refusal('The backup can not be read', answer, backupErrorCodes.NOT_FOUND)
     },
   }
 }

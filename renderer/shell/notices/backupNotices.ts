@@ -16,10 +16,13 @@ const REASONS: Record<BackupErrorCode, string> = {
   [backupErrorCodes.INCOMPLETE]: 'error.backup.incomplete',
   [backupErrorCodes.DAMAGED_DATA]: 'error.backup.damaged_data',
   [backupErrorCodes.OWN_FOLDER]: 'error.backup.own_folder',
+  [backupErrorCodes.NO_FOLDER]: 'error.file.missing',
   [backupErrorCodes.NOT_WRITABLE]: 'settings.data.local.directory.select_error_write_permission',
   [backupErrorCodes.DISK_FULL]: 'error.backup.disk_full',
   [backupErrorCodes.SERVER_FULL]: 'error.backup.server_full',
+  [backupErrorCodes.WRONG_ADDRESS]: 'setup.service.unreachable',
   [backupErrorCodes.WRONG_PASSWORD]: 'error.backup.wrong_password',
+  [backupErrorCodes.WRONG_PAIRING_CODE]: 'settings.data.lan.refused',
 }
 
 /** Why a backup or a restore has failed, for the user. */

@@ -44,11 +44,7 @@ function LanTransferDialog({ open, resolve }: PopupComponentProps<void>) {
   const send = async (peerId: string) => {
     setIsSending(true)
     try {
-      const { accepted, message } = await ipcApi.request('lan_transfer.connect', {
-        peerId,
-        pairingCode: code,
-      })
-      if (!accepted) throw new Error(message ?? t('settings.data.lan.refused'))
+      await ipcApi.request('lan_transfer.connect', { peerId, pairingCode: code })
       await sendBackup()
       toast.success(t('settings.data.lan.sent'))
       resolve()
