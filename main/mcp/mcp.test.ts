@@ -159,6 +159,7 @@ it('knows of new tools, of switched-off ones, and of a server that has ended', a
   const environment = JSON.stringify(await call('environment'))
   expect(environment).toContain('PATH')
   expect(environment).not.toContain('MISE_DATA_DIR')
+  expect(status(id)).toMatchObject({ state: 'connected' })
   mcpServerService.update(id, { isActive: false })
   await expect(call('environment')).rejects.toThrow('turned off')
 })
