@@ -21,13 +21,15 @@ it('runs a server of a link only when the person has seen what it runs, and give
   await takeModels(page)
   const servers = { mcpServers: { linked: { command: process.execPath, args: [program] } } }
   const data = encodeURIComponent(Buffer.from(JSON.stringify(servers)).toString('base64'))
-  // A link starts the program once more, which hands it to the running one.
   const link = `zentristudio://mcp/install?servers=${data}`
-  const second = await startApp({ folder: app.folder, args: [link], waitForWindow: false })
-  await second.ended
-
   const question = page.getByRole('dialog', { name: 'Install MCP servers' })
-  await question.getByText(program).waitFor()
+  // Who sees nothing happen in the browser clicks twice.
+  for (let click = 0; click < 2; click++) {
+    // A link starts the program once more, which hands it to the running one.
+    const second = await startApp({ folder: app.folder, args: [link], waitForWindow: false })
+    await second.ended
+    await question.getByText(program).waitFor()
+  }
   await question.getByRole('button', { name: 'Install' }).click()
   await page.getByRole('switch', { name: 'linked' }).click()
   const warning = page.getByRole('dialog', { name: 'Run this MCP server?' })

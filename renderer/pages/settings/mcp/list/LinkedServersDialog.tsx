@@ -1,5 +1,5 @@
 import type { McpInstallRequest } from '@shared/ipc/mcp'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Badge, FormDialog } from '@renderer/components/kit'
@@ -20,9 +20,11 @@ const readRequestId = ({ protocolInstallRequestId }: RouteSearch) =>
 export function useLinkedServers(): ReactNode {
   const requestId = useRouteSearch(readRequestId)
   const navigate = useTabNavigate()
-  const { data: pending } = useIpcQuery('mcp.protocol_install.list_pending', undefined, {
+  const { data: pending, refetch } = useIpcQuery('mcp.protocol_install.list_pending', undefined, {
     enabled: requestId !== undefined,
   })
+  // Another link may come while the question about the last one is open.
+  useEffect(() => void refetch(), [refetch, requestId])
   const request = pending?.find((each) => each.requestId === requestId)
   if (!requestId || !request) return null
   const leave = () => navigate('/settings/mcp/servers', { replace: true })
