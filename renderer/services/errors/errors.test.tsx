@@ -145,6 +145,7 @@ describe('what kind of failure it is', () => {
     ['The model `x` does not exist', 'model_not_found'],
     ['[MCP] gone', 'mcp'],
     ['fetch failed', 'network'],
+    ["Tavily search failed: a.test can't be reached (ENOTFOUND)", 'network'],
     ['Failed to process successful response terminated', 'interrupted'],
     ['Cannot connect to API: other side closed', 'network'],
     ['Response stream ended without a finish reason.', 'interrupted'],

@@ -125,7 +125,8 @@ function HostedServers({ provider }: { provider: McpHostedProvider }) {
 
 function describe(result: HostedServers, t: TFunction): string {
   if (result.state === 'unauthorized') return t('settings.mcp.sync.unauthorized')
-  if (result.state === 'error') return labelled(t('settings.mcp.sync.error'), result.details)
+  if (result.state === 'error')
+    return labelled(t('settings.mcp.sync.error'), formatErrorMessage({ message: result.details }))
   const count = result.servers.length
   return count > 0 ? t('settings.mcp.sync.success', { count }) : t('settings.mcp.sync.noServersAvailable')
 }
