@@ -14,7 +14,9 @@ export async function readPromptFile(folder: string, name: string): Promise<stri
   const file = await findOrSkip(folder, name)
   if (!file) return ''
   const text = (await fs.readFile(file, 'utf8')).trim()
-  return text.length > MOST_CHARACTERS ? `${text.slice(0, MOST_CHARACTERS)}\n[…]` : text
+  if (text.length <= MOST_CHARACTERS) return text
+  // Whoever writes the file anew would forget what it has not seen.
+  return `${text.slice(0, MOST_CHARACTERS).toWellFormed()}\n[…]\n\nThe rest is left out here. Read the whole file before you change it.`
 }
 
 async function findOrSkip(folder: string, name: string): Promise<string | undefined> {
