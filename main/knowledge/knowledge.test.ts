@@ -234,6 +234,19 @@ describe('a name that the base holds already', () => {
   })
 })
 
+it('leaves another file alone that is called like the text of the deleted one', async () => {
+  await using knowledge = await testKnowledge()
+  const { service, base, write, settle } = knowledge
+  await service.addItems(base.id, [
+    fileOf(write('plan.txt', 'The plan')),
+    fileOf(write('plan.txt.md', 'The notes')),
+  ])
+  const [plan, notes] = await settle()
+  await service.deleteItems(base.id, [plan!.id])
+  await vi.waitFor(() => expect(knowledgeItemService.getDeletingRootGroups()).toEqual([]))
+  expect(readFileSync(await service.getFilePath(notes!.id), 'utf8')).toBe('The notes')
+})
+
 describe('a folder', () => {
   it('that is deleted and added again at once stands there in the end', async () => {
     await using knowledge = await testKnowledge()

@@ -5,6 +5,7 @@ import { application } from '../core/application'
 import { loggerService } from '../core/logger'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
 import { deleteKnowledgeItemFiles } from './files/layout'
+import { collectReservedPathsOfBase } from './files/reservedPaths'
 import { classifyKnowledgeItemSource } from './itemSource'
 import { isIndexableKnowledgeItem } from './jobs/indexDocuments'
 
@@ -40,7 +41,8 @@ async function deleteKnowledgeItemFilesBestEffort(
   reason: string,
 ): Promise<void> {
   try {
-    await deleteKnowledgeItemFiles(baseId, items)
+    const without = new Set(items.map(({ id }) => id))
+    await deleteKnowledgeItemFiles(baseId, items, collectReservedPathsOfBase(baseId, { without }))
   } catch (error) {
     const itemIds = items.map(({ id }) => id)
     logger.warn('Failed to remove the files of knowledge items', { baseId, reason, itemIds }, error)

@@ -178,10 +178,11 @@ async function assertTargetAvailable(target: string, relativePath: string): Prom
   throw new Error(`Knowledge file already exists: ${relativePath}`)
 }
 
-/** With the Markdown that was made of them, also where nobody has come to note it. */
+/** With the Markdown that was made of them, also where nobody has come to note it. `others` are in use and stay. */
 export async function deleteKnowledgeItemFiles(
   baseId: string,
   items: readonly KnowledgeItem[],
+  others: ReservedPaths,
 ): Promise<void> {
   const prefixes = new Set(
     items.flatMap(({ type, data }) => (type === 'directory' && data.relativePath ? [data.relativePath] : [])),
@@ -193,7 +194,9 @@ export async function deleteKnowledgeItemFiles(
     ]),
   )
   await Promise.all([...prefixes].map((prefix) => remove(baseId, prefix)))
-  const alone = [...files].filter((file) => !prefixes.has(file) && !prefixes.has(file.split('/')[0]!))
+  const alone = [...files].filter(
+    (file) => !prefixes.has(file) && !prefixes.has(file.split('/')[0]!) && !others.has(file),
+  )
   await Promise.all(alone.map((file) => remove(baseId, file)))
   await pruneEmptyKnowledgeMaterialDirs(baseId, [...prefixes, ...alone])
 }
