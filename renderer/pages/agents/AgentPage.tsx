@@ -5,6 +5,7 @@ import { useCommandHandler } from '@renderer/command'
 import { AgentCreateWizard } from '@renderer/components/assistants/dialogs'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { useActiveSession, useAgentSessionAutoRenameSync, useAgents } from '@renderer/hooks/agents'
+import { useQuery } from '@renderer/hooks/dataApi'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import {
   ConversationPage,
@@ -77,6 +78,11 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
     open(opened.id)
   })
   const [lastWorkspace] = usePersistCache('ui.agent.last_used_workspace')
+  const { data: workspaces, isLoading: areWorkspacesLoading } = useQuery('/agent-workspaces')
+  // Its folder may have been removed since.
+  const isLastThere =
+    lastWorkspace?.type === 'user' && workspaces?.some(({ id }) => id === lastWorkspace.workspaceId)
+  const workspace = isLastThere ? lastWorkspace : ({ type: 'system' } as const)
   const [lastAgentId, setLastAgentId] = usePersistCache('ui.agent.last_used_agent_id')
   const [, setLastId] = usePersistCache('ui.agent.last_used_session_id')
   const shownId = session?.id
@@ -92,13 +98,13 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
     if (like) return createSession(like)
     const agent = agents.find(({ id }) => id === lastAgentId) ?? agents[0]
     if (!agent) return setIsCreateOpen(true)
-    return createSession({ agentId: agent.id, workspace: lastWorkspace ?? { type: 'system' } })
+    return createSession({ agentId: agent.id, workspace })
   }
   useCommandHandler('topic.create', () => startSession())
 
   const isNowhere = sessionId === undefined || isGone
   useConversationEntry({
-    isNowhere: isNowhere && !areAgentsLoading,
+    isNowhere: isNowhere && !areAgentsLoading && !areWorkspacesLoading,
     async findEntry() {
       const id = await resolveAgentEntrySessionId()
       return id && urlForSession(id)
@@ -133,9 +139,7 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
           list={list}
           history={<SessionHistory {...page.historyProps} />}
           topRightTool={<SessionRightPaneShortcuts session={session} />}
-          onStartWith={(agentId) =>
-            createSession({ agentId, workspace: lastWorkspace ?? { type: 'system' } })
-          }
+          onStartWith={(agentId) => createSession({ agentId, workspace })}
           center={
             session ? (
               <OpenSession session={session} />
@@ -144,11 +148,7 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
             ) : (
               isNowhere &&
               !areAgentsLoading && (
-                <AgentHome
-                  onChoose={(agentId, draft) =>
-                    createSession({ agentId, workspace: lastWorkspace ?? { type: 'system' }, draft })
-                  }
-                />
+                <AgentHome onChoose={(agentId, draft) => createSession({ agentId, workspace, draft })} />
               )
             )
           }

@@ -182,3 +182,14 @@ it('lets an agent work every 15 minutes, and only renames the task', async () =>
   await page.getByText('Every 15 minutes').waitFor()
   await picture('tasks')
 })
+
+it('begins anew when the folder that was chosen last is removed with all sessions', async () => {
+  const { page } = app
+  for (const { id } of await ask<{ id: string }[]>('GET', '/agent-workspaces')) {
+    await ask('DELETE', `/agent-workspaces/${id}`)
+  }
+  const { items } = await ask<{ items: { id: string }[] }>('GET', '/agent-sessions')
+  for (const { id } of items) await ask('DELETE', `/agent-sessions/${id}`)
+  await page.getByRole('link', { name: 'Work' }).or(button('Work')).first().click()
+  await button('Folder: No folder').waitFor()
+})
