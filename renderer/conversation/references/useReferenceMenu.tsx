@@ -89,7 +89,6 @@ function addReference(
     void toast.error(i18n.t('chat.input.reference_panel.no_room'))
     return
   }
-  editor.insertToken(token)
   const settled = readTranscript(entityType, hit)
     .then((entries) => ({
       payload: token.payload,
@@ -104,7 +103,9 @@ function addReference(
       tellFailure(error, 'chat.input.reference_panel.load_failed', 'A conversation could not be read')
       return undefined
     })
+  // First, or an earlier failure would take the token away again.
   editor.settleToken(token.id, settled)
+  editor.insertToken(token)
 }
 
 async function readTranscript(entityType: EntityType, { id, agentId }: ReferenceHit) {

@@ -1,3 +1,4 @@
+import { isRecord } from '@shared/utils/isRecord'
 import { Editor, type JSONContent, Node as TiptapNode, type NodeViewRenderer } from '@tiptap/core'
 import { Document } from '@tiptap/extension-document'
 import { Paragraph } from '@tiptap/extension-paragraph'
@@ -270,12 +271,10 @@ export class ComposerEditor {
       tokens.flatMap((token) => [createComposerTokenNode(token), { type: 'text', text: ' ' }]),
     )
 
-  /**
-   * Waits for the rest of a token that stands in the text already; until then nothing can be sent. Without an answer the
-   * token goes again.
-   */
+  /** Waits for the rest of a token; until then nothing can be sent. Without an answer the token goes again. */
   settleToken = (id: string, rest: Promise<Partial<ComposerToken> | undefined>): void => {
     this.#awaited.add(id)
+    this.#settled.delete(id)
     void rest.then((change) => {
       this.#awaited.delete(id)
       this.#settled.set(id, change)
@@ -440,7 +439,10 @@ export class ComposerEditor {
       const change = this.#settled.get(token.id)
       if (!change) {
         if (this.#settled.has(token.id)) this.removeTokens(({ id }) => id === token.id)
-      } else if (token.payload !== change.payload || token.promptText !== change.promptText) {
+      } else if (
+        !isCopyFromMessage(token, change) &&
+        (token.payload !== change.payload || token.promptText !== change.promptText)
+      ) {
         this.updateToken(token.id, change)
       }
     }
@@ -525,6 +527,14 @@ export class ComposerEditor {
 }
 
 const positions = new WeakMap<HTMLElement, () => number | undefined>()
+
+/** It has kept its id, but its file is that of the message; the one that the draft had is gone. */
+const isCopyFromMessage = (token: ComposerToken, settled: Partial<ComposerToken>): boolean => {
+  const path = pathOf(token)
+  return path !== undefined && path !== pathOf(settled)
+}
+const pathOf = ({ payload }: Partial<ComposerToken>): unknown =>
+  isRecord(payload) ? payload['path'] : undefined
 
 const contentOf = ({ text, tokens }: ComposerDraft): ComposerNode[] =>
   createComposerContent(text, tokens, isComposerDraftTokenKind).content![0]!.content ?? []

@@ -143,6 +143,29 @@ it('waits with the message until its files are ready, and keeps it when one is n
   await vi.waitFor(() => expect(editor.draft).toEqual({ text: 'still here', tokens: [] }))
 })
 
+it('leaves a file alone that comes back from its message, and tries again what was not to be had', async () => {
+  const { editor } = await open()
+  const file = (path?: string): ComposerToken => ({
+    id: 'file:a',
+    kind: 'file',
+    label: 'a',
+    payload: { path },
+  })
+  editor.insertToken(file())
+  editor.settleToken('file:a', Promise.resolve(file('/draft/a')))
+  await vi.waitFor(() => expect(editor.tokens).toEqual([file('/draft/a')]))
+  editor.clear()
+  editor.insertToken(file('/message/a'))
+  expect(editor.tokens).toEqual([file('/message/a')])
+
+  editor.clear()
+  editor.settleToken(bob.id, Promise.resolve(undefined))
+  await vi.waitFor(() => expect(editor.isAwaited(bob)).toBe(false))
+  editor.settleToken(bob.id, Promise.resolve({ promptText: '<bob>' }))
+  editor.insertToken({ ...bob, promptText: undefined })
+  await vi.waitFor(() => expect(editor.getText()).toBe('<bob> '))
+})
+
 it('translates between places in the text and in the field, and keeps within its limit', async () => {
   const { editor } = await open({ text: 'a<bob>b\n\ncd', tokens: [{ ...bob, index: 0, textOffset: 1 }] })
   editor.deleteTriggerRange({ from: 6, to: 10 })
