@@ -17,8 +17,9 @@ const logger = loggerService.withContext('Drafts')
 const DRAFTS = 'zentri.draft.'
 const keyOf = (conversationId: string) => DRAFTS + conversationId
 
+/** Also while it is on its way. */
 export const hasDraft = (conversationId: string): boolean =>
-  localStorage.getItem(keyOf(conversationId)) !== null
+  [keyOf, sendingKeyOf].some((toKey) => localStorage.getItem(toKey(conversationId)) !== null)
 
 const readDraft = (conversationId: string): ComposerDraft => readKey(keyOf(conversationId))
 

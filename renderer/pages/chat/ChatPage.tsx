@@ -7,6 +7,7 @@ import { useCommandHandler } from '@renderer/command'
 import { RenamePopup } from '@renderer/components/action-menus'
 import { hasDraft } from '@renderer/components/composer/drafts'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import { getTopicBranch } from '@renderer/conversation/tree/TopicBranch'
 import { useAssistantsApi } from '@renderer/hooks/assistants'
 import { mapApiTopicToRendererTopic, useTopicById, useTopicMutations } from '@renderer/hooks/topics'
 import { usePersistCache } from '@renderer/hooks/useCache'
@@ -141,7 +142,9 @@ function useCreateTopic(
           other.activeNodeId === null &&
           !other.name &&
           other.assistantId === assistantId &&
-          !hasDraft(other.id),
+          !hasDraft(other.id) &&
+          // The list hears of a first message a moment later.
+          getTopicBranch(other.id).view.items.length === 0,
       )
       if (unused) return open(unused.id)
       // Who begins a chat writes at once, and must not have to wait for the lists.
