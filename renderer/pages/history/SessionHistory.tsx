@@ -21,6 +21,9 @@ export function SessionHistory(place: HistoryPlace) {
   const menu = useSessionMenu()
   const { sessions, togglePin, deleteSessions, isLoadingAll } = useAgentSessions()
   const forget = useForgetConversations('agents')
+  const records = useSessionRecords()
+  const hasUnknown = records.some(({ source }) => source.id === UNKNOWN_SOURCE_ID)
+  const unknown = { id: UNKNOWN_SOURCE_ID, name: t('agent.session.group.unknown_agent') }
   const remove = async (ids: string[]) => {
     await deleteSessions(ids)
     forget(ids)
@@ -29,7 +32,7 @@ export function SessionHistory(place: HistoryPlace) {
     <HistoryRecords
       {...place}
       isLoading={isLoadingAll}
-      records={useSessionRecords()}
+      records={records}
       searchPlaceholder={t('history.records.search.sessions')}
       statusOptions={['running', 'completed', 'failed'].map((value) => ({
         value,
@@ -46,7 +49,9 @@ export function SessionHistory(place: HistoryPlace) {
         return session ? menu.getActions(session, { onRemoved }) : []
       }}
       sourceLabels={{ any: t('history.records.filter.selectAgent'), unknown: t('common.agent') }}
-      renderSourceSelector={(selector) => <AgentSelector {...selector} canCreate={false} align="end" />}
+      renderSourceSelector={(selector) => (
+        <AgentSelector {...selector} extraItems={hasUnknown ? [unknown] : []} canCreate={false} align="end" />
+      )}
     />
   )
 }

@@ -6,9 +6,7 @@ import { writeComposerRichClipboardContent } from '@renderer/components/composer
 import { copyImage } from '@renderer/components/image-preview'
 import { copyBy, copyText, toast } from '@renderer/components/kit'
 import { openInEditor } from '@renderer/hooks/externalEditors'
-import { captureScrollableAsDataUrl } from '@renderer/services/images'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { getMessageListItemModelName } from '@renderer/services/messages/messageListItem'
 import { safeOpen } from '@renderer/services/safeOpen'
 import { telling } from '@renderer/services/tellFailure'
 
@@ -25,12 +23,6 @@ export function useMessagePlatformActions() {
       copyRichContent: (content: RichContent, options?: { successMessage?: string }) =>
         copyBy(() => writeComposerRichClipboardContent({ html: '', customFormats: {}, ...content }), options),
       copyImage,
-      exportMessageAsImage: telling(async (message, element) => {
-        const image = await captureScrollableAsDataUrl({ current: element })
-        if (!image) throw new Error(t('message.error.unknown'))
-        const name = getMessageListItemModelName(message) || t('common.you')
-        if (await window.api.file.saveImage(name, image)) toast.success(t('chat.topics.export.image_saved'))
-      }),
       exportTableAsExcel: telling(async (table: HTMLTableElement) => {
         const rows = Array.from(table.rows, ({ cells }) => Array.from(cells, (cell) => cell.innerText.trim()))
         const fileName = t('message.table.file_name')

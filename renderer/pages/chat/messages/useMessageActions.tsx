@@ -15,6 +15,7 @@ import { useAssistant } from '@renderer/hooks/assistants'
 import type { RendererTopic } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { safeOpen } from '@renderer/services/safeOpen'
+import { resolveUniqueModelId } from '@renderer/services/messages/messageListItem'
 import { openRoute } from '@renderer/services/openRoute'
 import { telling } from '@renderer/services/tellFailure'
 import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
@@ -63,7 +64,11 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
       startBranchDraft: telling(reserveBranch),
       respondToolApproval,
       renderRegenerateModelPicker: ({ message, trigger, onOpenChange }) => (
-        <AnswerModelMenu messageId={message.id} onOpenChange={onOpenChange}>
+        <AnswerModelMenu
+          messageId={message.id}
+          modelId={resolveUniqueModelId(message.modelId, message.messageSnapshot?.model)}
+          onOpenChange={onOpenChange}
+        >
           {trigger as ReactElement<object>}
         </AnswerModelMenu>
       ),
