@@ -1,5 +1,5 @@
 import type { MessagePart } from '@shared/data/message'
-import { useEffect, useRef } from 'react'
+import { useEffect, useMemo, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
@@ -28,6 +28,7 @@ import { BranchHeader } from './BranchHeader'
 import { SelectedModels } from './SelectedModels'
 import { useChatTools } from './useChatTools'
 import type { EditedMessage, useMessageEditing } from './useMessageEditing'
+import { useNewContextTool } from './useNewContextTool'
 import { useSelectedModels } from './useSelectedModels'
 
 interface ComposerProps {
@@ -53,7 +54,17 @@ export function Composer(props: ComposerProps) {
   const { model, isModelMissing } = useAssistant(topic.assistantId)
   const { models, modelIds, setModels } = useSelectedModels(topic.id)
   const { tools: chatTools, ...paste } = useChatTools(editor, topic.assistantId, models)
-  const tools = usePinnedTools('chat.input.pinned_tools.chat', chatTools)
+  const { editAndResend, editMessage, startNewContext } = useChatWriteActions({
+    topic,
+    history,
+    isTurnActive,
+    scrollToBottom: onFollow,
+  })
+  const newContext = useNewContextTool({ history, isTurnActive, onToggle: startNewContext })
+  const tools = usePinnedTools(
+    'chat.input.pinned_tools.chat',
+    useMemo(() => [...chatTools, newContext], [chatTools, newContext]),
+  )
   const menus = useReferenceMenu(editor, 'topic', topic.id)
   useEffect(() => editor.focus(), [editor])
   useEffect(
@@ -64,7 +75,6 @@ export function Composer(props: ComposerProps) {
     [editor, topic.id],
   )
 
-  const { editAndResend, editMessage } = useChatWriteActions({ topic, history, isTurnActive })
   const { send, sendBy, stop, queueContent } = useDraftSending({
     topicId: topic.id,
     editor,
