@@ -3,6 +3,7 @@ import { z } from 'zod'
 
 import { stripGeminiGatewayModelSuffix } from '@shared/ai/gatewayModelId'
 
+import { PROGRAM_VERSION } from '../core/program'
 import { knowledgeBaseService } from '../data/knowledge/KnowledgeBaseService'
 import { anthropic } from './dialects/anthropic'
 import type { Dialect } from './dialects/dialect'
@@ -44,6 +45,8 @@ const ENDPOINTS = {
   chat_completions: 'POST /v1/chat/completions',
   messages: 'POST /v1/messages',
   generate_content: 'POST /v1beta/models/{model}:generateContent',
+  knowledge_bases: 'GET /v1/knowledge-bases',
+  knowledge_search: 'POST /v1/knowledge-bases/search',
 }
 
 /** These answer without a key. */
@@ -62,10 +65,7 @@ export const openRoutes: readonly GatewayRoute[] = [
     tag: 'zentri',
     slot: 'health',
     summary: 'Health',
-    answer: (c) => {
-      const version = process.env['ZS_APP_VERSION'] || '1.0.0'
-      return c.json({ status: 'ok', timestamp: new Date().toISOString(), version })
-    },
+    answer: (c) => c.json({ status: 'ok', timestamp: new Date().toISOString(), version: PROGRAM_VERSION }),
   },
 ]
 
