@@ -179,6 +179,16 @@ describe('a path to open', () => {
   })
 })
 
+it('quotes into a window that had to be made for it, once its page listens', async () => {
+  mainWindow().destroy()
+  app.get('MainWindowService').quoteToMainWindow('a text')
+  const window = mainWindow()
+  const quotes = () => window.page.sent.filter(([channel]) => channel === IpcChannel.App_QuoteToMain)
+  expect(quotes()).toEqual([])
+  await request(window, 'window.get_init_data')
+  await vi.waitFor(() => expect(quotes()).toEqual([[IpcChannel.App_QuoteToMain, 'a text']]))
+})
+
 it('gives a tab a window of its own and takes it back', async () => {
   const tab = { id: 'tab-1', type: 'route', url: '/app/chat?topic=1', title: 'Greetings' }
   await request(mainWindow(), 'window.get_init_data')

@@ -118,7 +118,15 @@ export class MainWindowService extends BaseService {
   /** Shows the window and puts a piece of text into its composer as a quote. */
   quoteToMainWindow(text: string): void {
     this.showMainWindow()
-    setTimeout(() => this.livingWindow()?.page.send(IpcChannel.App_QuoteToMain, text), 100)
+    const send = () => this.livingWindow()?.page.send(IpcChannel.App_QuoteToMain, text)
+    const id = this.windowManager.getWindowId(this.mainWindow!)!
+    if (this.windowManager.hasAskedForInitData(id)) return void setTimeout(send, 100)
+    // The window may have been made for this, and its page doesn't listen yet.
+    const ready = this.windowManager.onPageReady((managed) => {
+      if (managed.id !== id) return
+      ready.dispose()
+      send()
+    })
   }
 
   /** Also calls the listener at once when a main window already lives. */
