@@ -67,7 +67,7 @@ it('connects a service of one’s own, takes some of its many models, and keeps 
   await page.keyboard.press('Control+,')
   await page.getByRole('searchbox', { name: 'Search models' }).fill('trio')
   await page.getByRole('button', { name: 'Delete: trio', exact: true }).click()
-  await page.getByRole('button', { name: 'Delete', exact: true }).click()
+  await page.getByRole('dialog').getByRole('button', { name: 'Delete', exact: true }).click()
   await page.getByText('This model is set as a default model.').waitFor()
   await vi.waitFor(async () =>
     expect((await listModels(page, 'House')).filter((id) => id.startsWith('trio'))).toEqual(['trio/two']),

@@ -81,7 +81,6 @@ export function ProviderSettingsPage() {
       )}
       {editor && (
         <ProviderEditorDrawer
-          key={editor.kind}
           mode={editor}
           sources={providers.filter(isProviderPresetInstanceSource)}
           onSelectPreset={(source) => {

@@ -17,7 +17,6 @@ import {
   followPurpose,
   getInitialModelClassification,
   getProviderChatEndpointTypes,
-  hasModelId,
   type Purpose,
   splitModelIds,
 } from './modelClassification'
@@ -72,7 +71,7 @@ export function AddModelDrawer({ provider, onClose }: { provider: Provider; onCl
     if (isSubmitting) return
     const ids = splitModelIds(form.modelId)
     if (ids.length === 0) return setIdError(t('common.required_field'))
-    const added = ids.filter((id) => !hasModelId(models, providerId, id))
+    const added = ids.filter((id) => !models.some(({ apiModelId }) => apiModelId === id))
     if (added.length === 0) return setIdError(t('error.model.exists'))
     setIsSubmitting(true)
     setFailure(undefined)

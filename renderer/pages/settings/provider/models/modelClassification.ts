@@ -1,5 +1,4 @@
 import {
-  createUniqueModelId,
   ENDPOINT_TYPE,
   type EndpointType,
   isModelChatEndpointType,
@@ -239,10 +238,5 @@ export const splitModelIds = (text: string): string[] => [
       .filter(Boolean),
   ),
 ]
-
-export const hasModelId = (models: readonly Model[], providerId: string, modelId: string): boolean => {
-  const id = createUniqueModelId(providerId, modelId)
-  return models.some((model) => model.id === id)
-}
 
 export const onlyDigits = (text: string): string => text.replace(/\D/g, '')
