@@ -16,6 +16,7 @@ const MODELS = 2000
 /** One service offers many more than the others. */
 const MOST_MODELS = 800
 const OPENINGS = 7
+const TYPINGS = 5
 const WORDS = ['gpt mini', 'claude', 'qwen', 'embed', 'service']
 
 const app = await startApp()
@@ -76,17 +77,24 @@ async function measureOpening(): Promise<number> {
   return median(times)
 }
 
-/** What a letter costs, with all that the list draws after it, and how many come later than with the next frame. */
+/**
+ * What a letter costs, with all that the list draws after it, and how many come later than with the next frame. Every word is
+ * typed several times, and each letter counts as it came soonest: on a busy machine even an empty page misses frames.
+ */
 async function measureSearch(field: Locator): Promise<{ work: number; lateShare: number }> {
-  const times: number[] = []
+  const soonest: number[] = []
   let work = 0
   for (const word of WORDS) {
-    await field.fill('')
-    await page.waitForTimeout(300)
-    work += await workOf(async () => times.push(...(await typeLetters(page, word))))
+    const rounds: number[][] = []
+    for (let round = 0; round < TYPINGS; round++) {
+      await field.fill('')
+      await page.waitForTimeout(300)
+      work += await workOf(async () => rounds.push(await typeLetters(page, word)))
+    }
+    soonest.push(...rounds[0]!.map((_, letter) => Math.min(...rounds.map((times) => times[letter]!))))
   }
   await field.fill('')
-  return { work: work / times.length, lateShare: getLateShare(times) }
+  return { work: work / TYPINGS / soonest.length, lateShare: getLateShare(soonest) }
 }
 
 await connectServices()

@@ -5,18 +5,18 @@ const FRAME_MS = 16
 
 /** Types where the focus is and answers how long each letter took, from its key to the frame that shows it. */
 export async function typeLetters(page: Page, letters: string): Promise<number[]> {
-  const late = await page.evaluateHandle((frame) => {
-    const times: number[] = []
+  const typed = await page.evaluateHandle((frame) => {
+    const times = new Map<number, number>()
+    addEventListener('keydown', ({ timeStamp }) => times.set(timeStamp, frame), { capture: true })
     new PerformanceObserver((entries) => {
-      for (const { name, duration } of entries.getEntries())
-        if (name === 'keydown' && duration > frame) times.push(duration)
+      for (const { name, startTime, duration } of entries.getEntries())
+        if (name === 'keydown' && times.has(startTime)) times.set(startTime, Math.max(frame, duration))
     }).observe({ type: 'event', durationThreshold: frame } as PerformanceObserverInit)
     return times
   }, FRAME_MS)
   await page.keyboard.type(letters, { delay: 50 })
   await page.waitForTimeout(500)
-  const times = await late.jsonValue()
-  return [...times, ...Array<number>(letters.length - times.length).fill(FRAME_MS)]
+  return typed.evaluate((times) => [...times.values()])
 }
 
 /** How many of a hundred came later than with the next frame. */
