@@ -20,7 +20,6 @@ import {
   receiveSecretKeys,
 } from '../data/db/carriedKeys'
 import { canonicalPath } from '../services/userData/relocation/places'
-import { WindowType } from '../services/windows/windowTypes'
 import {
   ARCHIVE_ENDING,
   assertPlainName,
@@ -275,7 +274,7 @@ function reporter(event: 'backup.progress' | 'backup.restore_progress') {
     const news = `${stage} ${progress.progress}`
     if (news === last) return
     last = news
-    application.getReady('IpcApiService')?.broadcastToType(WindowType.Main, event, progress)
+    application.getReady('IpcApiService')?.broadcast(event, progress)
   }
 }
 

@@ -13,7 +13,6 @@ import { loggerService } from '../core/logger'
 import { agentService } from '../data/agent/AgentService'
 import { agentChannelService } from '../data/channel/AgentChannelService'
 import type { ChannelChat } from '../data/channel/channelChats'
-import { WindowType } from '../services/windows/windowTypes'
 import { createAdapter, supportedTypes } from './adapters'
 import {
   type ChannelAdapter,
@@ -302,12 +301,12 @@ export class ChannelManager extends BaseService {
     const { log } = this.memoryOf(entry.channelId)
     log.push(entry)
     if (log.length > KEPT_LOG_ENTRIES) log.shift()
-    application.get('IpcApiService').broadcastToType(WindowType.Main, 'channel.log', entry)
+    application.get('IpcApiService').broadcast('channel.log', entry)
   }
 
   private setStatus(status: ChannelStatus): void {
     this.memoryOf(status.channelId).status = status
-    application.get('IpcApiService').broadcastToType(WindowType.Main, 'channel.status', status)
+    application.get('IpcApiService').broadcast('channel.status', status)
   }
 
   private setSignIn(signIn: ChannelSignIn): void {
@@ -315,7 +314,7 @@ export class ChannelManager extends BaseService {
     this.memoryOf(channelId).signIn = signIn
     const type = this.adapters.get(channelId)?.channel.type
     if (type === 'feishu' || type === 'wechat') {
-      application.get('IpcApiService').broadcastToType(WindowType.Main, `channel.${type}.qr_login`, signIn)
+      application.get('IpcApiService').broadcast(`channel.${type}.qr_login`, signIn)
     }
     if (status !== 'pending' || !url) return
     for (const resolve of this.signInWaiters.get(channelId) ?? []) resolve(url)

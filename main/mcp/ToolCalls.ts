@@ -12,7 +12,6 @@ import type { McpCallResult } from '../ai/tools/mcp/mcpToolEntry'
 import { application } from '../core/application'
 import { raceWithAbort } from '@shared/utils/raceWithAbort'
 import { mcpServerService } from '../data/mcp/McpServerService'
-import { WindowType } from '../services/windows/windowTypes'
 import { redactSensitive } from './logs/redactSensitive'
 import { getServerLogger } from './logs/serverLogger'
 
@@ -74,7 +73,7 @@ export class ToolCalls {
             const ratio = progress / (total || 1)
             logger.debug(`Progress: ${ratio}`)
             const told = { callId, progress: ratio }
-            application.get('IpcApiService').broadcastToType(WindowType.Main, 'mcp.tool.call_progress', told)
+            application.get('IpcApiService').broadcast('mcp.tool.call_progress', told)
           },
         })
       })

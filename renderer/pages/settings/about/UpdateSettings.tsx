@@ -47,7 +47,8 @@ export function UpdateRow() {
   const { appUpdateState: state, updateAppUpdateState } = useAppUpdateState()
   const check = () => {
     updateAppUpdateState({ checking: true, manualCheck: true, ignore: false })
-    void ipcApi.request('app.updater.check') // Events tell what comes of it.
+    // Events tell the main window what comes of it. Settings may have a window of their own.
+    void ipcApi.request('app.updater.check').finally(() => updateAppUpdateState({ checking: false }))
   }
   const { info, checking, downloaded, downloading, downloadProgress } = state
   if (downloaded && info) {
