@@ -81,7 +81,10 @@ describe('sessions', () => {
       'agent',
       'Pinned: pinned | Scribe: none | Scribe: site 1 | Scribe: site 2 | Scribe: system | Unknown: lost',
     ],
-    ['workdir', 'Pinned: pinned | site: lost | site: site 1 | site: site 2 | No folder: none | : system'],
+    [
+      'workdir',
+      'Pinned: pinned | site: lost | site: site 1 | site: site 2 | No folder: none | No folder: system',
+    ],
   ])('stand in groups by %s', (mode, expected) => {
     const now = new Date('2026-12-30T12:00:00').getTime()
     const agentById = new Map([['known', { name: 'Scribe' }]])

@@ -59,7 +59,7 @@ export function createSessionDisplayGroupResolver({
       if (!agent) return { id: UNKNOWN_AGENT_GROUP_ID, label: labels.agent.unknown }
       return { id: toAgentGroupId(session.agentId!), label: agent.name }
     }
-    if (isSystemSession(session)) return { id: NO_PROJECT_GROUP_ID, label: '' }
+    if (isSystemSession(session)) return { id: NO_PROJECT_GROUP_ID, label: labels.workdir.none }
     const id = getSessionWorkdirGroupId(session, workdirDisplay)
     if (id === NO_WORKDIR_GROUP_ID) return { id, label: labels.workdir.none }
     return { id, label: workdirDisplay.labelByGroupId.get(id) ?? fallbackLabel(session) ?? id }

@@ -142,7 +142,7 @@ export function SessionList({
       if (id === PINNED_GROUP_ID) return null
       return (
         <>
-          {label && (
+          {latest.current.getGroupActions(id).length > 0 && (
             <ResourceListMoreButton name={label} getActions={() => latest.current.getGroupActions(id)} />
           )}
           {latest.current.seedOfGroup(id) && (
