@@ -72,7 +72,8 @@ export async function registrationPoll(
   let pause = interval * 1000
   while (Date.now() < deadline) {
     await delay(pause, signal)
-    const answer = await postRegistration(domain, { action: 'poll', device_code: deviceCode }, signal)
+    const question = { action: 'poll', device_code: deviceCode }
+    const answer = await postRegistration(domain, question, signal, PATIENCE_MS)
     const { client_id: appId, client_secret: appSecret, user_info, error } = answer
     // Their company is at home on the other service, which alone gives them the app.
     if (isRecord(user_info) && user_info['tenant_brand'] === 'lark') domain = 'lark'
@@ -103,13 +104,14 @@ async function postRegistration(
   domain: FeishuDomain,
   parameters: Record<string, string>,
   signal?: AbortSignal,
+  patienceMs?: number,
 ) {
   const url = `${hostOf(BASE_URLS[domain])}/oauth/v1/app/registration`
   const { body } = await platformFetch(url, {
     method: 'POST',
     body: new URLSearchParams(parameters),
     signal,
-    patienceMs: PATIENCE_MS,
+    patienceMs,
   })
   return body
 }

@@ -18,7 +18,8 @@ export async function signInByCode(
   const api = new WeixinApi()
   const options = { signal, patienceMs: PATIENCE_MS }
   for (let attempt = 1; attempt <= MAX_QR_CODES; attempt += 1) {
-    const { qrcode, qrcode_img_content: url } = await api.fetchQrCode(options)
+    // The person waits for it: they hear at once why there is none.
+    const { qrcode, qrcode_img_content: url } = await api.fetchQrCode({ signal })
     show({ status: 'pending', url })
     log.info(`QR code generated, waiting for scan (${attempt} of ${MAX_QR_CODES})`)
     let last = 'wait'
