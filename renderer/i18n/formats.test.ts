@@ -6,6 +6,7 @@ import {
   formatFileSize,
   formatList,
   formatMoment,
+  formatDayShort,
   formatMomentShort,
   formatPercent,
 } from './formats'
@@ -29,6 +30,7 @@ it('leaves out what everybody knows of a time', () => {
   expect(formatMomentShort('2026-03-06T09:05:00', now)).toBe('09:05')
   expect(formatMomentShort('2026-03-05T23:59:00', now)).toMatch(/^5\. März.*23:59$/)
   expect(formatMomentShort('2025-12-31T23:59:00', now)).toBe('31.12.2025')
+  expect(formatDayShort('2026-03-05T23:59:00', now)).toBe('5. März')
   expect(formatMoment('soon')).toBe('')
 })
 

@@ -49,6 +49,10 @@ export function formatMomentShort(moment: Moment, now: Moment = Date.now()): str
     : formatDay(date)
 }
 
+/** "Mar 6" this year, else "Mar 6, 2026" */
+export const formatDayShort = (moment: Moment, now: Moment = Date.now()): string =>
+  new Date(moment).getFullYear() === new Date(now).getFullYear() ? dayOfYear(moment) : formatDay(moment)
+
 const numbers = (options?: Intl.NumberFormatOptions) => {
   const format = perLanguage((language) => new Intl.NumberFormat(language, options))
   return (value: number): string => format().format(value)

@@ -9,6 +9,7 @@ import {
   runResolvedAction,
 } from '@renderer/components/action-menus'
 import type { EntitySelectorProps } from '@renderer/components/assistants/selector'
+import { getResourceTimeBucket } from '@renderer/components/conversation-list'
 import {
   Button,
   Checkbox,
@@ -20,7 +21,7 @@ import {
   popup,
   SearchInput,
 } from '@renderer/components/kit'
-import { formatMomentShort, labelled } from '@renderer/i18n/formats'
+import { formatDayShort, formatMomentShort, labelled } from '@renderer/i18n/formats'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { filterHistoryRecords, findRecordAfterDeletion, type HistoryRecord } from './historyRecord'
@@ -198,7 +199,7 @@ export function HistoryRecords({
               <span role="columnheader" className="w-44 @max-xl:hidden">
                 {t('history.records.table.source')}
               </span>
-              <span role="columnheader" className="w-20 text-right">
+              <span role="columnheader" className="w-28 text-right">
                 {t('history.records.table.time')}
               </span>
               <span className="w-16" />
@@ -259,6 +260,13 @@ function HistoryRecordRow({
 }: HistoryRecordRowProps) {
   const { t } = useTranslation()
   const Pin = isPinned ? PinOffIcon : PinIcon
+  const day = getResourceTimeBucket(updatedAt)
+  const time =
+    day === 'yesterday'
+      ? t('common.yesterday')
+      : day === 'today'
+        ? formatMomentShort(updatedAt)
+        : formatDayShort(updatedAt)
   return (
     <CommandContextMenu
       location="webcontents.context"
@@ -299,8 +307,8 @@ function HistoryRecordRow({
           {source.icon}
           <span className="truncate">{source.label}</span>
         </span>
-        <span role="cell" className="w-20 text-right text-muted-foreground tabular-nums">
-          {formatMomentShort(updatedAt) || t('history.records.table.emptyValue')}
+        <span role="cell" className="w-28 text-right whitespace-nowrap text-muted-foreground tabular-nums">
+          {time || t('history.records.table.emptyValue')}
         </span>
         <span
           role="cell"
