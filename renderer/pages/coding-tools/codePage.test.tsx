@@ -100,6 +100,24 @@ it('stays off when the files can’t be written', async () => {
   expect([current(), file.content]).toEqual([null, mine])
 })
 
+it('knows its own files again when each kind of work has a model of its own', async () => {
+  const env = { ANTHROPIC_DEFAULT_OPUS_MODEL: 'model-1' }
+  const connection = { ANTHROPIC_AUTH_TOKEN: 'sk-service', ANTHROPIC_BASE_URL: 'https://api.example.com' }
+  file = { ...file, content: JSON.stringify({ env: { ...env, ...connection } }), original: mine }
+  mainProcess.setPreference('feature.code_cli.tools', {
+    'claude-code': {
+      // The one model that was chosen before is kept.
+      providers: { 'my-service': { modelId: 'my-service::model-1', config: { env } } },
+      currentProviderId: 'my-service',
+    },
+  })
+  await open()
+  await page.getByRole('button', { name: /Model and options.*My service/ }).click()
+  await page.getByRole('button', { name: 'Advanced settings' }).click()
+  await expect.element(page.getByText(/sk-service/)).toBeVisible()
+  expect(page.getByRole('alert').elements()).toEqual([])
+})
+
 it('takes a provider out of the files that was removed in the settings', async () => {
   file = { ...file, content: '{"env": {"ANTHROPIC_AUTH_TOKEN": "sk-gone"}}', original: mine }
   mainProcess.setPreference('feature.code_cli.tools', {

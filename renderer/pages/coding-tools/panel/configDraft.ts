@@ -38,6 +38,10 @@ export const createInitialDraft = (
 export const getClaudeModelMode = (cliTool: CodeCli, config: ConfigBlob): ClaudeModelMode =>
   cliTool === 'claude-code' && hasClaudeDetailedModels(config) ? 'detailed' : 'common'
 
+/** With a model for each kind of work the files name no other. */
+const pinnedModelOf = (cliTool: CodeCli, { modelId, config }: Pick<ConfigDraft, 'modelId' | 'config'>) =>
+  getClaudeModelMode(cliTool, config) === 'detailed' ? null : modelId
+
 /** Two drafts that mean the same have the same. Where the files are and what went wrong is no part of it. */
 export const createDraftSnapshot = ({ modelId, config, files, foreign }: ConfigDraft): string =>
   JSON.stringify([modelId ?? '', config, files.map(({ target, content }) => [target, content]), foreign])
@@ -75,7 +79,7 @@ export async function loadInitialConfigDraft(
 ): Promise<ConfigDraft> {
   try {
     const connection = isCurrent ? readConnection(tools.cliTool, files) : null
-    if (connection && !(await tools.matches(connection, seed.modelId)))
+    if (connection && !(await tools.matches(connection, pinnedModelOf(tools.cliTool, seed))))
       return { ...seed, config: readOptions(tools.cliTool, files), files, foreign: connection }
   } catch (error) {
     return { ...seed, files, error: getErrorMessage(error) }
@@ -93,10 +97,12 @@ export async function followEditedFiles(
   try {
     checkFiles(files)
     const connection = readConnection(cliTool, files)
-    const isForeign = connection !== null && !(await matches(connection, draft.modelId))
+    const config = readOptions(cliTool, files)
+    const modelId = pinnedModelOf(cliTool, { ...draft, config })
+    const isForeign = connection !== null && !(await matches(connection, modelId))
     return {
       ...edited,
-      config: readOptions(cliTool, files),
+      config,
       foreign: isForeign ? connection : null,
       error: '',
     }
