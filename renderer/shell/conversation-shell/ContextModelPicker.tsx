@@ -13,19 +13,27 @@ interface ContextModelPickerProps {
   model?: Model
   /** What stands there without a model. */
   fallback?: string | false
+  /** Default: those that can answer in a chat. */
+  filter?: (model: Model) => boolean
   onSelect: (model: Model) => void
   /** A choice was made, or none. */
   onClose: () => void
 }
 
 /** Which model answers in a conversation, in its top bar. */
-export function ContextModelPicker({ model, fallback, onSelect, onClose }: ContextModelPickerProps) {
+export function ContextModelPicker({
+  model,
+  fallback,
+  filter = isChatModel,
+  onSelect,
+  onClose,
+}: ContextModelPickerProps) {
   const { t } = useTranslation()
   const name = model?.name ?? fallback
   return (
     <ModelSelector
       value={model}
-      filter={isChatModel}
+      filter={filter}
       showTagFilter
       shortcut="chat.model.select"
       side="bottom"

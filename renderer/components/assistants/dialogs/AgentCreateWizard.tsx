@@ -3,7 +3,7 @@ import { lazy, Suspense } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useAgentMutations } from '@renderer/hooks/agents'
-import { isChatModel } from '@renderer/hooks/models'
+import { isAgentModel } from '@renderer/hooks/models'
 import { usePreference } from '@renderer/hooks/usePreference'
 
 import { SkillField } from './fields/SkillField'
@@ -30,7 +30,7 @@ export function AgentCreateWizard({ open, onOpenChange, onCreated }: AgentCreate
         kind="agent"
         open
         onOpenChange={onOpenChange}
-        modelFilter={isChatModel}
+        modelFilter={isAgentModel}
         initialModelId={defaultModelId}
         extraSteps={[
           {

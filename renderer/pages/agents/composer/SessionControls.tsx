@@ -19,7 +19,7 @@ import {
 } from '@renderer/components/kit'
 import { useSessionMutations } from '@renderer/hooks/agents'
 import { useQuery } from '@renderer/hooks/dataApi'
-import { useModelById } from '@renderer/hooks/models'
+import { isAgentModel, useModelById } from '@renderer/hooks/models'
 import { usePersistCache } from '@renderer/hooks/useCache'
 import { labelled } from '@renderer/i18n/formats'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -91,6 +91,7 @@ function ModelControl({ agent, isNew, onClose }: SessionControlsProps) {
     <ContextModelPicker
       model={model}
       fallback={agent.modelName ?? t('chat.input.model_required')}
+      filter={isAgentModel}
       onSelect={(chosen) => void switchModel(chosen).catch(tell)}
       onClose={onClose}
     />

@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 
-import { isChatModel } from '@renderer/hooks/models'
+import { isAgentModel } from '@renderer/hooks/models'
 
 import { usePermissionModeOptions } from '../../../composer/tools/agentTools'
 import { EditableNumber, Input, OptionSelect, Switch, TextareaInput } from '../../../kit'
@@ -52,7 +52,7 @@ export function AgentBasicFields({ values, change }: AgentFieldsProps) {
           <ModelField
             {...field}
             value={values.model}
-            filter={isChatModel}
+            filter={isAgentModel}
             className="w-72 max-w-full"
             onChange={(model) => model && change({ model: model.id })}
           />
@@ -63,7 +63,7 @@ export function AgentBasicFields({ values, change }: AgentFieldsProps) {
           <ModelField
             {...field}
             value={values.planModel}
-            filter={isChatModel}
+            filter={isAgentModel}
             noneLabel={t('common.none')}
             className="w-72 max-w-full"
             onChange={(model) => change({ planModel: model?.id ?? null })}
@@ -75,7 +75,7 @@ export function AgentBasicFields({ values, change }: AgentFieldsProps) {
           <ModelField
             {...field}
             value={values.smallModel}
-            filter={isChatModel}
+            filter={isAgentModel}
             noneLabel={t('common.none')}
             className="w-72 max-w-full"
             onChange={(model) => change({ smallModel: model?.id ?? null })}
