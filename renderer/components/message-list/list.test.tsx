@@ -26,7 +26,7 @@ const text = (content: string): MessagePart[] => [{ type: 'text', text: content 
 const MODELS = ['Ada', 'Bert', 'Cleo']
 
 /** Questions with their answers; three models answered the third from the end. */
-function createConversation(turns: number, lastAnswer?: string) {
+function createConversation(turns: number, lastAnswer?: string, lastQuestion?: string) {
   const messages: MessageListItem[] = []
   const partsByMessageId: Record<string, MessagePart[]> = {}
   const add = (id: string, fields: Partial<MessageListItem>, content: string) => {
@@ -58,6 +58,7 @@ function createConversation(turns: number, lastAnswer?: string) {
       ),
     )
   }
+  if (lastQuestion) partsByMessageId[`q${turns - 1}`] = text(lastQuestion)
   if (lastAnswer) partsByMessageId[messages.at(-1)!.id] = text(lastAnswer)
   return { messages, partsByMessageId }
 }
@@ -71,11 +72,15 @@ const bindRuntime: MessageListActions['bindRuntime'] = (bound) => {
 interface ConversationProps {
   turns?: number
   lastAnswer?: string
+  lastQuestion?: string
   actions?: MessageListActions
 }
 
-function Conversation({ turns = 40, lastAnswer, actions }: ConversationProps) {
-  const conversation = useMemo(() => createConversation(turns, lastAnswer), [turns, lastAnswer])
+function Conversation({ turns = 40, lastAnswer, lastQuestion, actions }: ConversationProps) {
+  const conversation = useMemo(
+    () => createConversation(turns, lastAnswer, lastQuestion),
+    [turns, lastAnswer, lastQuestion],
+  )
   const capabilities = useMessageListCapabilities()
   const state = {
     topic: { id: 'topic', name: 'Topic' },
@@ -156,17 +161,18 @@ it('finds words wherever they are, and marks them', async () => {
   expect(CSS.highlights.has('message-list-current-match')).toBe(false)
 })
 
-it('leads to each place in turn, past formulas and into code of which only a part is drawn', async () => {
+it('leads to each place in turn, past formulas, into folded questions and code of which only a part is drawn', async () => {
   const code = Array.from({ length: 1500 }, (_, line) => (line === 900 ? 'word(900)' : `line(${line})`))
   const lastAnswer = `$word$, a word\n\n\`\`\`ts\n${code.join('\n')}\n\`\`\`\n\nThe last word`
-  await renderUi(<Conversation turns={3} lastAnswer={lastAnswer} />)
+  const lastQuestion = `${'A line\n'.repeat(99)}The word below`
+  await renderUi(<Conversation turns={3} lastAnswer={lastAnswer} lastQuestion={lastQuestion} />)
   await userEvent.keyboard('{Control>}f{/Control}')
   await page.getByRole('textbox', { name: 'Find in chat' }).fill('word')
-  for (const found of ['The last word', 'word(900)', ', a word']) {
+  for (const found of ['The last word', 'word(900)', ', a word', 'The word below']) {
     await vi.waitFor(() => {
       const [range] = CSS.highlights.get('message-list-current-match') ?? []
       const { startContainer } = range as Range
-      expect(startContainer.parentElement!.closest('p, .line')!.textContent).toContain(found)
+      expect(startContainer.parentElement!.closest('p, .line, article')!.textContent).toContain(found)
     })
     await userEvent.keyboard('{Shift>}{Enter}{/Shift}')
   }

@@ -68,6 +68,14 @@ export function MessageListSearch({ field, viewport, content, scroller, onClose 
     if (!element || !viewport.drawKey(match.groupKey)) return true
     const target = findMatch(element, match, query, options)
     if (!target) {
+      // Of a long question only the beginning is there.
+      const more = element.querySelector<HTMLElement>(
+        `[data-message-id="${CSS.escape(match.messageId)}"] [data-user-message-content-toggle][aria-expanded=false]`,
+      )
+      if (more) {
+        more.click()
+        return false
+      }
       void locateMessage?.(match.messageId)
       return true
     }
