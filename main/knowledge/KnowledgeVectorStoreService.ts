@@ -2,12 +2,14 @@ import fs from 'node:fs/promises'
 
 import { DataApiErrorFactory } from '@shared/data/api/errors'
 import { INDEXABLE_KNOWLEDGE_ITEM_TYPES, type KnowledgeBase } from '@shared/data/knowledge'
+import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { isNodeError } from '../core/fs'
 import { BaseService, DependsOn, Injectable } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
 import { getKnowledgeBaseDirectory, getKnowledgeVectorStoreFilePathSync } from './files/layout'
+import { KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED } from './jobs/knowledgeJobs'
 import type { ChunkedMaterial, ChunkSettings } from './store/chunking'
 import { INDEX_SCHEMA_VERSION } from './store/schema'
 import type { KnowledgeIndexStore } from './store/KnowledgeIndexStore'
@@ -119,7 +121,12 @@ export class KnowledgeVectorStoreService extends BaseService {
 
   private async open(baseId: string): Promise<KnowledgeStore> {
     const file = getKnowledgeVectorStoreFilePathSync(baseId)
-    const { storedVersion, hasAnyMaterial } = await this.thread.ask('open', baseId, file)
+    const openFile = () => this.thread.ask('open', baseId, file)
+    const { storedVersion, hasAnyMaterial } = await openFile().catch(async (error: unknown) => {
+      if (!isDamaged(error)) throw error
+      await this.removeDamagedIndex(baseId, error)
+      return openFile()
+    })
     if (storedVersion !== undefined) {
       logger.warn('Knowledge index schema version mismatch — rebuilding the derived index', {
         baseId,
@@ -127,14 +134,29 @@ export class KnowledgeVectorStoreService extends BaseService {
         expectedVersion: INDEX_SCHEMA_VERSION,
       })
     }
-    if (!hasAnyMaterial && hasCompletedItems(baseId)) {
-      logger.error(
-        'Index store mounted with zero materials while the base has completed items — the index file was deleted, blanked or replaced; search will return empty results until the base is reindexed',
-        { baseId },
-      )
+    if (!hasAnyMaterial) tellWhatIsLost(baseId)
+    let removal: Promise<void> | undefined
+    const call = (name: Operation) => {
+      const run = this.runStoreOperation(baseId, name)
+      return (...values: unknown[]) =>
+        run(...values).catch(async (error: unknown) => {
+          // The next one who asks gets a new index.
+          if (isDamaged(error)) {
+            removal ??= this.removeDamagedIndex(baseId, error).then(() => void this.stores.delete(baseId))
+            await removal
+          }
+          throw error
+        })
     }
-    const call = (name: Operation) => this.runStoreOperation(baseId, name)
     return Object.fromEntries(OPERATIONS.map((name) => [name, call(name)])) as unknown as KnowledgeStore
+  }
+
+  /** Everything in it can be made again from the files of the base. */
+  private async removeDamagedIndex(baseId: string, error: unknown): Promise<void> {
+    logger.error('Knowledge index is damaged and begins anew', { baseId }, error)
+    await this.thread.ask('close', baseId)
+    const file = getKnowledgeVectorStoreFilePathSync(baseId)
+    await Promise.all(['', '-wal', '-shm'].map((end) => fs.rm(file + end, { force: true, maxRetries: 5 })))
   }
 
   /** Who comes while a base is being deleted hears that, and not that a connection is closed. */
@@ -154,10 +176,24 @@ export class KnowledgeVectorStoreService extends BaseService {
   }
 }
 
-const hasCompletedItems = (baseId: string): boolean =>
-  knowledgeItemService
+/** As SQLite says it; the code of the error stays behind in the other thread. */
+const isDamaged = (error: unknown): boolean =>
+  /^(?:file is not a database|database disk image is malformed)/.test(getErrorMessage(error))
+
+/** The page offers to index them anew; otherwise they would look well, and nothing would find them. */
+function tellWhatIsLost(baseId: string): void {
+  const lost = knowledgeItemService
     .getItemsByBaseId(baseId)
-    .some(
+    .filter(
       ({ type, status }) =>
         status === 'completed' && (INDEXABLE_KNOWLEDGE_ITEM_TYPES as readonly string[]).includes(type),
     )
+  if (lost.length === 0) return
+  logger.error(
+    'Index store mounted with zero materials while the base has completed items — the index file was deleted, blanked or replaced; search will return empty results until the base is reindexed',
+    { baseId },
+  )
+  const ids = lost.map(({ id }) => id)
+  const error = KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED
+  knowledgeItemService.setSubtreeStatus(baseId, ids, 'failed', { error })
+}

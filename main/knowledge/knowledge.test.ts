@@ -247,6 +247,27 @@ it('leaves another file alone that is called like the text of the deleted one', 
   expect(readFileSync(await service.getFilePath(notes!.id), 'utf8')).toBe('The notes')
 })
 
+it('begins a damaged index anew, and says what has to be read again', async () => {
+  await using knowledge = await testKnowledge()
+  const { base, write, settle, restart, find } = knowledge
+  await knowledge.service.addItems(base.id, [
+    fileOf(write('plan.txt', 'The boiler')),
+    fileOf(write('other.txt', 'The door')),
+  ])
+  await settle()
+  await restart(async () =>
+    writeFileSync(path.join(getKnowledgeBaseDirectory(base.id), 'index.sqlite'), 'x'.repeat(9000)),
+  )
+  expect(await find('boiler')).toEqual([])
+  const [plan, other] = await settle()
+  expect([plan, other]).toMatchObject([{ status: 'failed' }, { status: 'failed' }])
+  await knowledge.service.deleteItems(base.id, [other!.id])
+  await knowledge.service.reindexItems(base.id, [plan!.id])
+  expect(await outcomes(knowledge)).toEqual(['completed'])
+  expect(await find('boiler')).toEqual(['plan.txt'])
+  await vi.waitFor(() => expect(knowledgeItemService.getDeletingRootGroups()).toEqual([]))
+})
+
 describe('a folder', () => {
   it('that is deleted and added again at once stands there in the end', async () => {
     await using knowledge = await testKnowledge()
