@@ -16,6 +16,7 @@ import {
 
 import { MessageContent, type ShownMessage } from '.'
 import { CodeStyleProvider } from './code/CodeStyleProvider'
+import { SelectionContextMenu } from './selection'
 
 interface Scene extends Partial<ShownMessage> {
   parts: object[]
@@ -383,6 +384,22 @@ it('shows pictures and films from the disk', async () => {
   expect(film.getAttribute('src')).toBe('blob:/a/film.mp4')
   film.dispatchEvent(new Event('loadedmetadata'))
   expect(film.currentTime).toBe(12)
+})
+
+it('saves a picture by its name', async () => {
+  const saveImage = vi.fn(async () => true)
+  window.api.file = { saveImage } as unknown as typeof window.api.file
+  const picture = document.createElement('canvas').toDataURL()
+  await renderUi(
+    <SelectionContextMenu>
+      <div>{scene({ parts: [{ type: 'text', text: `![My map: 2.png](${picture})` }] })}</div>
+    </SelectionContextMenu>,
+  )
+  await page.getByRole('button', { name: 'My map: 2.png' }).click({ button: 'right' })
+  await page.getByRole('menuitem', { name: 'Save' }).click()
+  await vi.waitFor(() =>
+    expect(saveImage).toHaveBeenCalledWith('My map_ 2', expect.stringMatching(/^data:image\/png;/)),
+  )
 })
 
 it.each([true, false])(

@@ -1,16 +1,21 @@
 import { IpcChannel } from '@shared/ipc/IpcChannel'
-import type { ReactElement } from 'react'
+import { cloneElement, type HTMLAttributes, type ReactElement, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command'
 import { copyText } from '@renderer/components/kit'
 
 import { extractSelectedText } from './extractSelectedText'
+import { getPictureItems } from './pictureItems'
 
-/** The right-click menu of texts in messages: what is selected can be copied as it was written. */
-export function SelectionContextMenu({ children }: { children: ReactElement<{ 'data-ui'?: string }> }) {
+type Pressable = ReactElement<HTMLAttributes<HTMLElement> & { 'data-ui'?: string }>
+
+/** The right-click menu of messages: what is selected can be copied as it was written, and a picture be kept. */
+export function SelectionContextMenu({ children }: { children: Pressable }) {
   const { t } = useTranslation()
-  const getItems = (): CommandMenuExtraItem[] => {
+  const [pressed, setPressed] = useState<EventTarget>()
+  const getItems = (): CommandMenuExtraItem[] => [...getPictureItems(pressed), ...getTextItems()]
+  const getTextItems = (): CommandMenuExtraItem[] => {
     // The press on the item may end the selection.
     const text = extractSelectedText(getSelection())
     if (!/\S/.test(text)) return [] // A double click beside a text selects a line break.
@@ -27,7 +32,7 @@ export function SelectionContextMenu({ children }: { children: ReactElement<{ 'd
   }
   return (
     <CommandContextMenu location="chat.message.context" getExtraItems={getItems}>
-      {children}
+      {cloneElement(children, { onContextMenuCapture: ({ target }) => setPressed(target) })}
     </CommandContextMenu>
   )
 }
