@@ -54,7 +54,7 @@ type Part = z.infer<typeof PartSchema>
 const ContentSchema = z.object({ role: optional(z.string()), parts: optional(z.array(PartSchema)) })
 
 const GeminiRequestSchema = z.looseObject({
-  contents: z.array(ContentSchema),
+  contents: z.array(ContentSchema).default([]),
   systemInstruction: optional(z.union([z.string(), ContentSchema])),
   tools: optional(
     z.array(
