@@ -19,6 +19,8 @@ export interface GrowingMessage {
   complete?(id: MessageId, text: string): Promise<void>
   /** An ordinary message, for what doesn't fit into the first one; or all of it, in as many as it needs. */
   send(text: string): Promise<void>
+  /** No answer comes after all. */
+  drop?(): void
   /** It disappears by itself, and all of the answer must be sent. */
   isDraft?: boolean
   /** Into what the platform writes. */
@@ -66,6 +68,7 @@ export class GrowingReply implements Reply {
 
   drop(): void {
     void this.flush.complete()
+    this.message.drop?.()
   }
 
   private async show(): Promise<void> {

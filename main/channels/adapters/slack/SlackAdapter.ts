@@ -161,6 +161,7 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
       edit: (ts, text) => this.bot.call('chat.update', { channel, ts, text }),
       complete: (ts, text) => this.bot.call('chat.update', { channel, ts, text }, delivery),
       send: (text) => this.sendMessage(channel, text, options),
+      drop: () => this.unmark(channel, options.replyToMessageId),
       log: this.log,
     })
   }

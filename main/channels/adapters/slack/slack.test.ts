@@ -73,6 +73,15 @@ it('lets answers grow in their chats, and marks messages until they are answered
   await until(() => expect(slack.reactions.size).toBe(0))
 })
 
+it('marks no message any more that gets no answer', async () => {
+  const { slack, server, until } = await testSlack(['C1'])
+  server.reply = ' '
+  slack.write('C1', 'Thanks!')
+  await until(() => expect(slack.reactions.size).toBe(1))
+  await until(() => expect(slack.reactions.size).toBe(0))
+  expect(slack.sent).toEqual([])
+})
+
 it('lets nobody wait for the name of somebody else', async () => {
   const { slack, until, asked } = await testSlack(['C1', 'C2'])
   slack.untilNamed = until(() => expect(slack.sent).toHaveLength(1))
