@@ -16,7 +16,9 @@ interface KnowledgeBaseFieldProps {
 /** The knowledge bases that an assistant or agent searches. */
 export function KnowledgeBaseField({ value, onChange }: KnowledgeBaseFieldProps) {
   const { t } = useTranslation()
-  const { data, isLoading } = useQuery('/knowledge-bases')
+  const { data, isLoading } = useQuery('/knowledge-bases', {
+    query: { sortBy: 'name', sortOrder: 'asc', limit: 1000 },
+  })
   const bases = data?.items ?? []
   if (!bases.length && !isLoading) return <NoBases />
   return (
