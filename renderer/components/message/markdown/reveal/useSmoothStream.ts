@@ -54,7 +54,8 @@ function createSmoothStream(options: RefObject<SmoothStreamOptions>) {
     const isLast = reveal.waiting === 0
     if (reveal.step(now, streamDone)) {
       nextAt = now + drawIntervalOf(reveal.displayed.length)
-      drawnAt = now
+      // After the last one nothing tells how long it took: an edit may come next, much later.
+      drawnAt = isLast ? 0 : now
       onUpdate(reveal.displayed)
     }
     // While nothing waits, the next piece starts the frames again.
