@@ -7,6 +7,7 @@ import { SettingRow } from '@renderer/components/settings'
 import { useProviderAuthConfig } from '@renderer/hooks/providers'
 
 import { ApiKeys } from '../connection/ApiKeys'
+import { keepTyped } from './keepTyped'
 import { useSaveProvider } from './useSaveProvider'
 
 interface Drafts {
@@ -28,7 +29,8 @@ export function AwsBedrockSettings({ providerId }: { providerId: string }) {
   const { data: config } = useProviderAuthConfig(providerId)
   const [drafts, setDrafts] = useState({ config, ...toDrafts(config) })
   const [isRegionMissing, setIsRegionMissing] = useState(false)
-  if (drafts.config !== config) setDrafts({ config, ...toDrafts(config) })
+  if (drafts.config !== config)
+    setDrafts({ config, ...keepTyped(drafts, toDrafts(drafts.config), toDrafts(config)) })
   const type = config?.type === 'iam-aws' ? 'iam-aws' : 'api-key-aws'
   const region = drafts.region.trim()
   const { accessKeyId, secretAccessKey } = drafts

@@ -6,6 +6,7 @@ import { Input, toast } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 import { useProviderAuthConfig } from '@renderer/hooks/providers'
 
+import { keepTyped } from './keepTyped'
 import { parseVertexAIServiceAccountJson, type VertexServiceAccount } from './vertexServiceAccount'
 import { useSaveProvider } from './useSaveProvider'
 
@@ -33,15 +34,6 @@ const toAuthConfig = ({ project, location, privateKey, clientEmail }: Drafts): A
   credentials: { privateKey, clientEmail },
 })
 
-/** News of what is stored replace only what nobody has touched. */
-function keepTyped(typed: Drafts, old: AuthConfig | null | undefined, config: AuthConfig | null | undefined) {
-  const [before, now] = [toDrafts(old), toDrafts(config)]
-  const names = Object.keys(now) as (keyof Drafts)[]
-  return Object.fromEntries(
-    names.map((name) => [name, typed[name] === before[name] ? now[name] : typed[name]]),
-  ) as unknown as Drafts
-}
-
 /** Google's cloud wants a project, a place and a service account, whose file may be pasted whole. */
 export function VertexAiSettings({ providerId }: { providerId: string }) {
   const { t } = useTranslation()
@@ -53,7 +45,8 @@ export function VertexAiSettings({ providerId }: { providerId: string }) {
   /** Saves may overlap: only one that ran alone may take the fields back. */
   const running = useRef(0)
   const isImporting = useRef(false)
-  if (drafts.config !== config) setDrafts({ config, ...keepTyped(drafts, drafts.config, config) })
+  if (drafts.config !== config)
+    setDrafts({ config, ...keepTyped(drafts, toDrafts(drafts.config), toDrafts(config)) })
 
   const store = async (what: string, next: Drafts, undone: Partial<Drafts> = toDrafts(config)) => {
     running.current += 1
