@@ -348,7 +348,7 @@ function assertManagedZentriAiProviderMutationAllowed(providerId: string, operat
   throw DataApiErrorFactory.invalidOperation(operation, 'the provider is managed by the application')
 }
 
-const OPEN_FIELDS = ['isEnabled', 'providerSettings']
+const OPEN_FIELDS = ['isEnabled', 'providerSettings', 'endpointConfigs', 'defaultChatEndpoint']
 
 function assertManagedZentriAiProviderPatchAllowed(providerId: string, patch: UpdateProviderDto): void {
   const closed = Object.keys(patch).filter((field) => !OPEN_FIELDS.includes(field))

@@ -68,7 +68,7 @@ describe('the list of providers', () => {
     for (const refused of [
       api.patch('/providers/order:batch', { body: { moves } }),
       api.post('/providers/zentriai/api-keys', { body: { key: 'k' } }),
-      api.patch('/providers/zentriai', { body: { endpointConfigs: {} } }),
+      api.patch('/providers/zentriai', { body: { name: 'Mine' } }),
     ]) {
       await expect(refused).rejects.toMatchObject({ code: 'INVALID_OPERATION' })
     }

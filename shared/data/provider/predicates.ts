@@ -38,7 +38,8 @@ export const isOpenAIChatProvider = (
 ): boolean =>
   matchesPreset(provider, 'openai') && provider.defaultChatEndpoint === ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
 
-export const isSystemProvider = (provider: Pick<Provider, 'id'>): boolean => isSystemProviderId(provider.id)
+export const isSystemProvider = (provider: Pick<Provider, 'id'>): boolean =>
+  isSystemProviderId(provider.id) || isZentriAIProvider(provider)
 
 /** The preset itself rather than a further instance of it. */
 export const isCanonicalPresetProvider = (provider: ProviderIdentity): boolean =>

@@ -5,6 +5,7 @@ import {
   isOpenAIOptionsProvider,
   isSystemProvider,
   isVertexProvider,
+  isZentriAIProvider,
   matchesPreset,
   type Provider,
 } from '@shared/data/provider'
@@ -43,9 +44,10 @@ function getProviderMeta(provider: Provider | undefined, language: string) {
     isDmxapi,
     isChineseUser: provider !== undefined && language.startsWith('zh'),
     showApiOptionsButton: is((it) => getProviderApiOptionsVisibility(it).hasVisibleApiOptions),
-    isApiKeyFieldVisible: is(
-      (it) => !isAwsBedrockProvider(it) && !isVertexProvider(it) && !matchesPreset(it, 'copilot'),
-    ),
+    isApiKeyFieldVisible:
+      is((it) => !isAwsBedrockProvider(it) && !isVertexProvider(it) && !matchesPreset(it, 'copilot')) &&
+      // Its requests are signed: the application takes no key for it.
+      !is(isZentriAIProvider),
     isConnectionFieldVisible: is((it) => !isAwsBedrockProvider(it)) && !isDmxapi,
   }
 }
