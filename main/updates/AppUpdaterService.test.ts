@@ -72,3 +72,25 @@ it.each([
   await app.restart()
   expect(readFileSync(path.join(folder, 'current'), 'utf8')).toBe(`${expected}\n`)
 })
+
+it('ends a download that is not wanted any more, and says so', async () => {
+  using _region = vi.spyOn(regionService, 'getCountry').mockResolvedValue('DE')
+  await using app = await testApp({ services })
+  using told = vi.spyOn(app.get('IpcApiService'), 'broadcastToType')
+  const events = () => told.mock.calls.map(([, event]) => event)
+  const place = vi.fn(async (_release: object, signal: AbortSignal) => {
+    await once(signal, 'abort')
+    signal.throwIfAborted()
+  })
+  const find = async (channel: string) => (channel === 'rc' ? { version: '2.1.0-rc.1' } : undefined)
+  const updater = app.get('AppUpdaterService')
+  Object.assign(updater, { client: { find, place, tidy: async () => {} } })
+  const preferences = app.get('PreferenceService')
+  await preferences.set('app.dist.test_plan.enabled', true)
+  await updater.checkForUpdates()
+  expect(events()).toEqual(['app.updater.available'])
+
+  await preferences.set('app.dist.test_plan.enabled', false)
+  await vi.waitFor(() => expect(events()).toContain('app.updater.not_available'))
+  expect(place.mock.calls[0]![1].aborted).toBe(true)
+})

@@ -54,7 +54,7 @@ export class AppUpdaterService extends BaseService {
 
   protected override onInit(): void {
     const channel = ['app.dist.test_plan.enabled', 'app.dist.test_plan.channel'] as const
-    this.registerDisposable(this.preferences.subscribeMultipleChanges(channel, () => this.cancelDownload()))
+    this.registerDisposable(this.preferences.subscribeMultipleChanges(channel, () => this.changeChannel()))
     this.registerDisposable(toDisposable(() => this.scheduler.unregister(SCHEDULE_ID)))
   }
 
@@ -189,6 +189,13 @@ export class AppUpdaterService extends BaseService {
     } finally {
       if (this.download === download) this.download = undefined
     }
+  }
+
+  /** Pages follow the download until they hear what becomes of it. */
+  private changeChannel(): void {
+    if (!this.download) return
+    this.cancelDownload()
+    void this.checkForUpdates()
   }
 
   private cancelDownload(): void {

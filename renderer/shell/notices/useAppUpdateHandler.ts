@@ -16,7 +16,7 @@ export function useAppUpdateHandler(): void {
   const { manualCheck } = appUpdateState
 
   useIpcOn('app.updater.not_available', () => {
-    update({ checking: false, manualCheck: false })
+    update({ checking: false, downloading: false, manualCheck: false })
     if (manualCheck) toast.success(t('settings.about.updateNotAvailable'))
   })
   useIpcOn('app.updater.available', (info) => {
