@@ -1,6 +1,7 @@
 import type { MessagePart } from '@shared/data/message'
 
 import { createComposerRichClipboardContentFromPartGroups } from '@renderer/components/composer/clipboard'
+import { toExportableCitations } from '@renderer/components/message/citations/toolCitations'
 import { markdownToPlainHtml } from '@renderer/components/message/markdown/copyMarkdown'
 
 import { textOf } from './textOf'
@@ -13,9 +14,10 @@ type SaidMessage = Pick<MessageListItem, 'role'> & { parts: readonly MessagePart
  * where the target knows them.
  */
 export async function copyMessages(
-  messages: readonly SaidMessage[],
+  asked: readonly SaidMessage[],
   { copyText, copyRichContent }: MessageListActions,
 ): Promise<unknown> {
+  const messages = asked.map((message) => (message.role === 'assistant' ? withNumbers(message) : message))
   const groups = messages.map(({ parts }) => parts)
   const rich = copyRichContent && createComposerRichClipboardContentFromPartGroups(groups, '\n\n')
   const texts = groups.map((parts) => textOf(parts).trim()).filter(Boolean)
@@ -31,6 +33,12 @@ export async function copyMessages(
   )
   await copyRichContent({ ...rich, plainText, html: html.join('\n') })
 }
+
+/** Sources are named by numbers, as on the screen. */
+const withNumbers = ({ role, parts }: SaidMessage): SaidMessage => ({
+  role,
+  parts: [{ type: 'text', text: toExportableCitations(textOf(parts), parts).content }],
+})
 
 /** A question is no Markdown: its signs mean themselves. */
 function toParagraphs(text: string): string {

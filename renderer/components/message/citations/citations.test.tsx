@@ -91,6 +91,13 @@ it('tells a site that it is shown only when its card is open', async () => {
   await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce())
 })
 
+it('leaves out what names a source of an earlier answer', async () => {
+  const later = text('As said [cite:x-2].')
+  await show([later])
+  await expect.element(page.getByText('As said.')).toBeVisible()
+  expect(toExportableCitations((later as { text: string }).text, [later]).content).toBe('As said.')
+})
+
 it('writes numbers in brackets for other programs, and code to the byte', () => {
   const { content, cited } = toExportableCitations((answer[1] as { text: string }).text, answer)
   expect(content).toBe(`First [1]. Then [2]. Nothing.\n\n${code}`)

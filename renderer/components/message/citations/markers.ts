@@ -163,7 +163,6 @@ export function toExportable(
   citations: MessageCitations,
 ): { content: string; cited: CitationRecord[] } {
   const { content: resolved, byMarker, cited } = resolveCitationMarkers(content, citations)
-  if (citations.byId.size === 0) return { content, cited }
   return {
     content: mapMarkdownOutsideCode(resolved, (text) =>
       text.replace(CITATION_MARKER_PATTERN, (_, blank: string, key: string) => {

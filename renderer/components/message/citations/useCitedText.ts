@@ -48,11 +48,10 @@ function citationsOf(part: TextPart | undefined, parts: readonly MessagePart[]):
     .find((list) => list && list.length > 0)
   if (references) return { kind: 'references', references }
   if (!texts.some(({ text }) => text.includes('[cite:'))) return { kind: 'none' }
-  const citations = resolveMessageCitations(parts)
-  if (citations.byId.size === 0) return { kind: 'none' }
+  // Also without any: what names a source of an earlier answer is left out.
   const projections = resolveCitationMarkerParts(
     texts.map(({ text }) => text),
-    citations,
+    resolveMessageCitations(parts),
   )
   const shown = projections.filter((_, at) => !part || texts[at] === part)
   return { kind: 'tools', byMarker: new Map(shown.flatMap(({ byMarker }) => [...byMarker])) }
