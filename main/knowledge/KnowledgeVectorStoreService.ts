@@ -81,6 +81,7 @@ export class KnowledgeVectorStoreService extends BaseService {
     } catch (error) {
       if (!isNodeError(error, 'ENOENT')) throw error
       logger.debug('Knowledge index store does not exist on disk', { baseId: base.id })
+      tellWhatIsLost(base.id)
       return undefined
     }
   }
@@ -135,20 +136,23 @@ export class KnowledgeVectorStoreService extends BaseService {
       })
     }
     if (!hasAnyMaterial) tellWhatIsLost(baseId)
-    let removal: Promise<void> | undefined
+    let replacement: Promise<void> | undefined
     const call = (name: Operation) => {
       const run = this.runStoreOperation(baseId, name)
       return (...values: unknown[]) =>
         run(...values).catch(async (error: unknown) => {
-          // The next one who asks gets a new index.
-          if (isDamaged(error)) {
-            removal ??= this.removeDamagedIndex(baseId, error).then(() => void this.stores.delete(baseId))
-            await removal
-          }
+          if (isDamaged(error)) await (replacement ??= this.replaceDamagedIndex(baseId, error))
           throw error
         })
     }
     return Object.fromEntries(OPERATIONS.map((name) => [name, call(name)])) as unknown as KnowledgeStore
+  }
+
+  /** For the next one who asks. */
+  private async replaceDamagedIndex(baseId: string, error: unknown): Promise<void> {
+    await this.removeDamagedIndex(baseId, error)
+    this.stores.delete(baseId)
+    await this.getIndexStore({ id: baseId })
   }
 
   /** Everything in it can be made again from the files of the base. */
