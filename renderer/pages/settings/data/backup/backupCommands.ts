@@ -1,3 +1,4 @@
+import { sanitizeFilename } from '@shared/data/file'
 import type { BackupTarget } from '@shared/ipc/backup'
 import { getI18n } from 'react-i18next'
 
@@ -21,7 +22,7 @@ export async function backUpToChosenFolder(skipFiles: boolean): Promise<boolean>
 export async function backUpToTarget(target: BackupTarget, customName = ''): Promise<boolean> {
   const { t } = getI18n()
   try {
-    const fileName = withEnding(customName.trim())
+    const fileName = withEnding(sanitizeFilename(customName.trim()))
     const { cleanupFailed } = await ipcApi.request('backup.create', { target, ...(fileName && { fileName }) })
     if (cleanupFailed) {
       toast.warning(t('message.backup.cleanup_failed'))
