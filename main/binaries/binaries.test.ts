@@ -78,6 +78,11 @@ describe.runIf(process.platform === 'linux' && process.arch === 'x64')('tools in
     expect([await stateOf('gemini'), mirror.installed().length]).toEqual(['applied', 2])
   })
 
+  it('come in the version that stands behind their name', async () => {
+    await manager().addCustomTool({ name: 'greet', tool: 'npm:greeter@2.0.0' })
+    expect([await stateOf('greet'), mirror.installed()]).toEqual(['applied', ['greeter@2.0.0']])
+  })
+
   it('stay away when what was downloaded is not what was published, and can be tried again', async () => {
     mirror.damage()
     const tool = { name: 'greet', tool: 'npm:greeter' }

@@ -19,7 +19,8 @@ export async function applyDefinition(
   targetVersion?: string,
 ): Promise<void> {
   const { name, tool } = definition
-  const version = targetVersion ?? definition.requestedVersion ?? 'latest'
+  const named = tool.slice(withoutVersion(tool).length + 1)
+  const version = targetVersion ?? definition.requestedVersion ?? (named || 'latest')
   const runtime = await chooseRuntime(mise, tool)
   const what = `${withoutVersion(tool)}@${version}`
   await mise.run(['use', '-g', ...(runtime ? [runtime] : []), what], MISE_INSTALL_TIMEOUT_MS)
