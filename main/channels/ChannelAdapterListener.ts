@@ -82,10 +82,11 @@ export class ChannelAdapterListener implements StreamListener {
     void this.deliver((reply) => reply.drop())
   }
 
-  /** What comes after a call of a tool is a new paragraph. */
+  /** What comes after a call of a tool is a new paragraph. The marks of sources lead somewhere in our own windows only. */
   private readText(): string {
     const texts = this.answer.read().flatMap((part) => (part.type === 'text' ? part.text : []))
-    return texts.filter((text) => text.trim()).join('\n\n')
+    const said = texts.filter((text) => text.trim()).join('\n\n')
+    return said.replaceAll(/[ \t]*\[cite:[\w\-:,; ]+\]/g, '')
   }
 
   private async finish(text: string): Promise<void> {
