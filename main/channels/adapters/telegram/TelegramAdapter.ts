@@ -34,10 +34,12 @@ export class TelegramAdapter extends ChannelAdapter<'telegram'> {
   /** What comes before it was received. */
   private nextUpdate = 0
   private draftCount = 0
+  private username = ''
 
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
     if (!this.config.bot_token) throw new MissingKeyError('Telegram bot token is required')
     const { username } = await this.api.call<{ username: string }>('getMe', {}, { signal })
+    this.username = username
     this.log.info(`Connected as @${username}`)
     connected()
     while (!signal.aborted) {
@@ -74,6 +76,9 @@ export class TelegramAdapter extends ChannelAdapter<'telegram'> {
     const { first_name, last_name, username } = from ?? {}
     const attached = [photo?.at(-1), document, audio, video, voice].filter((file) => file !== undefined)
     if (text === undefined && attached.length === 0) return Promise.resolve() // Somebody has joined, for instance.
+    // A group may have several bots.
+    const [, addressee = this.username] = /^\/\w+@(\w+)/.exec(text ?? '') ?? []
+    if (addressee.toLowerCase() !== this.username.toLowerCase()) return Promise.resolve()
     return this.receive(
       {
         chatId: String(chat.id),

@@ -188,7 +188,8 @@ it('begins a new session when it is asked to, and says what else it knows', asyn
   server.reply = 'Hello'
   telegram.write(1, 'Hi')
   await untilSent(1)
-  telegram.write(1, '/new')
+  telegram.write(1, '/help@other_bot')
+  telegram.write(1, '/new@Test_Bot')
   telegram.write(1, '/help')
   const sent = await untilSent(3)
   expect(sent[1]!.text).toContain('New session started')
