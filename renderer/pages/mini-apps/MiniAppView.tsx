@@ -55,7 +55,8 @@ export function MiniAppView({ appId }: { appId: string }) {
   return (
     <PageFrame className="bg-transparent">
       <div ref={seeThrough} className="size-full">
-        <MinimalToolbar app={app} webview={webview} />
+        {/* A site that begins anew has forgotten where its links go. */}
+        <MinimalToolbar key={webview?.id} app={app} webview={webview} />
         <WebviewSearch appId={appId} webview={webview} />
         {webview?.hasFailed && <Unreachable name={name} webviewId={webview.id} />}
       </div>

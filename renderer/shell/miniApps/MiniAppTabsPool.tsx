@@ -96,6 +96,8 @@ export function MiniAppTabsPool() {
           className={cn('absolute inset-0', appId === shownId ? 'pointer-events-auto' : 'hidden')}
         >
           <WebviewContainer
+            // Who has changed the address of an app wants to see what is there.
+            key={url}
             appid={appId}
             url={url}
             onLoad={() => {

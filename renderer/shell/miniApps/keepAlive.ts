@@ -17,8 +17,7 @@ const read = (): KeptMiniApp[] => cacheService.get('mini_app.keep_alive') ?? []
  */
 export function keepMiniAppAlive({ appId, url }: KeptMiniApp, pinnedIds: readonly string[]): void {
   const before = read()
-  const own = before.find((app) => app.appId === appId) ?? { appId, url }
-  const opened = [...before.filter((app) => app.appId !== appId), own]
+  const opened = [...before.filter((app) => app.appId !== appId), { appId, url }]
   const { keep, evicted } = evictWithPinExemption(
     opened,
     DEFAULT_MAX_KEEP_ALIVE,

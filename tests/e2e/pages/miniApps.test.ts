@@ -21,7 +21,7 @@ async function startSite() {
       response.setHeader('Set-Cookie', `login=yes; HttpOnly; SameSite=Lax; Expires=${until}`)
     }
     const who = request.headers.cookie?.includes('login=yes') ? 'a member' : 'a guest'
-    response.end(`<title>Site</title><h1>You are ${who}</h1><p>Needle in a haystack</p><output>0</output>
+    response.end(`<title>Site</title><h1>You are ${who}</h1><p>This is ${request.url}</p><p>Needle in a haystack</p><output>0</output>
       <a href="/login">Sign in</a><a href="/next">Next page</a>
       <script>setInterval(() => document.querySelector('output').textContent++, 20)</script>`)
   })
@@ -78,4 +78,12 @@ it('keeps a site at work beside the chats, with its login', async () => {
 
   await using second = await startApp({ folder: first.folder })
   await site(second.page).getByText('You are a member').waitFor()
+
+  await second.page.getByRole('tab', { name: 'Apps' }).click()
+  await second.page.getByRole('button', { name: 'Garden' }).click({ button: 'right' })
+  await second.page.getByRole('menuitem', { name: 'Edit' }).click()
+  await second.page.getByLabel('Address').fill(`${web.url}moved`)
+  await second.page.getByRole('button', { name: 'Save' }).click()
+  await second.page.getByRole('button', { name: 'Garden' }).click()
+  await site(second.page).getByText('This is /moved').waitFor()
 })
