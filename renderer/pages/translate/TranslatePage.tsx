@@ -101,7 +101,7 @@ export function TranslatePage() {
   const changeText = (text: string) =>
     updateTranslation({
       sourceText: text,
-      ...(!text && !translating && { translatedContent: '', status: 'idle' }),
+      ...(!text && !translating && { translatedContent: '', status: 'idle', detectedLanguage: undefined }),
     })
   const chooseFile = async () => input.processFiles(await chooser.onSelectFile())
 

@@ -2,6 +2,7 @@ import { ArrowDownIcon, ArrowUpDownIcon, ArrowUpIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import {
   Button,
   createDurationFormatter,
@@ -29,7 +30,7 @@ export function UsageEntriesTable({ range }: { range: TimeRange }) {
     column: 'createdAt',
     order: 'desc',
   })
-  const { pages, hasNext, loadNext, isRefreshing } = useInfiniteQuery('/ai-usage-records', {
+  const { pages, hasNext, loadNext, isRefreshing, error, refresh } = useInfiniteQuery('/ai-usage-records', {
     query: { ...range, sortBy: sort.column, sortOrder: sort.order },
     limit: ENTRY_PAGE_SIZE,
   })
@@ -100,6 +101,7 @@ export function UsageEntriesTable({ range }: { range: TimeRange }) {
           ))}
         </TableBody>
       </Table>
+      {error && <ReadFailure error={error} onRetry={refresh} className="" />}
       {hasNext && (
         <Button
           variant="outline"
