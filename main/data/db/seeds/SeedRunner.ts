@@ -18,7 +18,7 @@ export interface Seeder {
   run(db: Db): void
 }
 
-const SEED_KEY_PREFIX = 'seed:'
+export const SEED_KEY_PREFIX = 'seed:'
 const BOOTSTRAP_KEY = 'seed_bootstrap_completed'
 
 /** Runs each seeder once a version. What it has done stands in `app_state`. */

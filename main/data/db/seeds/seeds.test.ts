@@ -10,7 +10,9 @@ import { testApi, type TestApi } from '@tests/support/testApi'
 import { eq } from 'drizzle-orm'
 import { afterEach, describe, expect, it, vi } from 'vitest'
 
-import { appStateTable, agentTable, miniAppTable } from '../schema'
+import { application } from '../../../core/application'
+import { readPreference, writePreference } from '../preferences'
+import { agentTable, appStateTable, mcpServerTable, miniAppTable, noteTable } from '../schema'
 import { testDatabase } from '../testDatabase'
 import { MiniAppSeeder } from './lists'
 
@@ -71,6 +73,38 @@ describe('a fresh profile', () => {
     expect(await api.get('/assistants')).toMatchObject({ total: 0 })
     expect(dbOf(api).select().from(agentTable).all()).toEqual([])
   })
+})
+
+it.each([
+  ['has moved', '/before/Data', '/before/Data/Mcp/server-a'],
+  ['came from Windows', 'C:\\Before\\Data', 'C:\\Before\\Data\\Mcp\\server-a'],
+])('finds notes and packages again when the data folder %s', async (_, before, dxtPath) => {
+  const api = await testApi({ seeded: true })
+  const db = dbOf(api)
+  const notes = `${before.replaceAll('\\', '/')}/Notes`
+  const elsewhere = { rootPath: '/before/Database', path: '/before/Database/a.md', isStarred: true }
+  db.insert(noteTable)
+    .values([{ rootPath: notes, path: `${notes}/Ä/b.md`, isStarred: true }, elsewhere])
+    .run()
+  db.insert(mcpServerTable).values({ name: 'a', dxtPath }).run()
+  writePreference(db, 'feature.notes.path', notes)
+  const journal = eq(appStateTable.key, 'seed:dataFolder')
+  db.update(appStateTable)
+    .set({ value: { version: before } })
+    .where(journal)
+    .run()
+  await api.app.restart()
+
+  const rootPath = application.getPath('feature.notes.data').replaceAll('\\', '/')
+  expect(await api.get('/notes', { query: { rootPath } })).toMatchObject([
+    { path: `${rootPath}/Ä/b.md`, isStarred: true },
+  ])
+  expect(await api.get('/notes', { query: { rootPath: elsewhere.rootPath } })).toMatchObject([elsewhere])
+  expect(dbOf(api).select().from(mcpServerTable).get()).toMatchObject({
+    dxtPath: application.getPath('feature.mcp', 'server-a'),
+    logoUrl: null,
+  })
+  expect(readPreference(dbOf(api), 'feature.notes.path')).toBe(rootPath)
 })
 
 it('places new mini apps around those of the user and refreshes the others', () => {
