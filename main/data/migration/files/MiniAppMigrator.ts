@@ -117,7 +117,7 @@ function transformMiniApp(
     appId: isFree ? (app.id as string) : v4(),
     name: readText(app.name)?.trim() || new URL(url).hostname,
     url,
-    logoKey: logo && /^[\w-]+$/.test(logo) ? logo : null,
+    logoKey: logo && /^(?:[\w-]+$|https?:)/.test(logo) ? logo : null,
     bordered: [app.bordered, app.bodered, true].find((value) => typeof value === 'boolean'),
     background: readText(app.background) ?? null,
   }

@@ -102,9 +102,15 @@ it('keeps web apps where the user has put them, with the logos of the own ones',
     url: 'https://example.com/',
     logo: `data:image/png;base64,${PNG}`,
   }
+  const linked = {
+    id: 'linked',
+    name: 'Trains',
+    url: 'https://example.org/',
+    logo: 'https://example.org/a.png',
+  }
   put(
     'custom-minapps.json',
-    JSON.stringify([own, 5, { id: 'evil', name: 'Evil', url: 'javascript:alert(1)' }]),
+    JSON.stringify([own, linked, 5, { id: 'evil', name: 'Evil', url: 'javascript:alert(1)' }]),
   )
   const { skipped } = await migration.run(new MiniAppMigrator(), {
     reduxState: {
@@ -117,9 +123,11 @@ it('keeps web apps where the user has put them, with the logos of the own ones',
   })
   expect(skipped).toEqual(['damaged: ', 'damaged: Evil'])
   const apps = new MiniAppService(migration.database).list()
+  expect(apps.find(({ appId }) => appId === 'linked')?.logo).toBe(linked.logo)
   expect(apps.map(({ appId, name, url, status }) => [appId, name, url, status])).toEqual([
     ['gemini', 'Gemini', 'https://gemini.google.com/', 'pinned'],
     ['own', 'Weather', 'https://example.com/', 'enabled'],
+    ['linked', 'Trains', 'https://example.org/', 'enabled'],
     ['openai', 'ChatGPT', 'https://chatgpt.com/', 'disabled'],
   ])
   expect(migration.db.select().from(fileEntryTable).all()).toMatchObject([{ name: 'logo', ext: 'webp' }])
