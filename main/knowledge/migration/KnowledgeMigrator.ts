@@ -25,6 +25,7 @@ import { keepValidFields } from '../../data/migration/keepValidFields'
 import { readList, readText, readTime } from '../../data/migration/legacyValues'
 import { copyOldFile, placeOf } from '../../data/migration/storeFile'
 import { legacyModelToUniqueId } from '../../data/migration/messages/legacyModel'
+import { listOldAssistants } from '../../data/migration/providers/AssistantMigrator'
 import type { MigrationContext, Migrator } from '../../data/migration/types'
 import { tryToWrite } from '../../data/migration/writeEach'
 import { ModelService } from '../../data/model/ModelService'
@@ -303,7 +304,7 @@ const nameOf = ({ content, id }: OldRecord): string =>
   ''
 
 function linkAssistants({ old, ids, database }: MigrationContext): void {
-  for (const assistant of readList(old.find('assistants'))) {
+  for (const assistant of listOldAssistants(old)) {
     const assistantId = isRecord(assistant) ? ids.get('assistant', assistant.id) : undefined
     if (!isRecord(assistant) || !assistantId) continue
     for (const base of readList(assistant.knowledge_bases)) {

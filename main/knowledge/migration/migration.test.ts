@@ -6,11 +6,12 @@ import Database from 'better-sqlite3'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 
 import { application } from '../../core/application'
-import { userProviderTable } from '../../data/db/schema'
+import { assistantKnowledgeBaseTable, userProviderTable } from '../../data/db/schema'
 import { insertWithOrderKey } from '../../data/db/orderKeys'
 import { KnowledgeBaseService } from '../../data/knowledge/KnowledgeBaseService'
 import { KnowledgeItemService } from '../../data/knowledge/KnowledgeItemService'
 import { FileMigrator } from '../../data/migration/files/FileMigrator'
+import { AssistantMigrator } from '../../data/migration/providers/AssistantMigrator'
 import { KnowledgeVectorSourceReader } from '../../data/migration/sources/KnowledgeVectorSourceReader'
 import { testMigration } from '../../data/migration/testMigration'
 import { ModelService } from '../../data/model/ModelService'
@@ -78,7 +79,7 @@ it('finds old documents at once, with no vector paid for again', async () => {
   const old = {
     reduxState: {
       knowledge: { bases: [base, 7] },
-      assistants: { assistants: [] },
+      assistants: { assistants: [], presets: [{ id: 'old', knowledge_bases: [{ id: 'base' }] }] },
     },
     dexieExport: { files: [file], knowledge_notes: [{ id: '4', content: 'A note\nwith more' }] },
     knowledgeVectorSource: new KnowledgeVectorSourceReader(at('old'), at('copies')),
@@ -87,6 +88,7 @@ it('finds old documents at once, with no vector paid for again', async () => {
   const migration = testMigration()
   const { database, db } = migration
   insertWithOrderKey(db, userProviderTable, { providerId: 'mine', name: 'Mine' })
+  await migration.run(new AssistantMigrator(), old)
   await migration.run(new FileMigrator(), old)
   const first = await migration.run(new KnowledgeMigrator(), old)
   expect(first.skipped.toSorted()).toEqual(['damaged: ', 'damaged: x', 'duplicate: A note'])
@@ -101,6 +103,7 @@ it('finds old documents at once, with no vector paid for again', async () => {
     dimensions: 2,
     status: 'completed',
   })
+  expect(db.select().from(assistantKnowledgeBaseTable).all()).toMatchObject([{ knowledgeBaseId: found!.id }])
   const items = new KnowledgeItemService(database).getItemsByBaseId(found!.id)
   const places = items.map(({ type, status, data }) => `${type} ${status} ${data.relativePath}`)
   expect(places.toSorted()).toEqual([

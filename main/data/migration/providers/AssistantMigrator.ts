@@ -17,6 +17,7 @@ import { modelService } from '../../model/ModelService'
 import { keepValidFields } from '../keepValidFields'
 import { readList, readText } from '../legacyValues'
 import { legacyChatModelToUniqueId } from '../messages/legacyModel'
+import type { MigrationSources } from '../sources/types'
 import type { MigrationContext, Migrator } from '../types'
 import { writeEach } from '../writeEach'
 
@@ -28,23 +29,7 @@ export class AssistantMigrator implements Migrator {
   private assistants: unknown[] = []
 
   prepare({ old }: MigrationContext): number {
-    this.assistants = [...readList(old.find('assistants'))]
-    const defaultAssistant = old.find('defaultAssistant')
-    for (const other of [
-      ...(defaultAssistant ? [defaultAssistant] : []),
-      ...readList(old.find('assistantPresets')),
-    ]) {
-      const id = isRecord(other) ? other['id'] : undefined
-      const same = this.assistants.findIndex(
-        (known) => id !== undefined && isRecord(known) && known['id'] === id,
-      )
-      if (same < 0) this.assistants.push(other)
-      else
-        this.assistants[same] = mergeOldAssistants(
-          this.assistants[same] as LegacyRecord,
-          other as LegacyRecord,
-        )
-    }
+    this.assistants = listOldAssistants(old)
     return this.assistants.length
   }
 
@@ -85,6 +70,22 @@ export class AssistantMigrator implements Migrator {
   validate({ database }: MigrationContext): number {
     return database.getDb().select({ count: count() }).from(assistantTable).get()!.count
   }
+}
+
+/** With the default one and the presets, each once. */
+export function listOldAssistants(old: MigrationSources): unknown[] {
+  const assistants = [...readList(old.find('assistants'))]
+  const defaultAssistant = old.find('defaultAssistant')
+  for (const other of [
+    ...(defaultAssistant ? [defaultAssistant] : []),
+    ...readList(old.find('assistantPresets')),
+  ]) {
+    const id = isRecord(other) ? other['id'] : undefined
+    const same = assistants.findIndex((known) => id !== undefined && isRecord(known) && known['id'] === id)
+    if (same < 0) assistants.push(other)
+    else assistants[same] = mergeOldAssistants(assistants[same] as LegacyRecord, other as LegacyRecord)
+  }
+  return assistants
 }
 
 const nameOf = ({ name }: LegacyRecord): string => readText(name) ?? 'Unnamed Assistant'
