@@ -34,6 +34,7 @@ export const LEGACY_STATE = {
   miniAppsPinned: null,
   knowledgeBases: null,
   noteMarks: null,
+  notesFolder: null,
   shortcuts: null,
   webSearch: null,
   webSearchProviders: null,
@@ -58,6 +59,7 @@ export const LEGACY_TABLES = [
   'knowledge_notes',
   'translate_history',
   'translate_languages',
+  'phrases',
 ] as const
 
 /** Where its last version is to be had. Empty: nowhere that we know. */

@@ -46,4 +46,6 @@ it('takes over what the earlier generation has left, and leaves no key of it beh
   await second.page.getByRole('main').getByText('The sleeper from Hamburg.').waitFor()
   const { apiKeys } = await askDataApi<{ apiKeys: unknown[] }>(second.page, 'GET', '/providers/zhipu')
   expect(apiKeys).toHaveLength(2)
+  const prompts = await askDataApi<{ title: string }[]>(second.page, 'GET', '/prompts')
+  expect(prompts.map(({ title }) => title)).toEqual(['Shorter', 'Thanks'])
 })

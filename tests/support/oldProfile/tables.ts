@@ -163,6 +163,7 @@ export function* makeTables(size: OldProfileSize): Generator<[table: string, rec
       { id: 'h3' },
     ]),
   ]
+  yield ['all_phrases', some([{ id: 'phrase-3', title: 'Thanks', content: 'Thank you!' }])]
   if (typeof size === 'number') yield* madeUpTables(size)
 }
 

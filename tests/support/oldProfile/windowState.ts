@@ -139,6 +139,7 @@ export const OLD_STATE: Record<LegacyWord, unknown> = {
     },
   ],
   noteMarks: { stars: ['Packing.md'], open: ['Trains'] },
+  notesFolder: '/home/me/notes',
   shortcuts: [{ key: 'topic_create', shortcut: ['CommandOrControl', 'K'], enabled: true }],
   webSearch: 'tavily',
   webSearchProviders: [
@@ -174,6 +175,7 @@ const NAMES: Partial<Record<LegacyWord, string>> = {
   miniAppsHidden: 'disabled',
   miniAppsPinned: 'pinned',
   webSearch: 'defaultProvider',
+  notesFolder: 'notesPath',
   avatar: 'avatar',
   language: 'language',
   theme: 'theme',

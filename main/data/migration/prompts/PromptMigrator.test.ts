@@ -9,6 +9,7 @@ const ID = '3f0f3c1e-5f5c-4f0e-9d53-0d8a6a1b7f11'
 it('makes prompts of the quick phrases of all assistants and leaves out those without a text', async () => {
   const migration = testMigration()
   const { found, skipped } = await migration.run(new PromptMigrator(), {
+    dexieExport: { phrases: [{ id: ID, title: 'For all', content: 'd' }] },
     reduxState: {
       assistants: {
         defaultAssistant: { regularPhrases: [{ id: ID, title: 'Last', content: 'c' }] },
@@ -26,10 +27,10 @@ it('makes prompts of the quick phrases of all assistants and leaves out those wi
     },
   })
 
-  expect(found).toBe(6)
+  expect(found).toBe(7)
   expect(skipped).toEqual(['without_text: Empty', 'without_text: ', 'without_text: '])
   const prompts = new PromptService(migration.database).list()
-  expect(prompts.map(({ title }) => title)).toEqual(['First', 'First line', 'Last'])
+  expect(prompts.map(({ title }) => title)).toEqual(['First', 'First line', 'Last', 'For all'])
   expect(prompts[0]).toMatchObject({
     id: ID,
     content: 'a'.repeat(200_000),

@@ -11,19 +11,20 @@ import { writeEach } from '../writeEach'
 
 type PromptRow = typeof promptTable.$inferInsert
 
-/** Quick phrases, which belonged to assistants and now stand in one list. */
+/** Quick phrases, of single assistants and for all of them, which now stand in one list. */
 export class PromptMigrator implements Migrator {
   readonly id = 'prompt'
   private phrases: unknown[] = []
 
-  prepare({ old }: MigrationContext): number {
+  async prepare({ old }: MigrationContext): Promise<number> {
     const owners = [
       ...readList(old.find('assistants')),
       ...readList(old.find('assistantPresets')),
       old.find('defaultAssistant'),
     ]
     // What is no list counts as one phrase, which can't be read then.
-    this.phrases = owners.flatMap((owner) => (isRecord(owner) ? (owner.regularPhrases ?? []) : []))
+    const own = owners.flatMap((owner) => (isRecord(owner) ? (owner.regularPhrases ?? []) : []))
+    this.phrases = [...own, ...(await old.dexieExport.readTable('phrases'))]
     return this.phrases.length
   }
 

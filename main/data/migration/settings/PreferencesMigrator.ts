@@ -111,11 +111,12 @@ function copySimpleSettings(old: MigrationSources): [string, unknown][] {
 }
 
 function readAppearance(old: MigrationSources): Settings {
-  const [language, theme, zoom, avatar] = [
+  const [language, theme, zoom, avatar, notesFolder] = [
     old.find('language'),
     old.find('theme'),
     old.find('zoom'),
     old.find('avatar'),
+    old.find('notesFolder'),
   ]
   return {
     ...(language !== undefined && { 'app.language': language as Settings['app.language'] }),
@@ -124,6 +125,7 @@ function readAppearance(old: MigrationSources): Settings {
     }),
     ...(zoom !== undefined && { 'app.zoom_factor': zoom as number }),
     ...(avatar !== undefined && { [AVATAR_PREFERENCE_KEY]: avatar as string }),
+    ...(notesFolder !== undefined && { 'feature.notes.path': notesFolder as string }),
   }
 }
 

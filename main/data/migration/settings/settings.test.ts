@@ -33,6 +33,7 @@ it('takes over the settings of an old profile, with its keys sealed', async () =
     'app.language': 'de-DE',
     'ui.theme_mode': 'dark',
     'app.zoom_factor': 1.1,
+    'feature.notes.path': '/home/me/notes',
     'chat.default_model_id': 'zhipu::glm-4',
     'feature.openclaw.gateway_port': 18790,
     'shortcut.topic.create': { binding: ['CommandOrControl', 'K'], enabled: true },

@@ -1,3 +1,5 @@
+import path from 'node:path'
+
 import { LEGACY_STATE, type LegacyWord } from '@shared/data/legacyNames'
 import { FILE_PROCESSOR_IDS, WEB_SEARCH_PROVIDER_IDS } from '@shared/data/preference'
 import { appLanguageOptions } from '@shared/data/preference/languages'
@@ -104,6 +106,8 @@ const LOOKS: Partial<Record<LegacyWord, Look>> = {
   noteMarks: (value) =>
     isRecord(value) &&
     Object.entries(value).some(([name, list]) => /star/i.test(name) && Array.isArray(list)),
+  notesFolder: (value, name) =>
+    /^notes?_?(?:path|folder|dir)/i.test(name) && typeof value === 'string' && path.isAbsolute(value),
   language: (value, name) => /^lang/i.test(name) && isIn(LANGUAGES, value),
   theme: (value, name) => /^theme/i.test(name) && isIn(['light', 'dark', 'system', 'auto'], value),
   zoom: (value, name) => /^zoom/i.test(name) && typeof value === 'number' && value >= 0.5 && value <= 2,

@@ -11,7 +11,7 @@ let portions
 /** Prepares `nextPortion` and answers how many records the tables hold. */
 globalThis.openTables = async (wanted) => {
   const database = await findDatabase()
-  const tables = wanted.filter((table) => database?.objectStoreNames.contains(table))
+  const tables = [...(database?.objectStoreNames ?? [])].filter((table) => wanted.includes(wordFor(table)))
   portions = readTables(database, tables)
   const counts = tables.map((table) => ask(database.transaction(table).objectStore(table).count()))
   return (await Promise.all(counts)).reduce((sum, count) => sum + count, 0)
@@ -19,6 +19,9 @@ globalThis.openTables = async (wanted) => {
 
 /** `{ table, records, unreadable }`: JSON texts, and the keys of those that can't be had any more. Null: that was all. */
 globalThis.nextPortion = async () => (await portions.next()).value ?? null
+
+/** What the table with the quick phrases for all assistants was called nobody knows. */
+const wordFor = (table) => (/phrase/i.test(table) ? 'phrases' : table)
 
 /** Nobody needs to know its name: it is the one that has topics. */
 async function findDatabase() {
@@ -35,7 +38,7 @@ async function* readTables(database, tables) {
     let count = 10
     for (let after = null; ;) {
       const start = performance.now()
-      const portion = { table, records: [], unreadable: [] }
+      const portion = { table: wordFor(table), records: [], unreadable: [] }
       const keys = await ask(store().getAllKeys(after, count))
       const records = keys.length > 0 ? await readAll(store, keys) : []
       for (const [i, key] of keys.entries()) {
