@@ -51,6 +51,24 @@ it.each([
   expect(editor.getMarkdown()).toBe(markdown)
 })
 
+it.each([
+  ['formula', '$$\nx\n$$\n', () => page.getByTestId('note').element().querySelector('.math-display')!],
+  ['link', '[word](#there)\n', () => page.getByRole('button', { name: 'Link', exact: true })],
+])('leaves the focus with what is pressed beside an open %s', async (_, text, findOpener) => {
+  await renderUi(
+    <div data-testid="note">
+      <input aria-label="Elsewhere" />
+      <RichEditor initialText={text} />
+    </div>,
+  )
+  await userEvent.click(findOpener())
+  await expect.element(page.getByRole('dialog')).toBeVisible()
+  const elsewhere = page.getByLabelText('Elsewhere')
+  await elsewhere.click()
+  await expect.poll(() => page.getByRole('dialog').elements()).toHaveLength(0)
+  await expect.element(elsewhere).toHaveFocus()
+})
+
 it('goes on at the same place when another window has written into the note', async () => {
   const { editor, onChange } = await open('# Plan\n\nwalls\n\ndoors\n')
   await page.getByText('walls').click()

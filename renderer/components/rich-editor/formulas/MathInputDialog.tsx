@@ -14,7 +14,7 @@ export function MathInputDialog() {
 
 function MathInput({ request, close }: { request: MathDialogRequest; close: () => void }) {
   const { t } = useTranslation()
-  const { defaultValue, position, onSubmit, onFormulaChange, onCancel } = request
+  const { defaultValue, position, onSubmit, onFormulaChange, onLeave } = request
   const [formula, setFormula] = useState(defaultValue)
   const submit = () => {
     close()
@@ -23,11 +23,14 @@ function MathInput({ request, close }: { request: MathDialogRequest; close: () =
   const cancel = () => {
     close()
     if (defaultValue && formula !== defaultValue) onFormulaChange(defaultValue)
-    if (onCancel) onCancel()
-    else onSubmit(defaultValue)
+    onSubmit(defaultValue)
+  }
+  const leave = () => {
+    close()
+    onLeave()
   }
   return (
-    <AskBox position={position} label={t('richEditor.math.title')} onEscape={cancel} onLeave={submit}>
+    <AskBox position={position} label={t('richEditor.math.title')} onEscape={cancel} onLeave={leave}>
       <TextareaInput
         autoFocus
         aria-label={t('richEditor.math.title')}

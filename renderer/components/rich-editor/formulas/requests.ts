@@ -8,11 +8,12 @@ export interface MathDialogRequest {
   /** "" for a new formula. */
   defaultValue: string
   position?: Anchor
-  /** Confirmed. */
+  /** Done: the text goes on. */
   onSubmit: (formula: string) => void
   /** While it is written. */
   onFormulaChange: (formula: string) => void
-  onCancel?: () => void
+  /** The person has gone on elsewhere, and what is pressed there keeps the focus. */
+  onLeave: () => void
 }
 
 const openMathDialog = (detail: MathDialogRequest): void =>
@@ -29,7 +30,7 @@ export function editFormula(editor: Editor, position: number, element: Element):
       place.stop()
       editor.view.focus()
     },
-    onCancel: place.stop,
+    onLeave: place.stop,
   })
 }
 
@@ -101,7 +102,7 @@ function write(
       end()
       editor.view.focus()
     },
-    onCancel: end,
+    onLeave: end,
   })
 }
 

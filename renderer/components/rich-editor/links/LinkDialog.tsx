@@ -25,7 +25,7 @@ function LinkInput({ request, close }: { request: LinkDialogRequest; close: () =
     onCancel()
   }
   return (
-    <AskBox position={position} label={t('richEditor.toolbar.link')} onEscape={cancel} onLeave={cancel}>
+    <AskBox position={position} label={t('richEditor.toolbar.link')} onEscape={cancel} onLeave={close}>
       <form
         className="flex items-center gap-1"
         onSubmit={(event) => {
