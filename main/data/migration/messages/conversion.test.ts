@@ -32,6 +32,13 @@ async function partsOf(blocks: LegacyBlock[], message = {}): Promise<MessagePart
   return row.data.parts
 }
 
+it('takes for an answer what an agent or a tool has said', async () => {
+  const roles = ['user', 'agent', 'tool', undefined].map(
+    async (role) => (await transformMessage({ role }, { blocks: [] }, fileStore().store)).role,
+  )
+  expect(await Promise.all(roles)).toEqual(['user', 'assistant', 'assistant', 'user'])
+})
+
 it.each<[string, LegacyBlock, unknown[]]>([
   ['a text', { type: 'main_text', content: 'Hi' }, [{ type: 'text', text: 'Hi' }]],
   ['an empty text', { type: 'main_text', content: '' }, []],

@@ -48,7 +48,8 @@ function noteReferences(parts: MessagePart[], references: unknown[]): void {
 
 function normalizeRole({ role, askId }: LegacyRecord): ContentMessageRole {
   if (role === 'user' || role === 'assistant' || role === 'system') return role
-  return askId ? 'assistant' : 'user'
+  // Whatever other word there was, for an agent or a tool: it wasn't the person.
+  return role || askId ? 'assistant' : 'user'
 }
 
 /** Nobody is at work on an old message any more. */
