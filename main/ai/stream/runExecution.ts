@@ -5,6 +5,7 @@ import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { IdleTimeoutController } from './IdleTimeoutController'
 import { createReasoningTimer } from './reasoningTiming'
+import { StayAwake } from './StayAwake'
 import type { ExecutionOutcome } from './StreamExecution'
 
 const logger = loggerService.withContext('AiStreamManager')
@@ -48,6 +49,8 @@ export async function runExecution(
     const silence = new DOMException('Stream idle timeout exceeded', 'TimeoutError')
     abortController.abort(hasSlept ? new LostInSleepError() : silence)
   })
+  const awake = new StayAwake()
+  awake.begin()
   const withTiming = createReasoningTimer()
   let hasBegun = false
   let isCutTold = false
@@ -67,6 +70,8 @@ export async function runExecution(
           runningTools.delete(chunk.toolCallId)
         hasSlept = false
         idle.reset(patience())
+        if (chunk.type === 'tool-approval-request') awake.end()
+        else awake.begin()
       })
     }
   } catch (error) {
@@ -74,6 +79,7 @@ export async function runExecution(
   } finally {
     idle.cleanup()
     waking?.dispose()
+    awake.end()
   }
 
   if (signal.aborted) {
