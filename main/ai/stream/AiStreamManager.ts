@@ -24,6 +24,7 @@ import { refuseApprovals } from './approvals'
 import { describeForLateWindow } from './attachResult'
 import { DecidedAnswers } from './DecidedAnswers'
 import { endStaleAnswers } from './endStaleAnswers'
+import { keepAwake } from './keepAwake'
 import { notifyOfAnswer, notifyOfRequest } from './notifyOfAnswer'
 import { PauseHolds } from './PauseHolds'
 import { type PendingSteer, PendingSteers } from './PendingSteers'
@@ -300,6 +301,7 @@ export class AiStreamManager extends BaseService {
         .get('AiService')
         .streamText({ ...request, hasPendingSteer: () => this.hasPendingSteer(topicId) })
     }
+    const awake = keepAwake(() => execution.isAwaitingApproval)
     const outcome = await runExecution(() => (rootSpan ? withActiveSpan(rootSpan, open) : open()), {
       topicId,
       modelId,
@@ -312,6 +314,7 @@ export class AiStreamManager extends BaseService {
         if (!wasWaiting && execution.isAwaitingApproval) notifyOfRequest(stream)
       },
     })
+    awake.dispose()
     let next: 'steer' | 'agent' | undefined
     const isTurnOver = await stream.end(execution, outcome, () => {
       if (stream.status !== 'done') return false

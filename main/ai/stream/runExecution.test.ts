@@ -5,18 +5,13 @@ import { application } from '../../core/application'
 import { runExecution } from './runExecution'
 
 let wake: () => void
-let holds = 0
 beforeEach(() => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   const onDidResume = (listener: () => void) => {
     wake = listener
     return { dispose() {} }
   }
-  const preventSleep = () => {
-    holds += 1
-    return { dispose: () => (holds -= 1) }
-  }
-  vi.spyOn(application, 'getReady').mockReturnValue({ onDidResume, preventSleep } as never)
+  vi.spyOn(application, 'getReady').mockReturnValue({ onDidResume } as never)
 })
 afterEach(() => {
   vi.useRealTimers()
@@ -51,28 +46,4 @@ it.each([
   abortController.abort() // As "Stop" does, for those that go on.
   await vi.advanceTimersByTimeAsync(100)
   expect((await outcome).status).toBe(status)
-})
-
-it('keeps the computer awake during a long answer, unless that waits for the person', async () => {
-  const { readable, writable } = new TransformStream<ChatChunk, ChatChunk>()
-  const writer = writable.getWriter()
-  const outcome = runExecution(async () => readable, {
-    topicId: 'topic',
-    modelId: 'model',
-    abortController: new AbortController(),
-    patience: () => 1_800_000,
-    isRemote: false,
-    onChunk: () => {},
-  })
-  const afterMinute = async (chunk: ChatChunk) => {
-    await writer.write(chunk)
-    await vi.advanceTimersByTimeAsync(60_000)
-    return holds
-  }
-  expect(await afterMinute(call)).toBe(1)
-  expect(await afterMinute({ type: 'tool-approval-request', approvalId: '1', toolCallId: '1' })).toBe(0)
-  expect(await afterMinute(word)).toBe(1)
-  await writer.close()
-  await outcome
-  expect(holds).toBe(0)
 })

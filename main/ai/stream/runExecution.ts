@@ -5,7 +5,6 @@ import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { IdleTimeoutController } from './IdleTimeoutController'
 import { createReasoningTimer } from './reasoningTiming'
-import { StayAwake } from './StayAwake'
 import type { ExecutionOutcome } from './StreamExecution'
 
 const logger = loggerService.withContext('AiStreamManager')
@@ -49,8 +48,6 @@ export async function runExecution(
     const silence = new DOMException('Stream idle timeout exceeded', 'TimeoutError')
     abortController.abort(hasSlept ? new LostInSleepError() : silence)
   })
-  const awake = new StayAwake()
-  awake.begin()
   const withTiming = createReasoningTimer()
   let hasBegun = false
   let isCutTold = false
@@ -70,8 +67,6 @@ export async function runExecution(
           runningTools.delete(chunk.toolCallId)
         hasSlept = false
         idle.reset(patience())
-        if (chunk.type === 'tool-approval-request') awake.end()
-        else awake.begin()
       })
     }
   } catch (error) {
@@ -79,7 +74,6 @@ export async function runExecution(
   } finally {
     idle.cleanup()
     waking?.dispose()
-    awake.end()
   }
 
   if (signal.aborted) {
