@@ -35,11 +35,16 @@ export class KnowledgeVectorMigrator implements Migrator {
     let failure: Error | undefined
     const thread = new StoreThread((error) => (failure = error))
     try {
-      const bases = readList(context.old.find('knowledgeBases')).filter(isRecord)
-      for (const [index, old] of bases.entries()) {
-        const baseId = context.ids.get('knowledgeBase', String(old.id))
+      const listed = readList(context.old.find('knowledgeBases')).filter(isRecord)
+      // A base that stands there twice was taken over once.
+      const bases = new Map(
+        listed.toReversed().map((old) => [context.ids.get('knowledgeBase', String(old.id)), old]),
+      )
+      let done = 0
+      for (const [baseId, old] of bases) {
         if (baseId) this.written += await new BaseIndexer(context, thread, baseId).run(old)
-        await context.progress((index + 1) / bases.length)
+        done += 1
+        await context.progress(done / bases.size)
       }
     } finally {
       await thread.stop()

@@ -150,7 +150,7 @@ it('costs only the old index when that is damaged', async () => {
   const items = [{ id: '1', type: 'directory', content: at('.zentri'), uniqueIds: ['l-a'] }]
   const bases = ['whole', 'damaged'].map((id) => ({ id, name: id, model, rerankModel: model, items }))
   const old = {
-    reduxState: { knowledge: { bases } },
+    reduxState: { knowledge: { bases: [...bases, bases[0]] } },
     knowledgeVectorSource: new KnowledgeVectorSourceReader(at('old'), at('copies')),
   }
   const { warned } = await migration.run(new KnowledgeMigrator(), old)
