@@ -3,8 +3,10 @@ import { dialogs } from '@runtime'
 import { runBackupRestoreGate } from './backup/restore/promotion'
 import { application } from './core/application'
 import { getDialogTexts } from './core/i18n'
-import { keepForTrial } from './core/installation/trial'
+import { isOnTrial, keepForTrial } from './core/installation/trial'
 import { answerRoutes } from './core/ipc/IpcApiService'
+import { askAboutMissingUserData } from './core/startDialogs'
+import { getMissingUserData } from './core/userDataLocation'
 import { ipcHandlers } from './ipcHandlers'
 import { linkActions } from './linkActions'
 import { serviceList } from './serviceList'
@@ -17,6 +19,13 @@ import { runUserDataRelocation } from './services/userData/relocation/runUserDat
 export async function startApp(runtime: Promise<void>): Promise<void> {
   keepDatabaseForTrial()
   dialogs.setTexts(getDialogTexts)
+  const missing = getMissingUserData()
+  if (missing && !isOnTrial()) {
+    await runtime
+    const answer = await askAboutMissingUserData(missing)
+    if (answer === 'exit') application.forceExit(0)
+    if (answer === 'restart') await application.relaunch()
+  }
   // Gates stand here, before any service: each may take over this start.
   if ((await runUserDataRelocation()) === 'handled') return
   try {

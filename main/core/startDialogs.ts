@@ -2,7 +2,7 @@ import { dialogs } from '@runtime'
 
 import type { BootConfigLoadError } from './bootConfig'
 
-// Both stand before preferences and their language are known, so their texts are English.
+// All stand before preferences and their language are known, so their texts are English.
 
 /** Closing the box means "exit". */
 export async function askAboutFailedService(
@@ -65,4 +65,18 @@ export async function askAboutBootConfig(error: BootConfigLoadError): Promise<'c
     cancelId: 2,
   })
   return (['continue', 'mend'] as const)[response] ?? 'exit'
+}
+
+/** Closing the box means "exit". */
+export async function askAboutMissingUserData(folder: string): Promise<'exit' | 'restart' | 'continue'> {
+  const { response } = await dialogs.showMessageBox({
+    type: 'warning',
+    title: 'Data Folder Not Found',
+    message: 'The folder with your data cannot be opened.',
+    detail: `${folder}\n\nIf it is on another disk, connect the disk and try again. Vorelith can also continue without it: your chats, notes and settings come back once the folder is there at a start.`,
+    buttons: ['Exit', 'Try Again', 'Continue Without It'],
+    defaultId: 1,
+    cancelId: 0,
+  })
+  return (['exit', 'restart', 'continue'] as const)[response] ?? 'exit'
 }

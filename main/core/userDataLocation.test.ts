@@ -10,6 +10,7 @@ import { application } from './application'
 import { bootConfigService } from './bootConfig'
 import { setRunMode } from './platform'
 import {
+  getMissingUserData,
   getNormalizedExecutablePath,
   pathContainsActiveUserData,
   pathHasSymlinkedOwnedSegment,
@@ -56,10 +57,11 @@ describe('the folder of the user data', () => {
       'moved',
     ],
     ['is one of its own in development', () => setRunMode('development'), 'zentri-studio-dev'],
-  ])('%s', (_title, prepare, expected) => {
+  ])('%s', (title, prepare, expected) => {
     prepare()
     resolveUserDataLocation()
     expect(app.getPath('userData')).toBe(inside(expected))
+    expect(getMissingUserData()).toBe(title.endsWith('is gone') ? inside('moved') : undefined)
   })
 
   it('is the one given on the command line before all others', () => {

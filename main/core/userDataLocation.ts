@@ -15,11 +15,17 @@ const logger = loggerService.withContext('UserData')
 
 const DEV_SUFFIX = '-dev'
 
+let missing: string | undefined
+
+/** Where this installation's data should be, while they can't be reached and another folder stands in. */
+export const getMissingUserData = (): string | undefined => missing
+
 /**
  * Decides where this run keeps the user's data: the folder given on the command line, one of its own for
  * development, the one this installation was moved to, or the usual place. Before any path is asked for.
  */
 export function resolveUserDataLocation(given?: string): void {
+  missing = undefined
   if (given) {
     app.setPath('userData', path.resolve(given))
     return
@@ -37,6 +43,7 @@ export function resolveUserDataLocation(given?: string): void {
     logger.info('userData set from BootConfig', { exe, resolved })
     return
   }
+  missing = resolved
   const portableFolder = isPortable && process.env.PORTABLE_EXECUTABLE_DIR
   if (portableFolder) {
     const portablePath = path.join(portableFolder, 'data')

@@ -10,8 +10,9 @@ import { startApp } from '@tests/support/startApp'
 
 /** Where a file below the folder holds the word in the clear, in either way that browsers and databases write texts. */
 function findWord(folder: string, word: string): string[] {
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter((entry) =>
-    entry.isFile(),
+  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(
+    // The browser, on its way out, still renames files that it writes under such names first.
+    (entry) => entry.isFile() && !entry.name.startsWith('.org.chromium'),
   )
   return files
     .map((entry) => path.join(entry.parentPath, entry.name))
