@@ -51,11 +51,12 @@ export class OldAgentsDatabase {
   /** The numbers of the messages of each session, from the first said to the last. */
   listMessages(): Map<unknown, number[]> {
     const columns = this.columnsOf('session_messages')
-    if (!columns.has('session_id')) return new Map()
+    if (columns.size === 0) return new Map()
+    const session = columns.has('session_id') ? 'session_id' : 'NULL'
     const order = ['created_at', 'id'].filter((column) => columns.has(column))
     const rows = this.db
       .prepare(
-        `SELECT rowid AS number, session_id AS session FROM session_messages ORDER BY ${[...order, 'rowid'].join()}`,
+        `SELECT rowid AS number, ${session} AS session FROM session_messages ORDER BY ${[...order, 'rowid'].join()}`,
       )
       .all() as { number: number; session: unknown }[]
     const listed = Map.groupBy(rows, ({ session }) => session)

@@ -131,6 +131,14 @@ it('brings back a task without the bot that it told, when nobody knows that plat
   expect(skipped).toEqual(['missing_file: Timetables', 'without_owner: Lost', 'damaged: Platform 9'])
 })
 
+it('leaves out messages of an older database that name no session', async () => {
+  await using _ = await testApp({ services: {} })
+  const old = openOldAgents()
+  old.exec('ALTER TABLE session_messages DROP COLUMN session_id')
+  const { skipped } = await testMigration().run(new AgentsMigrator(), { agents: old })
+  expect(skipped).toContain('without_owner: ')
+})
+
 it('brings back what can be read of a damaged database', async () => {
   await using _ = await testApp({ services: {} })
   const whole = openOldAgents()

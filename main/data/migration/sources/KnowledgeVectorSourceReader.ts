@@ -22,7 +22,7 @@ type LegacyBase =
   /** "not_embedjs": a database without the table of pieces. */
   | { status: 'invalid_path' | 'missing' | 'directory' | 'not_embedjs' }
 
-const COLUMNS = 'rowid, pageContent, uniqueLoaderId, vector'
+const COLUMNS = 'rowid, CAST(pageContent AS TEXT) AS pageContent, uniqueLoaderId, vector'
 
 /** The pieces of the old knowledge bases with their vectors: a database each, named by the base's id. */
 export class KnowledgeVectorSourceReader {
