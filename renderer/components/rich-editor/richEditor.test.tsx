@@ -69,6 +69,18 @@ it.each([
   await expect.element(elsewhere).toHaveFocus()
 })
 
+it('goes from one formula to the next with one press', async () => {
+  await open('$a$ and $b$\n')
+  const formulas = document.querySelectorAll('.math-inline')
+  await userEvent.click(formulas[0]!)
+  const field = page.getByRole('textbox', { name: 'Formula' })
+  await expect.element(field).toHaveValue('a')
+  await userEvent.click(formulas[1]!)
+  await expect.element(field).toHaveValue('b')
+  await userEvent.keyboard('{End}c')
+  await expect.element(field).toHaveValue('bc')
+})
+
 it('goes on at the same place when another window has written into the note', async () => {
   const { editor, onChange } = await open('# Plan\n\nwalls\n\ndoors\n')
   await page.getByText('walls').click()

@@ -9,7 +9,8 @@ import type { MathDialogRequest } from './requests'
 /** The formula in the text follows each letter. */
 export function MathInputDialog() {
   const [request, close] = useRequest<MathDialogRequest>('openMathDialog')
-  return request && <MathInput request={request} close={close} />
+  // Another formula that is pressed is another question, which the end of the first one must not take away.
+  return request && <MathInput key={`${request.position?.x} ${request.position?.y}`} {...{ request, close }} />
 }
 
 function MathInput({ request, close }: { request: MathDialogRequest; close: () => void }) {
