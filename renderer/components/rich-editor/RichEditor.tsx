@@ -44,6 +44,7 @@ import { LinkDialog } from './links/LinkDialog'
 import { NoteEditor } from './NoteEditor'
 import { ToC } from './outline/ToC'
 import { useOutline } from './outline/useOutline'
+import { goToCell } from './tables/cellSelection'
 import type { TableAction } from './tables/TableView'
 import { Toolbar } from './toolbar/Toolbar'
 
@@ -255,25 +256,45 @@ function TableMenu({ editor: { tiptap }, action, onClose }: TableMenuProps) {
     onClick: run,
   })
   const chain = () => tiptap.chain().focus()
+  /** What is written next stands in the new cells, and not in place of those that the trigger has selected. */
+  const insert = (command: 'addRowBefore' | 'addRowAfter' | 'addColumnBefore' | 'addColumnAfter') => () => {
+    const index = (action?.index ?? 0) + (command.endsWith('After') ? 1 : 0)
+    chain()
+      [command]()
+      .command(({ tr }) => goToCell(tr, action?.kind === 'row' ? [index, 0] : [0, index]))
+      .run()
+  }
   const items =
     action?.kind === 'row'
       ? [
-          item('insertRowBefore', t('richEditor.action.table.insertRowBefore'), ArrowUpIcon, () =>
-            chain().addRowBefore().run(),
+          item(
+            'insertRowBefore',
+            t('richEditor.action.table.insertRowBefore'),
+            ArrowUpIcon,
+            insert('addRowBefore'),
           ),
-          item('insertRowAfter', t('richEditor.action.table.insertRowAfter'), ArrowDownIcon, () =>
-            chain().addRowAfter().run(),
+          item(
+            'insertRowAfter',
+            t('richEditor.action.table.insertRowAfter'),
+            ArrowDownIcon,
+            insert('addRowAfter'),
           ),
           item('deleteRow', t('richEditor.action.table.deleteRow'), Trash2Icon, () =>
             chain().deleteRow().run(),
           ),
         ]
       : [
-          item('insertColumnBefore', t('richEditor.action.table.insertColumnBefore'), ArrowLeftIcon, () =>
-            chain().addColumnBefore().run(),
+          item(
+            'insertColumnBefore',
+            t('richEditor.action.table.insertColumnBefore'),
+            ArrowLeftIcon,
+            insert('addColumnBefore'),
           ),
-          item('insertColumnAfter', t('richEditor.action.table.insertColumnAfter'), ArrowRightIcon, () =>
-            chain().addColumnAfter().run(),
+          item(
+            'insertColumnAfter',
+            t('richEditor.action.table.insertColumnAfter'),
+            ArrowRightIcon,
+            insert('addColumnAfter'),
           ),
           item('deleteColumn', t('richEditor.action.table.deleteColumn'), Trash2Icon, () =>
             chain().deleteColumn().run(),

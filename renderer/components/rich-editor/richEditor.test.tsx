@@ -187,6 +187,19 @@ it('deletes the row of a table in which somebody writes', async () => {
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('| a | b |\n| --- | --- |\n| e | f |\n')
 })
 
+it.each([
+  ['Row actions', 'Insert row below', '| c | d |\n| x |  |\n'],
+  ['Row actions', 'Insert row above', '| x |  |\n| c | d |\n'],
+  ['Column actions', 'Insert column after', '| a | b | x |\n'],
+])('writes in the new cells of a table, not over the old ones: %s, %s', async (menu, name, markdown) => {
+  const { onChange } = await open('| a | b |\n| --- | --- |\n| c | d |\n')
+  await page.getByText('d', { exact: true }).click()
+  await page.getByRole('button', { name: menu }).click()
+  await page.getByText(name).click()
+  await userEvent.keyboard('x')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain(markdown)
+})
+
 it('keeps the menu of a table within the window', async () => {
   await renderUi(
     <ActionMenu

@@ -10,7 +10,9 @@ import type { MathDialogRequest } from './requests'
 export function MathInputDialog() {
   const [request, close] = useRequest<MathDialogRequest>('openMathDialog')
   // Another formula that is pressed is another question, which the end of the first one must not take away.
-  return request && <MathInput key={`${request.position?.x} ${request.position?.y}`} {...{ request, close }} />
+  return (
+    request && <MathInput key={`${request.position?.x} ${request.position?.y}`} {...{ request, close }} />
+  )
 }
 
 function MathInput({ request, close }: { request: MathDialogRequest; close: () => void }) {

@@ -1,5 +1,5 @@
 import type { Node } from '@tiptap/pm/model'
-import type { Selection } from '@tiptap/pm/state'
+import { Selection, type Transaction } from '@tiptap/pm/state'
 import { cellAround, CellSelection, TableMap } from '@tiptap/pm/tables'
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 
@@ -58,6 +58,15 @@ export function getCellSelectionBounds(view: EditorView, table: Node): CellSelec
 function aroundCursor({ $from, $to }: Selection): CellSelection | undefined {
   const cell = cellAround($from)
   return cell && cell.pos === cellAround($to)?.pos ? new CellSelection(cell) : undefined
+}
+
+/** Puts the cursor into a cell of the table in which cells are selected. */
+export function goToCell(tr: Transaction, [row, column]: readonly [number, number]): boolean {
+  const selected = readCells(tr.selection)
+  if (!selected) return false
+  const cell = selected.tableStart + selected.map.positionAt(row, column, selected.table)
+  tr.setSelection(Selection.near(tr.doc.resolve(cell + 1)))
+  return true
 }
 
 export function createCellSelectionDecorationSet(doc: Node, selection: Selection): DecorationSet {
