@@ -46,10 +46,20 @@ export class TabStore {
   /** Shows an address and answers the id of its tab. One in which something typed would be lost asks before it goes there. */
   readonly openTab = (url: string, options?: change.OpenTabOptions): string => {
     const [list, id] = change.openTab(this.list, url, options)
-    if (this.findTab(id)?.url === url || !this.hasUnsavedInput(id)) this.set(list)
+    // A window for one tab has no tab bar: what it shows could not be reached any more.
+    const isOneTooMany = this.options.initialDefaultTab === null && change.allTabs(list).length > 1
+    if (isOneTooMany) this.openWindow(change.allTabs(list).find((tab) => tab.id === id)!)
+    else if (this.findTab(id)?.url === url || !this.hasUnsavedInput(id)) this.set(list)
     else void this.askAndMove(id, url, options)
     return id
   }
+
+  private openWindow({ id, url, title, icon, type }: TabRecord): void {
+    ipcApi
+      .request('tab.detach', { id, url, title, icon, type })
+      .catch((error: unknown) => logger.error('Failed to open a tab in a window of its own', error))
+  }
+
   /** Asks first where something typed would be lost. */
   readonly closeTabs = (ids: readonly string[], activateId = this.list.activeTabId): void => {
     const asked = ids.filter(this.hasUnsavedInput)

@@ -8,6 +8,7 @@ import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 
 import { renderUi } from '@renderer/components/kit/testing'
+import { TabStore } from '@renderer/shell/tabs/TabStore'
 import { urlForTopic } from '@renderer/shell/navigation/conversationRoute'
 import { WindowShell } from '@renderer/shell/window/WindowShell'
 
@@ -35,4 +36,15 @@ it('says that its conversation can not be read, and closes when there is none an
   })
   await retry.click()
   await vi.waitFor(() => expect(close).toHaveBeenCalledOnce())
+})
+
+it('keeps its tab when a page opens another one', async () => {
+  const detach = vi.fn()
+  mainProcess.answer('tab.detach', detach)
+  const tabs = new TabStore({ initialDefaultTab: null, includePinnedTabs: false })
+  const own = tabs.openTab('/app/mini-app')
+  tabs.openTab('/app/mini-app/claude', { id: 'claude' })
+  expect(tabs.getList()).toMatchObject({ activeTabId: own, normalTabs: [{ id: own }] })
+  await vi.waitFor(() => expect(detach).toHaveBeenCalledOnce())
+  expect(detach.mock.calls[0]![0]).toMatchObject({ id: 'claude', url: '/app/mini-app/claude' })
 })
