@@ -9,6 +9,7 @@ import {
   GroupedVirtualList,
 } from '@renderer/components/grouped-list'
 import { Button, EmptyState, Spinner, type VirtualListHandle } from '@renderer/components/kit'
+import { telling } from '@renderer/services/tellFailure'
 
 import { FilterPills, TimeFilterDropdown } from './filters'
 import { MessagePreview } from './MessagePreview'
@@ -72,7 +73,8 @@ export function GlobalSearchPanel({ onClose }: { onClose: () => void }) {
 
   const [types] = useState(listSearchableEntities)
   const recentItems = useRefreshedRecents()
-  const response = useEntitySearch({ query, types, updatedAtFrom: since })
+  const entities = useEntitySearch({ query, types, updatedAtFrom: since })
+  const response = entities.data
   const messages = useMessageSearch({
     query,
     source: isMessageSearch ? source : 'all',
@@ -101,7 +103,7 @@ export function GlobalSearchPanel({ onClose }: { onClose: () => void }) {
   const openElsewhere = useOpenItem(onClose)
 
   const open = (item: Row): void => {
-    if (item.kind === 'message-load-more') void messages.loadMore()
+    if (item.kind === 'message-load-more') void telling(messages.loadMore)()
     else if (item.kind === 'more') expand(item.parentId)
     else if (item.kind === 'footer') openFooter(item.footer)
     else void openElsewhere(item)
@@ -261,7 +263,9 @@ export function GlobalSearchPanel({ onClose }: { onClose: () => void }) {
       </div>
       <div className="flex min-h-0 flex-1">
         <div className="min-w-0 flex-1">
-          {messages.error && isEmpty ? (
+          {entities.error && hasQuery && isEmpty && !isMessageSearch ? (
+            <ReadFailure error={entities.error} onRetry={entities.refetch} />
+          ) : messages.error && isEmpty ? (
             <ReadFailure error={messages.error} onRetry={messages.retry} />
           ) : isEmpty ? (
             hasQuery && !messages.isSearching && <EmptyState compact title={t('common.no_results')} />

@@ -174,3 +174,17 @@ it('finds while one types, and opens what the arrow keys reach', async () => {
   await vi.waitFor(() => expect(onClose).toHaveBeenCalledOnce())
   await expect.poll(() => page.getByTestId('tabs').element().textContent).toContain('topicId=6')
 })
+
+it('says that names could not be searched, instead of finding nothing', async () => {
+  mainProcess.serve('GET', '/search/entities', () => {
+    throw new Error('locked')
+  })
+  mainProcess.serve('GET', '/search/messages', () => ({ query: '', groups: [] }))
+  await renderUi(
+    <WindowShell tabs={{ includePinnedTabs: false }}>
+      <GlobalSearchPanel onClose={vi.fn()} />
+    </WindowShell>,
+  )
+  await page.getByRole('combobox').fill('reading')
+  await expect.element(page.getByRole('button', { name: 'Retry' })).toBeVisible()
+})

@@ -36,12 +36,11 @@ interface EntitySearch {
 
 export function useEntitySearch({ query, types, updatedAtFrom }: EntitySearch) {
   const q = query.trim()
-  const { data } = useQuery('/search/entities', {
+  return useQuery('/search/entities', {
     query: { q, types, updatedAtFrom, limitPerType: RESULTS_PER_TYPE },
     enabled: q !== '',
     fetchOptions: { dedupingInterval: 0 },
   })
-  return data
 }
 
 const SOURCES: Record<MessageSourceFilter, ContentSource[] | undefined> = {
