@@ -88,6 +88,7 @@ export function DateTimePicker({
           className="mt-2 flex items-center gap-1 border-t pt-3"
           onSubmit={(event) => {
             event.preventDefault()
+            event.stopPropagation() // There may be a form around the field, seen from React.
             setOpen(false)
           }}
         >

@@ -25,7 +25,12 @@ const local = (...parts: [number, number, number, number, number]) => new Date(.
 const day = (name: RegExp) => page.getByRole('button', { name })
 
 it('takes a date and a time by keyboard alone', async () => {
-  await renderUi(<Due start={local(2026, 2, 14, 9, 30)} />)
+  const onSubmit = vi.fn()
+  await renderUi(
+    <form onSubmit={onSubmit}>
+      <Due start={local(2026, 2, 14, 9, 30)} />
+    </form>,
+  )
   await userEvent.keyboard('{Tab}{Enter}')
   await expect.element(day(/March 14/)).toHaveFocus()
 
@@ -41,6 +46,7 @@ it('takes a date and a time by keyboard alone', async () => {
   expect(onChange).toHaveBeenLastCalledWith(local(2026, 3, 22, 17, 5))
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   await expect.element(page.getByRole('button', { name: /Due/ })).toHaveFocus()
+  expect(onSubmit).not.toHaveBeenCalled()
 })
 
 it('begins without a date, and can go back to none', async () => {
