@@ -70,7 +70,11 @@ export function SearchInput({
             size="icon-xs"
             aria-label={clearName}
             disabled={disabled}
-            onClick={onClear}
+            onClick={({ currentTarget }) => {
+              // The button goes with the text, and would take the focus along.
+              currentTarget.closest('[data-slot=input-group]')?.querySelector('input')?.focus()
+              onClear()
+            }}
           >
             <XIcon size={14} aria-hidden />
           </InputGroupButton>

@@ -88,5 +88,6 @@ it('clears a search only where there is something to clear and a name for it', a
   await screen.rerender(<Search clearLabel="Clear" />)
   await clear.click()
   await expect.element(page.getByRole('searchbox')).toHaveValue('')
+  await expect.element(page.getByRole('searchbox')).toHaveFocus()
   await expect.element(clear).not.toBeInTheDocument()
 })

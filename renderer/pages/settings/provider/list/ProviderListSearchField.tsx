@@ -44,7 +44,11 @@ export function ProviderListSearchField({
             size="icon-xs"
             aria-label={t('common.clear')}
             disabled={disabled}
-            onClick={() => onValueChange('')}
+            onClick={({ currentTarget }) => {
+              // The button goes with the text, and would take the focus along.
+              currentTarget.closest('[data-slot=input-group]')?.querySelector('input')?.focus()
+              onValueChange('')
+            }}
           >
             <XIcon size={14} aria-hidden />
           </InputGroupButton>
