@@ -96,7 +96,7 @@ function LinesRow({ name, label, help, placeholder, separator }: LinesRowProps) 
               rows={3}
               spellCheck={false}
               wrap="off"
-              aria-invalid={fieldState.invalid}
+              hasError={fieldState.invalid}
               className={`max-h-60 font-mono text-xs ${controlClassName}`}
             />
           )}

@@ -160,7 +160,7 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
               id="task-prompt"
               rows={4}
               value={draft.prompt}
-              aria-invalid={isMissing(draft.prompt)}
+              hasError={isMissing(draft.prompt)}
               onValueChange={(prompt) => change({ prompt })}
             />
             {isMissing(draft.prompt) && <FieldError>{t('common.required_field')}</FieldError>}
