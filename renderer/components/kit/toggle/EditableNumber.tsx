@@ -21,12 +21,16 @@ export function normalizeNumber(text: string, { precision, min, max }: NumberBou
   return precision === undefined ? clamped : roundTo(clamped, precision)
 }
 
-/** Half of the world writes "0,5" for "0.5"; in "128,000" the comma only parts the thousands. */
+/** What the language of the program puts between whole and part. */
+const decimalPoint = () => formatDecimal(0.5, 1).charAt(1)
+
+/** Half of the world writes "0,5" for "0.5"; in English "128,000" the comma only parts the thousands. */
 function toPlainDigits(text: string, precision?: number): string {
   // In a whole number every sign does: "4.096" is German, "4 096" French.
   if (precision === 0 && /^-?[1-9]\d{0,2}(?:[.,'’\s]\d{3})+$/.test(text))
     return text.replaceAll(/[^\d-]/g, '')
-  return /^-?[1-9]\d{0,2}(?:,\d{3})+(?:\.|$)/.test(text) ? text.replaceAll(',', '') : text.replace(',', '.')
+  const hasThousands = decimalPoint() === '.' && /^-?[1-9]\d{0,2}(?:,\d{3})+(?:\.|$)/.test(text)
+  return hasThousands ? text.replaceAll(',', '') : text.replace(',', '.')
 }
 
 /** Rounds as it is written: 1.005 to two decimals is 1.01, though its binary form lies just below. */
@@ -84,8 +88,7 @@ export function EditableNumber({
   const bounds = { precision, min, max }
   // Drawn again in another language, which may write another sign between whole and part.
   useTranslation()
-  const point = formatDecimal(0.5, 1).charAt(1)
-  const write = (number: number | null) => toInputValue(number, precision).replace('.', point)
+  const write = (number: number | null) => toInputValue(number, precision).replace('.', decimalPoint())
   // What is being typed, which need not be a number yet.
   const [draft, setDraft] = useState<string | null>(null)
 
