@@ -134,6 +134,7 @@ export function DialogContent({
   onPointerDown,
   onPointerDownOutside,
   onInteractOutside,
+  onEscapeKeyDown,
   onCloseAutoFocus,
   ref,
   ...rest
@@ -198,6 +199,11 @@ export function DialogContent({
           const target = event.target as Element
           // Whoever goes to another tab finds the dialog there when coming back.
           if (page && !page.contains(target) && !container?.contains(target)) event.preventDefault()
+        }}
+        onEscapeKeyDown={(event) => {
+          onEscapeKeyDown?.(event)
+          // In the search of a code editor it closes that search.
+          if (event.target instanceof Element && event.target.closest('.cm-panels')) event.preventDefault()
         }}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event)
