@@ -150,8 +150,11 @@ export class KnowledgeVectorStoreService extends BaseService {
 
   /** For the next one who asks. */
   private async replaceDamagedIndex(baseId: string, error: unknown): Promise<void> {
-    await this.removeDamagedIndex(baseId, error)
-    this.stores.delete(baseId)
+    try {
+      await this.removeDamagedIndex(baseId, error)
+    } finally {
+      this.stores.delete(baseId)
+    }
     await this.getIndexStore({ id: baseId })
   }
 

@@ -17,6 +17,7 @@ import { getKnowledgeNoteText, type KnowledgeAddItemInput } from '@shared/data/k
 import { testKnowledge } from '@tests/support/testKnowledge'
 
 import { application } from '../core/application'
+import { knowledgeBaseService } from '../data/knowledge/KnowledgeBaseService'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
 import { moveTo, renameTo } from '../files/personalFiles'
 import { getKnowledgeBaseDirectory, getKnowledgeRoot, getKnowledgeWorkPath } from './files/layout'
@@ -234,17 +235,22 @@ describe('a name that the base holds already', () => {
   })
 })
 
-it('leaves another file alone that is called like the text of the deleted one', async () => {
+it('deletes the file of a document, and no other one that is called like its text', async () => {
   await using knowledge = await testKnowledge()
   const { service, base, write, settle } = knowledge
   await service.addItems(base.id, [
-    fileOf(write('plan.txt', 'The plan')),
-    fileOf(write('plan.txt.md', 'The notes')),
+    fileOf(write('plan.docx', 'The plan')),
+    fileOf(write('plan.docx.md', 'The notes')),
+    fileOf(write('list.docx', 'The list')),
+    fileOf(write('list.docx.md', 'More notes')),
   ])
-  const [plan, notes] = await settle()
-  await service.deleteItems(base.id, [plan!.id])
+  const [plan, notes, , moreNotes] = await settle()
+  const paths = await Promise.all([plan, notes, moreNotes].map((item) => service.getFilePath(item!.id)))
+  // From now on the text of the list would lie where its notes are.
+  knowledgeBaseService.update(base.id, { fileProcessorId: 'mistral' })
+  await service.deleteItems(base.id, [plan!.id, moreNotes!.id])
   await vi.waitFor(() => expect(knowledgeItemService.getDeletingRootGroups()).toEqual([]))
-  expect(readFileSync(await service.getFilePath(notes!.id), 'utf8')).toBe('The notes')
+  expect(paths.map((file) => existsSync(file))).toEqual([false, true, false])
 })
 
 it('begins a damaged index anew, and says what has to be read again', async () => {

@@ -58,10 +58,7 @@ export async function reclaimKnowledgeIndexSpace(base: KnowledgeBase): Promise<v
     const { reclaimedBytes } = result
     logger.info('Reclaimed knowledge index space after delete', { ...details, reclaimedBytes })
   } catch (error) {
-    const { code } = error as { code?: string }
-    if (code === 'SQLITE_CORRUPT' || code === 'SQLITE_NOTADB') {
-      logger.error('Knowledge index appears corrupt during post-delete reclaim', details, error)
-    } else logger.warn('Failed to reclaim knowledge index space after delete', details, error)
+    logger.warn('Failed to reclaim knowledge index space after delete', details, error)
   }
 }
 

@@ -178,7 +178,7 @@ async function assertTargetAvailable(target: string, relativePath: string): Prom
   throw new Error(`Knowledge file already exists: ${relativePath}`)
 }
 
-/** With the Markdown that was made of them, also where nobody has come to note it. `others` are in use and stay. */
+/** With the Markdown that was made of them, also where nobody has come to note it; what `others` hold is not theirs. */
 export async function deleteKnowledgeItemFiles(
   baseId: string,
   items: readonly KnowledgeItem[],
@@ -190,13 +190,13 @@ export async function deleteKnowledgeItemFiles(
   const files = new Set(
     items.flatMap((item) => [
       ...getStoredPaths(item),
-      ...(item.type === 'file' ? [getProcessedMarkdownRelativePath(item.data.relativePath)] : []),
+      ...(item.type === 'file'
+        ? [getProcessedMarkdownRelativePath(item.data.relativePath)].filter((file) => !others.has(file))
+        : []),
     ]),
   )
   await Promise.all([...prefixes].map((prefix) => remove(baseId, prefix)))
-  const alone = [...files].filter(
-    (file) => !prefixes.has(file) && !prefixes.has(file.split('/')[0]!) && !others.has(file),
-  )
+  const alone = [...files].filter((file) => !prefixes.has(file) && !prefixes.has(file.split('/')[0]!))
   await Promise.all(alone.map((file) => remove(baseId, file)))
   await pruneEmptyKnowledgeMaterialDirs(baseId, [...prefixes, ...alone])
 }
