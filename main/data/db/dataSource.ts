@@ -86,8 +86,9 @@ function prepareSearch(connection: Database.Database): void {
     'order_of_name',
     { deterministic: true },
     (name: string) =>
-      // The name itself parts those that differ in accents or case alone.
-      `${foldText(name).replaceAll(/\d+/g, (digits) => digits.padStart(15, '0'))} ${name}`,
+      // The name itself parts those that differ in accents or case alone. The sign before it lets "Notes" come before
+      // "Notes 2": it sorts before all others.
+      `${foldText(name).replaceAll(/\d+/g, (digits) => digits.padStart(15, '0'))}\0${name}`,
   )
 }
 
