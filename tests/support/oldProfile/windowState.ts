@@ -139,7 +139,7 @@ export const OLD_STATE: Record<LegacyWord, unknown> = {
     },
   ],
   noteMarks: { stars: ['Packing.md'], open: ['Trains'] },
-  notesFolder: '/home/me/notes',
+  notesFolder: '/home/me/notes/',
   shortcuts: [{ key: 'topic_create', shortcut: ['CommandOrControl', 'K'], enabled: true }],
   webSearch: 'tavily',
   webSearchProviders: [

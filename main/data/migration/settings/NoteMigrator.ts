@@ -22,7 +22,8 @@ export class NoteMigrator implements Migrator {
 
   prepare({ old, database }: MigrationContext): number {
     const chosen = readPreference(database.getDb(), 'feature.notes.path')
-    this.rootPath = (typeof chosen === 'string' && chosen) || application.getPath('feature.notes.data')
+    const folder = (typeof chosen === 'string' && chosen) || application.getPath('feature.notes.data')
+    this.rootPath = pathForPages(folder)
     const marks = old.find('noteMarks')
     for (const [name, places] of Object.entries(isRecord(marks) ? marks : {})) {
       const mark: Mark | undefined = /star/i.test(name)
@@ -32,7 +33,7 @@ export class NoteMigrator implements Migrator {
           : undefined
       if (!mark) continue
       for (const place of readList(places).flatMap((each) => readText(each) ?? [])) {
-        const file = path.resolve(this.rootPath, place).replaceAll('\\', '/')
+        const file = pathForPages(this.rootPath, place)
         this.marks.set(file, { ...this.marks.get(file), ...mark })
       }
     }
@@ -48,3 +49,6 @@ export class NoteMigrator implements Migrator {
     return database.getDb().select({ count: count() }).from(noteTable).get()!.count
   }
 }
+
+/** Pages ask for notes and their folder by slashes on every system, and without one at the end. */
+const pathForPages = (...parts: string[]): string => path.resolve(...parts).replaceAll('\\', '/')

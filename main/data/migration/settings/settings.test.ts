@@ -4,7 +4,7 @@ import { makeWindowState } from '@tests/support/oldProfile/windowState'
 import { afterEach, beforeEach, expect, it } from 'vitest'
 
 import { openPreference, readPreferences } from '../../db/preferences'
-import { fileEntryTable, noteTable, preferenceTable } from '../../db/schema'
+import { fileEntryTable, preferenceTable } from '../../db/schema'
 import { NoteService } from '../../note/NoteService'
 import { ProviderModelMigrator } from '../providers/ProviderModelMigrator'
 import { testMigration } from '../testMigration'
@@ -33,7 +33,7 @@ it('takes over the settings of an old profile, with its keys sealed', async () =
     'app.language': 'de-DE',
     'ui.theme_mode': 'dark',
     'app.zoom_factor': 1.1,
-    'feature.notes.path': '/home/me/notes',
+    'feature.notes.path': '/home/me/notes/',
     'chat.default_model_id': 'zhipu::glm-4',
     'feature.openclaw.gateway_port': 18790,
     'shortcut.topic.create': { binding: ['CommandOrControl', 'K'], enabled: true },
@@ -59,12 +59,11 @@ it('takes over the settings of an old profile, with its keys sealed', async () =
   expect(JSON.stringify(migration.db.select().from(preferenceTable).all())).not.toContain(SECRET)
 
   await migration.run(new NoteMigrator(), old)
-  const notes = migration.db.select().from(noteTable).all()
+  const notes = new NoteService(migration.database).list('/home/me/notes')
   expect(notes.map(({ isStarred, isExpanded }) => [isStarred, isExpanded])).toEqual([
     [true, false],
     [false, true],
   ])
-  expect(new NoteService(migration.database).list(notes[0]!.rootPath)).toHaveLength(2)
 })
 
 it('writes nothing for what can not be read', async () => {
