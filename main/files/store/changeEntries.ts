@@ -1,8 +1,15 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
-import { canonicalizeAbsolutePath, type FileEntry, SafeNameSchema, sanitizeFilename } from '@shared/data/file'
+import {
+  canonicalizeAbsolutePath,
+  type FileEntry,
+  fileErrorCodes,
+  SafeNameSchema,
+  sanitizeFilename,
+} from '@shared/data/file'
 import type { MutatingBatchResult } from '@shared/ipc/file'
+import { IpcError } from '@shared/ipc/IpcError'
 
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
@@ -32,7 +39,7 @@ export async function renameEntry(id: string, newName: string, dangling: Danglin
   if (target === externalPath) return entry
   // Where letter case doesn't count, "Notes" and "notes" are one file.
   if ((await exists(target)) && !(await isSameFile(target, externalPath))) {
-    throw new Error(`rename: target path already exists: ${target}`)
+    throw new IpcError(fileErrorCodes.NAME_TAKEN, `rename: target path already exists: ${target}`)
   }
   await move(externalPath, target)
   let renamed: FileEntry

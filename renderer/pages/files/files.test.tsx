@@ -63,7 +63,9 @@ it('offers nothing but its removal for a file that is gone, and leaves the endin
   await vi.waitFor(() =>
     expect((field.element() as HTMLInputElement).selectionEnd).toBe('Report.final'.length),
   )
-  await userEvent.keyboard('Plan{Enter}')
+  await userEvent.keyboard('Plan/{Enter}')
+  await vi.waitFor(() => expect(field).toHaveAccessibleDescription('A name cannot contain / or \\'))
+  await userEvent.keyboard('{Backspace}{Enter}')
   await vi.waitFor(() => expect(renamed).toHaveBeenCalledWith({ id: 'Report.final', newName: 'Plan' }))
 })
 

@@ -1,4 +1,5 @@
-import { AbsoluteFilePathSchema } from '@shared/data/file'
+import { AbsoluteFilePathSchema, fileErrorCodes } from '@shared/data/file'
+import { IpcError } from '@shared/ipc/IpcError'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -150,7 +151,9 @@ export function useFileActions(refresh: () => Promise<unknown>) {
       try {
         await ipcApi.request('file.rename', { id, newName })
       } catch (error) {
-        tellFailure(error, 'files.error.rename_failed')
+        const isTaken = error instanceof IpcError && error.code === fileErrorCodes.NAME_TAKEN
+        if (isTaken) toast.error(t('files.error.name_taken'))
+        else tellFailure(error, 'files.error.rename_failed')
       }
       await refresh()
     },

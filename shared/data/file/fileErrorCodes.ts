@@ -6,5 +6,7 @@ export const fileErrorCodes = {
   STALE_VERSION: 'FILE_STALE_VERSION',
   /** The new content is stored, but not yet noted in the file's entry: read the file again. */
   COMMITTED_METADATA_PENDING: 'FILE_COMMITTED_METADATA_PENDING',
+  /** Another file beside it has the new name. */
+  NAME_TAKEN: 'FILE_NAME_TAKEN',
   DIRECTORY_TREE_STOPPED: 'FILE_DIRECTORY_TREE_STOPPED',
 } as const
