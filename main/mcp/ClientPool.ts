@@ -13,6 +13,7 @@ interface ClientEvents {
   noticesOf(server: McpServerRecord): Notices
   output(server: McpServerRecord, stream: 'stdout' | 'stderr', text: string): void
   creating(server: McpServerRecord): void
+  connected(server: McpServerRecord): void
   failed(server: McpServerRecord, error: unknown): void
   /** Not on purpose when the server has ended by itself. */
   closed(serverKey: string, isOnPurpose: boolean): void
@@ -91,6 +92,7 @@ export class ClientPool {
         this.events.closed(key, false)
       }
       logger.debug('Connected')
+      this.events.connected(server)
       return client
     } catch (error) {
       signal.throwIfAborted()

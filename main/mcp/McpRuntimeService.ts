@@ -49,6 +49,7 @@ export class McpRuntimeService extends BaseService {
       this.setServerStatus(server.id, 'connecting')
       this.emitServerLog(server, { level: 'info', message: 'Connecting', source: 'client' })
     },
+    connected: (server) => this.setServerStatus(server.id, 'connected'),
     failed: (server, error) => {
       this.setServerStatus(server.id, 'error', error)
       this.emitServerLog(server, { level: 'error', message: getErrorMessage(error), source: 'client' })
@@ -96,21 +97,15 @@ export class McpRuntimeService extends BaseService {
   /** A connection that turns out to be broken is given up, so that the next use makes a new one. */
   private async use<Value>(server: McpServerRecord, fn: Fn<Value>, options?: UseOptions): Promise<Value> {
     if (!server.isActive) throw new Error(t('mcp.error.switched_off', { name: server.name }))
-    const ask = async (client: Client) => {
-      const value = await fn(client)
-      // It may have ended since its tools were listed, and have been connected anew for this.
-      this.setServerStatus(server.id, 'connected')
-      return value
-    }
     const client = await this.getOrCreateClient(server, options)
     try {
-      return await ask(client)
+      return await fn(client)
     } catch (error) {
       const { isAnswered, isSessionLost } = await import('./requests')
       if (isAnswered(error)) throw error
       await this.pool.close(getServerKey(server))
       if (!isSessionLost(error)) throw error
-      return ask(await this.getOrCreateClient(server, options))
+      return fn(await this.getOrCreateClient(server, options))
     }
   }
 

@@ -156,10 +156,11 @@ it('knows of new tools, of switched-off ones, and of a server that has ended', a
   await vi.waitFor(() => expect(names()).toContain('learned'))
 
   await expect(call('crash')).rejects.toThrow()
+  await expect(runtime().getPrompt({ serverId: id, name: 'none' })).rejects.toThrow('none')
+  expect(status(id)).toMatchObject({ state: 'connected' })
   const environment = JSON.stringify(await call('environment'))
   expect(environment).toContain('PATH')
   expect(environment).not.toContain('MISE_DATA_DIR')
-  expect(status(id)).toMatchObject({ state: 'connected' })
   mcpServerService.update(id, { isActive: false })
   await expect(call('environment')).rejects.toThrow('turned off')
 })
