@@ -1,3 +1,4 @@
+import { randomBytes } from 'node:crypto'
 import { readFileSync } from 'node:fs'
 
 import { jsonSchema, tool } from 'ai'
@@ -142,6 +143,26 @@ it('counts what attached texts say, and sums them up once', async () => {
   expect(JSON.stringify(summaries.map(({ body }) => body))).toContain('Report 0.')
   const firstAnswer = server.requests.findIndex(({ call }) => !isSummary(call!.prompt))
   expect(firstAnswer).toBe(summaries.length)
+})
+
+it('goes on sending a document whose few pages are large pictures', async () => {
+  providerService.create({
+    providerId: 'reader',
+    presetProviderId: 'openai',
+    name: 'Reader',
+    defaultChatEndpoint: 'openai-chat-completions',
+    endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
+    apiKeys: [{ id: 'first', key: 'key-1', isEnabled: true }],
+  })
+  modelService.create(modelService.enrichCreateItems([{ providerId: 'reader', modelId: 'gpt-4o' }]))
+  await application.get('PreferenceService').set('chat.default_model_id', 'reader::gpt-4o')
+  const pages = '<< /Type /Page /Parent 1 0 R >>\n'.repeat(5)
+  const pdf = Buffer.concat([Buffer.from(`%PDF-1.7\n${pages}`), randomBytes(4_000_000)]).toString('base64')
+  const url = `data:application/pdf;base64,${pdf}`
+  remember('user', 'Read this.', { type: 'file', mediaType: 'application/pdf', filename: 'scan.pdf', url })
+  remember('assistant', 'I have.')
+  for (const question of ['What stands there?', 'And below?']) await say(question)
+  expect(server.requests.map(({ body }) => JSON.stringify(body).includes(pdf))).toEqual([true, true])
 })
 
 function offer(entry: Partial<ToolEntry> & { output: string }): void {

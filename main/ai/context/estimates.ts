@@ -3,23 +3,28 @@ import type { ModelMessage } from 'ai'
 import { estimateTokenCount } from '@shared/ai/tokenEstimate'
 import { type MessagePart, isPersistedToolOutput, isToolUIPart } from '@shared/data/message'
 
-import type { HistoryMessage } from '../requests/messages/history'
+import { dataText, type HistoryMessage } from '../requests/messages/history'
+import { countPdfPages } from './pdfPages'
 
 /** How much of a window something takes. One way of counting for all, so that their figures can be compared. */
 
 /** What models make of one picture or recording. */
 const MEDIA_TOKENS = 1000
-/** Of the Base64 text of a document. */
+/** Services read a page of a document as its text and as a picture. */
+const PAGE_TOKENS = 2000
+/** Of the Base64 text of a document that doesn't tell how many pages it has. */
 const CHARS_PER_DOCUMENT_TOKEN = 20
 /** What is left in the conversation of an output that is put aside. */
 const ENVELOPE_TOKENS = 900
 /** For the role and what stands around a message. */
 const MESSAGE_TOKENS = 4
 
-const estimateFile = (mediaType = '', dataLength = 0): number =>
-  mediaType === 'application/pdf'
-    ? Math.max(MEDIA_TOKENS, Math.ceil(dataLength / CHARS_PER_DOCUMENT_TOKEN))
-    : MEDIA_TOKENS
+function estimateFile(mediaType: string | undefined, url: string): number {
+  if (mediaType !== 'application/pdf') return MEDIA_TOKENS
+  const data = url.slice(url.indexOf(',') + 1)
+  const tokens = countPdfPages(data) * PAGE_TOKENS || Math.ceil(data.length / CHARS_PER_DOCUMENT_TOKEN)
+  return Math.max(MEDIA_TOKENS, tokens)
+}
 
 const estimateJson = (value: unknown): number => estimateTokenCount(JSON.stringify(value) ?? '')
 
@@ -30,7 +35,7 @@ export function estimateHistoryMessage(message: HistoryMessage): number {
   const { content, tool_calls = [], attachments = [], thinking } = message
   const calls = tool_calls.map(({ function: { name, arguments: input } }) => name + input)
   const files = attachments.reduce(
-    (sum, { mediaType, data }) => sum + estimateFile(mediaType, data.length),
+    (sum, { mediaType, data }) => sum + estimateFile(mediaType, data),
     MESSAGE_TOKENS,
   )
   return [content, thinking?.thinking ?? '', ...calls].reduce(
@@ -60,7 +65,7 @@ function estimatePart({ type, text, input, output, mediaType, data }: SdkPart, o
   if (type === 'tool-call') return estimateJson(input)
   if (type === 'tool-result') return estimateOutput(output?.value, outputLimit)
   if (type !== 'file' && type !== 'image') return 0
-  return estimateFile(mediaType, typeof data === 'string' ? data.length : 0)
+  return estimateFile(mediaType, dataText(data))
 }
 
 function estimateOutput(value: unknown, limit = Infinity): number {
@@ -72,7 +77,7 @@ function estimateOutput(value: unknown, limit = Infinity): number {
 export function estimatePartsTokens(parts: readonly MessagePart[]): number {
   return parts.reduce((sum, part) => {
     if (part.type === 'text' || part.type === 'reasoning') return sum + estimateTokenCount(part.text)
-    if (part.type === 'file') return sum + estimateFile(part.mediaType, part.url.length)
+    if (part.type === 'file') return sum + estimateFile(part.mediaType, part.url)
     if (!isToolUIPart(part)) return sum
     const { input, output } = part as { input?: unknown; output?: unknown }
     const result = isPersistedToolOutput(output) ? ENVELOPE_TOKENS : estimateOutput(output)

@@ -158,7 +158,7 @@ function attachmentOf({
 }
 
 /** Base64, an address or the text itself; nothing for raw bytes. */
-function dataText(data: unknown): string {
+export function dataText(data: unknown): string {
   if (typeof data === 'string') return data
   if (data instanceof URL) return data.href
   if (typeof data !== 'object' || data === null || !('type' in data)) return ''
