@@ -11,6 +11,8 @@ it('knows what deletes files', () => {
     'rm a',
     'ls && \\rm -r b',
     'timeout 5 rm a',
+    'timeout -s KILL 5 rm a',
+    'noglob rm a',
     'ls | xargs rm',
     'ls | xargs -I {} rm {}',
     'LANG=C rm a',

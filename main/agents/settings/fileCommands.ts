@@ -1,7 +1,7 @@
 import path from 'node:path'
 
 import { isFolder, isThere } from '../../core/fs'
-import { isPattern, listMatching, programOf, readCommands, toText } from './shellWords'
+import { isPattern, listMatching, readCommands, startsAnother, toText } from './shellWords'
 
 /** What commands do to files, where the person lets an agent edit them unasked. */
 
@@ -9,10 +9,12 @@ const DELETING = /^(?:rm|unlink|shred|del|erase|rd|ri|remove-item)$/i
 
 /** For good, past the trash. */
 export const deletesFiles = (shell: string, command: string): boolean =>
-  readCommands(shell, command).some((words) => {
-    const program = programOf(words)
-    return DELETING.test(program) || (shell === 'PowerShell' && /^rmdir$/i.test(program))
-  })
+  readCommands(shell, command).some(([program, ...words]) =>
+    // Among the words of "timeout -s KILL 5 rm a" only that program itself can tell for certain which one it will start.
+    [program!, ...(startsAnother(program!) ? words : [])].some(
+      (name) => DELETING.test(name) || (shell === 'PowerShell' && /^rmdir$/i.test(name)),
+    ),
+  )
 
 /**
  * Whether a line moves files, and makes folders for them, in places that may be edited, and replaces nothing. False also

@@ -44,9 +44,12 @@ export function readCommands(shell: string, line: string): string[][] {
 }
 
 /** They run what follows them, after their options, numbers, variables and signs for names. */
-const STARTING = /^(?:command|builtin|exec|env|nice|nohup|stdbuf|time|timeout|xargs|\{\}|-.*|\d.*|\w+=.*)$/
+const STARTING =
+  /^(?:command|builtin|exec|env|nice|noglob|nohup|stdbuf|time|timeout|xargs|\{\}|-.*|\d.*|\w+=.*)$/
 
-/** Which program a command runs in the end. */
+export const startsAnother = (program: string): boolean => STARTING.test(program)
+
+/** Which program a command runs in the end, as far as its words show that. */
 export const programOf = (words: readonly string[]): string =>
   words.find((word) => !STARTING.test(word)) ?? ''
 
