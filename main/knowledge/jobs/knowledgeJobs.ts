@@ -218,7 +218,7 @@ export const markKnowledgeItemFailedOnSettled =
     try {
       const item = resolveLiveKnowledgeItem(itemId)
       if ('skip' in item) return
-      if (event.status !== 'completed' && item.status !== 'completed' && !isReadAnew(event, baseId, itemId)) {
+      if (event.status !== 'completed' && item.status !== 'completed' && !isCutOff(event)) {
         knowledgeItemService.updateStatus(itemId, 'failed', { error: reasonOf(event) })
       }
       if (event.status !== 'cancelled') notifyWhenAllIsRead(baseId)
@@ -227,13 +227,11 @@ export const markKnowledgeItemFailedOnSettled =
     }
   }
 
-/** A run that the program's end has cut off settles only after the next start, and the item may be at another one by then. */
-const isReadAnew = ({ jobId, error }: JobSettledEvent, baseId: string, itemId: string): boolean =>
-  error?.code === JOB_ERROR_CODES.INTERRUPTED &&
-  application
-    .get('JobManager')
-    .list({ status: ACTIVE_JOB_STATUSES, queue: knowledgeQueueName(baseId) })
-    .some((job) => job.id !== jobId && getItemIds(job).includes(itemId))
+/**
+ * By the end of the program. The next start says so of the items at once (`recoverInterruptedItems`); the run itself settles
+ * seconds later, when they may be read anew.
+ */
+const isCutOff = ({ error }: JobSettledEvent): boolean => error?.code === JOB_ERROR_CODES.INTERRUPTED
 
 /** Whoever has added a folder of documents need not watch it. */
 function notifyWhenAllIsRead(baseId: string): void {
@@ -250,7 +248,8 @@ function notifyWhenAllIsRead(baseId: string): void {
 /** What already has a job of its own goes its own way. */
 export function markReindexSubtreeFailedOnSettled(event: JobSettledEvent): void {
   const narrowed = narrowKnowledgeJobInput(event)
-  if (event.status === 'completed' || narrowed?.type !== 'knowledge.reindex-subtree') return
+  if (event.status === 'completed' || isCutOff(event) || narrowed?.type !== 'knowledge.reindex-subtree')
+    return
   const { baseId, rootItemIds } = narrowed.input
   try {
     const busy = getRootsWithFollowUpJobs(baseId, event.jobId)
@@ -277,6 +276,6 @@ function getRootsWithFollowUpJobs(baseId: string, parentId: string): Set<string>
 }
 
 const reasonOf = ({ status, error }: JobSettledEvent): string =>
-  status === 'cancelled' || error?.code === JOB_ERROR_CODES.INTERRUPTED
+  status === 'cancelled'
     ? KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED
     : error?.message.trim() || `Job ${status}`
