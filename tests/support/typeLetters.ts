@@ -7,16 +7,25 @@ const FRAME_MS = 16
 export async function typeLetters(page: Page, letters: string): Promise<number[]> {
   const typed = await page.evaluateHandle((frame) => {
     const times = new Map<number, number>()
-    addEventListener('keydown', ({ timeStamp }) => times.set(timeStamp, frame), { capture: true })
-    new PerformanceObserver((entries) => {
+    const end = new AbortController()
+    const note = ({ timeStamp }: KeyboardEvent) => times.set(timeStamp, frame)
+    addEventListener('keydown', note, { capture: true, signal: end.signal })
+    const observer = new PerformanceObserver((entries) => {
       for (const { name, startTime, duration } of entries.getEntries())
         if (name === 'keydown' && times.has(startTime)) times.set(startTime, Math.max(frame, duration))
-    }).observe({ type: 'event', durationThreshold: frame } as PerformanceObserverInit)
-    return times
+    })
+    observer.observe({ type: 'event', durationThreshold: frame } as PerformanceObserverInit)
+    return {
+      stop() {
+        end.abort()
+        observer.disconnect()
+        return [...times.values()]
+      },
+    }
   }, FRAME_MS)
   await page.keyboard.type(letters, { delay: 50 })
   await page.waitForTimeout(500)
-  return typed.evaluate((times) => [...times.values()])
+  return typed.evaluate(({ stop }) => stop())
 }
 
 /** How many of a hundred came later than with the next frame. */
