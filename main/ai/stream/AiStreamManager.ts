@@ -18,13 +18,14 @@ import {
 } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { topicService } from '../../data/topic/TopicService'
+import { keepAwake } from '../../services/power/keepAwake'
 import { withActiveSpan } from '../observability/spans'
 import { type ActiveWork, describeWork, findWritingWork, type WorkDescription } from './activeWork'
 import { refuseApprovals } from './approvals'
 import { describeForLateWindow } from './attachResult'
 import { DecidedAnswers } from './DecidedAnswers'
 import { endStaleAnswers } from './endStaleAnswers'
-import { keepAwake } from './keepAwake'
+import { topicAnswers } from './MessageServiceBackend'
 import { notifyOfAnswer, notifyOfRequest } from './notifyOfAnswer'
 import { PauseHolds } from './PauseHolds'
 import { type PendingSteer, PendingSteers } from './PendingSteers'
@@ -48,7 +49,6 @@ import {
 import { persistentChatContextProvider } from './turns/PersistentChatContextProvider'
 import { preparePrompt, type PromptStream } from './turns/promptTurn'
 import { WebContentsListener } from './WebContentsListener'
-import { topicAnswers } from './MessageServiceBackend'
 
 const logger = loggerService.withContext('AiStreamManager')
 
@@ -301,7 +301,7 @@ export class AiStreamManager extends BaseService {
         .get('AiService')
         .streamText({ ...request, hasPendingSteer: () => this.hasPendingSteer(topicId) })
     }
-    const awake = keepAwake(() => execution.isAwaitingApproval)
+    const awake = keepAwake('answer', () => !execution.isAwaitingApproval)
     const outcome = await runExecution(() => (rootSpan ? withActiveSpan(rootSpan, open) : open()), {
       topicId,
       modelId,

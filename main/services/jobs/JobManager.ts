@@ -16,6 +16,7 @@ import { loggerService } from '../../core/logger'
 import type { Tx } from '../../data/db/DbService'
 import { jobScheduleService, type JobSchedulePatch } from '../../data/job/JobScheduleService'
 import { type JobFilter, jobService } from '../../data/job/JobService'
+import { keepAwake } from '../power/keepAwake'
 import type { CancelResult, EnqueueOptions, JobHandle, JobHandler } from './jobHandler'
 import type { JobGate } from './JobQueues'
 import { JobRunner } from './JobRunner'
@@ -27,8 +28,6 @@ const logger = loggerService.withContext('JobManager')
 /** Leaves the first moments after a start to the windows. */
 const JOB_MANAGER_STARTUP_DELAY_MS = 5000
 const DELAYED_PROMOTION_INTERVAL_MS = 30_000
-/** No computer falls asleep sooner, and short jobs are not worth the effort. */
-const STAY_AWAKE_INTERVAL_MS = 30_000
 const GC_INTERVAL_MS = 60 * 60_000
 const GC_TERMINAL_TTL_MS = 30 * 24 * 60 * 60_000
 const GC_KEEP_PER_TYPE = 1000
@@ -57,7 +56,6 @@ export class JobManager extends BaseService implements JobGate {
   private recoveryStep: Promise<void> | undefined
   /** A start that a pause has held up is finished first, then comes the work that was held back. */
   private releaseBarrierHeld = false
-  private awake: Disposable | undefined
   isShuttingDown = false
 
   // ---- jobs -------------------------------------------------------------------------------------------
@@ -243,7 +241,7 @@ export class JobManager extends BaseService implements JobGate {
     this.isShuttingDown = false
     this.registerInterval(() => this.runGC(), GC_INTERVAL_MS)
     this.registerInterval(() => this.promoteDelayed(), DELAYED_PROMOTION_INTERVAL_MS)
-    this.registerInterval(() => this.stayAwakeWhileBusy(), STAY_AWAKE_INTERVAL_MS)
+    this.registerDisposable(keepAwake('jobs', () => this.runner.getInFlight().size > 0))
     // The services that the handlers work with stop before this one, and their jobs must know by then. The end
     // of the program begins with the service that started last.
     const lifecycle = LifecycleManager.getInstance()
@@ -288,15 +286,6 @@ export class JobManager extends BaseService implements JobGate {
     this.runner.queues.writeMissingEnds()
     const count = this.runner.promoteDelayed()
     if (count > 0) logger.debug('Promoted delayed jobs', { count })
-  }
-
-  private stayAwakeWhileBusy(): void {
-    if (this.runner.getInFlight().size > 0) {
-      this.awake ??= application.getReady('PowerService')?.preventSleep('jobs')
-    } else {
-      this.awake?.dispose()
-      this.awake = undefined
-    }
   }
 
   /** Forgets old jobs that have ended. */

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('keeps the computer awake during a long answer, unless that waits for the person', () => {
+it('keeps the computer awake during long work, but not in its pauses', () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   let holds = 0
   const preventSleep = () => {
@@ -16,17 +16,17 @@ it('keeps the computer awake during a long answer, unless that waits for the per
     return { dispose: () => (holds -= 1) }
   }
   vi.spyOn(application, 'getReady').mockReturnValue({ preventSleep } as never)
-  let isWaiting = false
-  const answer = keepAwake(() => isWaiting)
+  let isBusy = true
+  const work = keepAwake('work', () => isBusy)
   const afterMinute = () => {
     vi.advanceTimersByTime(60_000)
     return holds
   }
   expect([holds, afterMinute()]).toEqual([0, 1])
-  isWaiting = true
+  isBusy = false
   expect(afterMinute()).toBe(0)
-  isWaiting = false
+  isBusy = true
   expect(afterMinute()).toBe(1)
-  answer.dispose()
+  work.dispose()
   expect(afterMinute()).toBe(0)
 })

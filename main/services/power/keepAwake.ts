@@ -1,19 +1,19 @@
 import { application } from '../../core/application'
 import { type Disposable, toDisposable } from '../../core/lifecycle'
 
-/** No computer falls asleep sooner, and short answers are not worth the effort. */
+/** No computer falls asleep sooner, and short work is not worth the effort. */
 const LOOK_EVERY_MS = 30_000
 
-/** Keeps the computer awake during a long answer, but not while that waits for the person. */
-export function keepAwake(isWaiting: () => boolean): Disposable {
+/** Keeps the computer awake while somebody is busy for long, until it is disposed. */
+export function keepAwake(reason: string, isBusy: () => boolean): Disposable {
   let hold: Disposable | undefined
   const release = () => {
     hold?.dispose()
     hold = undefined
   }
   const timer = setInterval(() => {
-    if (isWaiting()) release()
-    else hold ??= application.getReady('PowerService')?.preventSleep('answer')
+    if (isBusy()) hold ??= application.getReady('PowerService')?.preventSleep(reason)
+    else release()
   }, LOOK_EVERY_MS)
   return toDisposable(() => {
     clearInterval(timer)
