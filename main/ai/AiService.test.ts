@@ -46,6 +46,15 @@ describe.each(DIALECTS)('over $endpoint', ({ modelId, ...dialect }) => {
     expect(message.metadata?.stats).toMatchObject({ inputTokens: 1, outputTokens: 5, contextTokens: 6 })
   })
 
+  it('does not take for complete what ends without a word', async () => {
+    const { addModel, answer, server } = await testAi()
+    const model = addModel(modelId, dialect)
+    for (const after of [0, 1, 2]) {
+      server.next({ text: ['One ', 'two ', 'three'], breakOff: { after, by: 'end' } })
+      await expect(answer(model)).rejects.toThrow('without a finish')
+    }
+  })
+
   it('carries out a tool call and tells the model its result', async () => {
     const { addModel, answer, server } = await testAi()
     server.next({ toolCalls: [{ name: 'weather', input: { city: 'Lyon' } }] }, 'It is sunny.')

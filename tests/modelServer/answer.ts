@@ -29,10 +29,11 @@ export interface Answer {
 /**
  * - character, event: the connection is cut inside a character of several bytes, or inside an event
  * - close: the connection is cut between two events
+ * - end: nothing more comes, and the connection ends as after a whole answer
  * - error: the service sends its own error event, then ends
  * - silence: the connection stays open and nothing more comes
  */
-export type BreakOff = 'character' | 'event' | 'close' | 'error' | 'silence'
+export type BreakOff = 'character' | 'event' | 'close' | 'end' | 'error' | 'silence'
 
 export interface Refusal {
   status: number

@@ -235,6 +235,7 @@ async function write(
     if (breakOff && sent >= (breakOff.after ?? 0) && (isPiece || sent === total)) {
       const { by } = breakOff
       if (by === 'silence') return
+      if (by === 'end') return void response.end()
       if (by === 'error') return void response.end(dialect.errorFrame('The engine is currently overloaded'))
       const cut = by === 'close' ? 0 : by === 'event' ? Math.ceil(bytes.length / 2) : insideCharacter(bytes)
       // An event without such a character is sent, and the next one is cut.

@@ -1,4 +1,5 @@
 import {
+  InvalidResponseDataError,
   type LanguageModelUsage,
   type ModelMessage,
   type PrepareStepFunction,
@@ -173,6 +174,7 @@ export class Agent {
           continue
         }
         if (part.type === 'abort') continue
+        if (part.type === 'finish' && part.finishReason === 'interrupted') failure ??= { error: cutOff() }
         // An invalid call comes twice: as itself and as the error that the model is told.
         if (part.type === 'tool-call' && part.invalid) invalidCalls.add(part.toolCallId)
         else if (part.type === 'tool-error' && invalidCalls.delete(part.toolCallId)) continue
@@ -280,6 +282,13 @@ export class Agent {
     }
   }
 }
+
+/** Something on the way has ended the answer in order. Over chat completions the SDK itself says so, in these words. */
+const cutOff = () =>
+  new InvalidResponseDataError({
+    data: undefined,
+    message: 'Response stream ended without a finish reason.',
+  })
 
 const describeCall = (call: { toolCallId: string; toolName: string; input: unknown }) => ({
   callId: call.toolCallId,

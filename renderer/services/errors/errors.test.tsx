@@ -149,6 +149,7 @@ describe('what kind of failure it is', () => {
     ['Failed to process successful response terminated', 'interrupted'],
     ['Cannot connect to API: other side closed', 'network'],
     ['Response stream ended without a finish reason.', 'interrupted'],
+    ['No output generated. The model stream ended without a finish chunk.', 'interrupted'],
     ['Overloaded', 'server'],
     ['database or disk is full', 'disk_full'],
     ['hm', 'unknown'],
