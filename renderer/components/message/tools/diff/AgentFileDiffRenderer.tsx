@@ -27,6 +27,7 @@ interface AgentFileDiffRendererProps {
 export default function AgentFileDiffRenderer({ filePath = '', hunks }: AgentFileDiffRendererProps) {
   const [diffStyle, setDiffStyle] = useState<DiffStyle>('unified')
   const { frameStyle } = useCodeStyle()
+  if (hunks.length === 0) return null
   return (
     <div className="file-diff group/diff" style={frameStyle}>
       <DiffStyleToggle
@@ -73,8 +74,10 @@ const AgentFileDiffHunkView = memo(function AgentFileDiffHunkView({
   language,
   diffStyle,
 }: HunkViewProps) {
-  const before = useColouredLines(oldString, language)
-  const after = useColouredLines(newString, language)
+  // Where only one of two texts ends with a line feed, that is a change like any other.
+  const isClosed = [oldString, newString].every((text) => !text || text.endsWith('\n'))
+  const before = useColouredLines(oldString, isClosed, language)
+  const after = useColouredLines(newString, isClosed, language)
   const lines = useMemo(() => diffLines(before.lines, after.lines), [before.lines, after.lines])
   const cell = ({ kind, ...line }: DiffLine, isOld: boolean) => {
     const side = isOld ? before : after
@@ -129,9 +132,13 @@ function pairLines(lines: readonly DiffLine[]): [DiffLine | undefined, DiffLine 
 
 const NO_LINES: string[] = []
 
-function useColouredLines(text: string, language: string) {
+function useColouredLines(text: string, isClosed: boolean, language: string) {
   const [callerId] = useState(uuid)
-  const lines = useMemo(() => (text ? text.replace(/\n$/, '').split(/\r?\n/) : NO_LINES), [text])
+  const lines = useMemo(() => {
+    if (!text) return NO_LINES
+    const all = text.split(/\r?\n/)
+    return isClosed ? all.slice(0, -1) : all
+  }, [text, isClosed])
   const { tokenLines, highlightLines } = useCodeHighlight({ rawLines: lines, language, callerId })
   useEffect(() => {
     if (lines.length > 0) highlightLines(lines.length)
