@@ -77,6 +77,9 @@ describe.each(DIALECTS)('over $endpoint', ({ modelId, ...dialect }) => {
         ...(state === 'approval-requested' && { approval: { id: 'approval-1' } }),
       }),
     ) as MessagePart[]
+    // The connection broke when the model had just named the tool.
+    const begun = { type: 'tool-weather', toolCallId: 'begun', state: 'output-error', errorText: 'No' }
+    calls.push(begun as MessagePart)
     const messages: ChatMessage[] = [
       { id: '1', role: 'assistant', parts: [{ type: 'text', text: 'Hello, I am here.' }] },
       userMessage('What is the weather?'),

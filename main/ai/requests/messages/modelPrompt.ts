@@ -3,7 +3,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { convertToModelMessages, type ModelMessage, type ToolSet, type UIMessage } from 'ai'
 
 import type { ChatMessage } from '@shared/ai/chat'
-import type { DataPart, MessagePart } from '@shared/data/message'
+import { type DataPart, isToolUIPart, type MessagePart } from '@shared/data/message'
 import { mapChanged } from '@shared/utils/mapChanged'
 
 import { shareThread } from '../../../core/shareThread'
@@ -16,7 +16,7 @@ export async function toModelPrompt(
   { tools, mediaCapabilities }: { tools?: ToolSet; mediaCapabilities?: MediaCapabilities } = {},
 ): Promise<ModelMessage[]> {
   const shown = mediaCapabilities ? stripUnsupportedMedia(messages, mediaCapabilities) : messages
-  const known = shown.map((message) => ({ ...message, parts: message.parts.map(endCancelledCall) }))
+  const known = shown.map((message) => ({ ...message, parts: message.parts.map(mendCall) }))
   const converted = await convertInSteps(known as UIMessage[], tools)
   const said = converted.map(withoutBlankTexts).filter(saysSomething)
   await nextTurn()
@@ -72,11 +72,13 @@ function withoutBlankTexts(message: ModelMessage): ModelMessage {
 const saysSomething = ({ content }: ModelMessage): boolean =>
   typeof content === 'string' ? content !== '' : content.some(({ type }) => type !== 'reasoning')
 
-/** The SDK has no such state. */
-const endCancelledCall = (part: MessagePart): MessagePart =>
-  'state' in part && part.state === 'cancelled'
-    ? ({ ...part, state: 'output-error', errorText: part.errorText ?? 'Cancelled' } as MessagePart)
-    : part
+/** The SDK knows no cancelled calls; of one that was cut off at its start there is nothing but the name. */
+function mendCall(part: MessagePart): MessagePart {
+  if (!isToolUIPart(part)) return part
+  const { input = {}, errorText = 'Cancelled' } = part
+  const ending = part.state === 'cancelled' && { state: 'output-error', errorText }
+  return { ...part, input, ...ending } as MessagePart
+}
 
 const GATED_MODALITIES = ['image', 'audio', 'video'] as const
 
