@@ -30,8 +30,10 @@ export function SettingInput({ value, onStore, check, input, ...row }: SettingIn
     if (draft === undefined) return
     const text = draft.trim()
     const fault = check?.(text)
-    if (fault) return setError(fault)
-    if (text === value || (await onStore(text))) change(undefined)
+    setError(fault)
+    if (fault || (text !== value && !(await onStore(text)))) return
+    // Somebody may type on meanwhile.
+    setDraft((now) => (now === draft ? undefined : now))
   }
   return (
     <SettingRow {...row} error={error}>

@@ -4,6 +4,7 @@ import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 
 import { renderUi, stopClock } from '@renderer/components/kit/testing'
+import { SettingInput } from '@renderer/components/settings'
 import { renderPage } from '@renderer/shell/testing'
 
 import { ThemeColorPicker } from './appearance/ThemeColorPicker'
@@ -54,6 +55,24 @@ describe('recording a shortcut', () => {
     await vi.waitFor(() => expect(stored()).toEqual({ binding: ['CommandOrControl', 'J'], enabled: true }))
     await expect.element(field('Rename chat')).toHaveAttribute('aria-pressed', 'false')
   })
+
+  it('begins by itself where the address names the command', async () => {
+    await open('shortcut?command=topic.rename')
+    await expect.element(field('Rename chat')).toHaveFocus()
+    await userEvent.keyboard('{F4}')
+    await vi.waitFor(() => expect(stored()).toEqual({ binding: ['F4'], enabled: true }))
+  })
+})
+
+it('keeps what is typed on while a text is being stored', async () => {
+  const { promise, resolve } = Promise.withResolvers<boolean>()
+  const onStore = vi.fn(() => promise)
+  await renderUi(<SettingInput label="Name" value="" onStore={onStore} />)
+  await page.getByRole('textbox').fill('one')
+  await userEvent.keyboard('{Enter} more')
+  resolve(true)
+  await userEvent.tab()
+  expect(onStore.mock.calls).toEqual([['one'], ['one more']])
 })
 
 it.each([

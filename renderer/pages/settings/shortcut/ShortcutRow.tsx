@@ -8,7 +8,7 @@ import {
 } from '@shared/command'
 import type { TFunction } from 'i18next'
 import { RotateCcwIcon } from 'lucide-react'
-import { type KeyboardEvent, useState } from 'react'
+import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import type { CommandShortcut } from '@renderer/command'
@@ -136,6 +136,11 @@ interface ShortcutFieldProps {
 function ShortcutField({ label, binding, isRecording, isDimmed, onRecord, onChoose }: ShortcutFieldProps) {
   const { t } = useTranslation()
   const [pressed, setPressed] = useState<string[]>([])
+  const field = useRef<HTMLButtonElement>(null)
+  // Somebody may have come to this page to change these keys.
+  useEffect(() => {
+    if (isRecording) field.current?.focus()
+  }, [isRecording])
 
   const changeRecording = (next: boolean) => {
     setPressed([])
@@ -155,9 +160,8 @@ function ShortcutField({ label, binding, isRecording, isDimmed, onRecord, onChoo
   const emptyText = isRecording ? t('settings.shortcuts.press') : t('settings.shortcuts.none')
   return (
     <button
+      ref={field}
       type="button"
-      // A page that opens to change these keys leads here.
-      autoFocus={isRecording}
       aria-label={t('settings.shortcuts.change', { name: label })}
       aria-description={shown.join(' ') || emptyText}
       aria-pressed={isRecording}

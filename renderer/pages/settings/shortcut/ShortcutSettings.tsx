@@ -52,8 +52,12 @@ export function ShortcutSettings() {
   const preferences = useCommandShortcutPreferences()
   const states = useSharedCacheValue('shortcut.global_states')
   const [activeGroup, setActiveGroup] = useState<CommandCategory | 'all'>('all')
-  const [recorded, setRecorded] = useState(named)
-  useFreeKeys(recorded !== undefined)
+  const [recorded, setRecorded] = useState<string>()
+  useFreeKeys(shortcuts.some(({ command }) => command === recorded))
+  if (named && recorded !== named) {
+    setActiveGroup('all')
+    setRecorded(named)
+  }
   useEffect(() => {
     if (named) navigate('/settings/shortcut', { replace: true })
   }, [named, navigate])
