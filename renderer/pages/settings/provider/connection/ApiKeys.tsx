@@ -16,7 +16,7 @@ import { SettingHelpText } from '@renderer/components/settings'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { useProviderApiKeys } from '@renderer/hooks/providers'
 import { withNote } from '@renderer/i18n/formats'
-import { tellFailure } from '@renderer/services/tellFailure'
+import { telling } from '@renderer/services/tellFailure'
 
 import { parseApiKeys, toApiKeyEntries, validateApiKey } from './keyList'
 
@@ -38,13 +38,10 @@ export function ApiKeys({ provider, onKeyAdded }: ApiKeyProps) {
   const isOptional = provider.authOptional === true || !provider.presetProviderId
   const { t } = useTranslation()
   const { data, isLoading } = useProviderApiKeys(providerId)
-  const { trigger: replaceKeys, isLoading: isSaving } = useMutation(
-    'PUT',
-    '/providers/:providerId/api-keys',
-    {
-      refresh: ['/providers', `/providers/${providerId}`, `/providers/${providerId}/*`],
-    },
-  )
+  const refresh = ['/providers', `/providers/${providerId}`, `/providers/${providerId}/*`]
+  const replacing = useMutation('PUT', '/providers/:providerId/api-keys', { refresh })
+  const deleting = useMutation('DELETE', '/providers/:providerId/api-keys/:keyId', { refresh })
+  const isSaving = replacing.isLoading || deleting.isLoading
   /** The id of the key that is being changed, or "new". */
   const [editedId, setEditedId] = useState<string>()
   const [draft, setDraft] = useState<ApiKeyDraft>(EMPTY_DRAFT)
@@ -60,20 +57,16 @@ export function ApiKeys({ provider, onKeyAdded }: ApiKeyProps) {
     setDraft(next)
     setError(undefined)
   }
-  const store = async (entries: ApiKeyEntry[]): Promise<boolean> => {
-    try {
-      await replaceKeys({ params: { providerId }, body: { keys: entries } })
-      return true
-    } catch (failure) {
-      tellFailure(failure, 'settings.provider.save_failed')
-      return false
-    }
-  }
-  const remove = async (entry: ApiKeyEntry) => {
+  const store = telling(
+    (entries: ApiKeyEntry[]) => replacing.trigger({ params: { providerId }, body: { keys: entries } }),
+    'settings.provider.save_failed',
+  )
+  const remove = telling(async ({ id: keyId, label, key }: ApiKeyEntry) => {
     // Services show a key once.
-    const title = t('common.delete_question', { name: entry.label || maskApiKey(entry.key) })
-    if (await popup.confirmDeletion({ title })) await store(keys.filter(({ id }) => id !== entry.id))
-  }
+    const title = t('common.delete_question', { name: label || maskApiKey(key) })
+    // Others may have come while the question was open.
+    if (await popup.confirmDeletion({ title })) await deleting.trigger({ params: { providerId, keyId } })
+  }, 'common.delete_failed')
   const save = async () => {
     if (isSaving) return
     const others = keys.filter(({ id }) => id !== editedId).map(({ key }) => key)

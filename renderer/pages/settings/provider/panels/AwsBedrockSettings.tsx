@@ -36,7 +36,8 @@ export function AwsBedrockSettings({ providerId }: { providerId: string }) {
   const { accessKeyId, secretAccessKey } = drafts
 
   const store = async (what: string, authConfig: AuthConfig) => {
-    if (!(await save(what, { authConfig }))) setDrafts({ config, ...toDrafts(config) })
+    if (await save(what, { authConfig })) return
+    setDrafts((now) => ({ ...now, ...keepTyped(now, drafts, toDrafts(now.config)) }))
   }
   const ensureRegionProvided = () => {
     setIsRegionMissing(!region)
