@@ -18,6 +18,7 @@ import {
   SettingRow,
   useSetting,
 } from '@renderer/components/settings'
+import { toWebAddress } from '@renderer/pages/setup/webAddress'
 
 import { WebSearchApiKeys } from '../web-search/WebSearchApiKeys'
 import { OcrLanguages } from './OcrLanguages'
@@ -64,9 +65,7 @@ export function ProcessorSettings({ feature, availableIds }: ProcessorSettingsPr
     return update({ capabilities: { ...capabilities, [feature]: { ...capabilities?.[feature], ...patch } } })
   }
   const checkHost = (text: string) =>
-    !text || /^https?:$/.test(URL.parse(text)?.protocol ?? '')
-      ? undefined
-      : t('settings.provider.api_host_no_valid')
+    !text || toWebAddress(text) ? undefined : t('settings.provider.api_host_no_valid')
   return (
     <SettingGroup title={t(`settings.tool.file_processing.features.${feature}`)}>
       <SettingRow
@@ -112,7 +111,7 @@ export function ProcessorSettings({ feature, availableIds }: ProcessorSettingsPr
           value={apiHost}
           check={checkHost}
           input={{ spellCheck: false, placeholder: 'https://' }}
-          onStore={(host) => updateCapability({ apiHost: host || undefined })}
+          onStore={(host) => updateCapability({ apiHost: toWebAddress(host) || undefined })}
         />
       )}
       {id === 'paddleocr' ? (

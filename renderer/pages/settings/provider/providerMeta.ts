@@ -22,7 +22,8 @@ export function getProviderApiOptionsVisibility(provider: Provider) {
     isOpenAIProvider: isOpenAIOptionsProvider(provider),
     isSupportAnthropicPromptCache,
     showApiFeatureSettings,
-    hasVisibleApiOptions: showApiFeatureSettings || isSupportAnthropicPromptCache,
+    hasVisibleApiOptions:
+      showApiFeatureSettings || isSupportAnthropicPromptCache || matchesPreset(provider, 'openai'),
   }
 }
 
@@ -44,10 +45,14 @@ function getProviderMeta(provider: Provider | undefined, language: string) {
     isDmxapi,
     isChineseUser: provider !== undefined && language.startsWith('zh'),
     showApiOptionsButton: is((it) => getProviderApiOptionsVisibility(it).hasVisibleApiOptions),
-    isApiKeyFieldVisible:
-      is((it) => !isAwsBedrockProvider(it) && !isVertexProvider(it) && !matchesPreset(it, 'copilot')) &&
-      // Its requests are signed: the application takes no key for it.
-      !is(isZentriAIProvider),
+    // Requests to ZentriAI are signed: the application takes no key for it.
+    isApiKeyFieldVisible: is(
+      (it) =>
+        !isAwsBedrockProvider(it) &&
+        !isVertexProvider(it) &&
+        !isZentriAIProvider(it) &&
+        !matchesPreset(it, 'copilot'),
+    ),
     isConnectionFieldVisible: is((it) => !isAwsBedrockProvider(it)) && !isDmxapi,
   }
 }
