@@ -1,5 +1,5 @@
 import { SearchIcon, XIcon } from 'lucide-react'
-import type { ComponentProps } from 'react'
+import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '../classes'
@@ -20,6 +20,8 @@ interface SearchInputProps extends Omit<ComponentProps<'input'>, 'size'> {
   size?: InputGroupProps['size']
   /** At the top of a list, where nothing has a box. */
   isPlain?: boolean
+  /** Stands at the right end of the field. */
+  trailing?: ReactNode
 }
 
 export function SearchInput({
@@ -32,12 +34,14 @@ export function SearchInput({
   clearLabel,
   size,
   isPlain,
+  trailing,
   className,
   ...rest
 }: SearchInputProps) {
   const { t } = useTranslation()
   const clearName = clearLabel ?? (onValueChange && t('common.clear'))
   const hasValue = value !== undefined && value !== null && String(value) !== ''
+  const canClear = onClear && clearName && hasValue
   return (
     <InputGroup
       size={size}
@@ -63,21 +67,24 @@ export function SearchInput({
         }}
         className={cn('pl-2 [&::-webkit-search-cancel-button]:hidden', className)}
       />
-      {onClear && clearName && hasValue && (
+      {(canClear || trailing) && (
         <InputGroupAddon align="inline-end">
-          <InputGroupButton
-            type="button"
-            size="icon-xs"
-            aria-label={clearName}
-            disabled={disabled}
-            onClick={({ currentTarget }) => {
-              // The button goes with the text, and would take the focus along.
-              currentTarget.closest('[data-slot=input-group]')?.querySelector('input')?.focus()
-              onClear()
-            }}
-          >
-            <XIcon size={14} aria-hidden />
-          </InputGroupButton>
+          {canClear && (
+            <InputGroupButton
+              type="button"
+              size="icon-xs"
+              aria-label={clearName}
+              disabled={disabled}
+              onClick={({ currentTarget }) => {
+                // The button goes with the text, and would take the focus along.
+                currentTarget.closest('[data-slot=input-group]')?.querySelector('input')?.focus()
+                onClear()
+              }}
+            >
+              <XIcon size={14} aria-hidden />
+            </InputGroupButton>
+          )}
+          {trailing}
         </InputGroupAddon>
       )}
     </InputGroup>
