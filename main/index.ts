@@ -6,8 +6,6 @@ import { setImmediate } from 'node:timers/promises'
 
 import { app, dialogs, messages } from '@runtime'
 
-import { getErrorMessage } from '@shared/utils/errorMessage'
-
 import { application } from './core/application'
 import { parseCommandLine } from './core/commandLine'
 import { DIAGNOSTICS_ENABLED } from './core/diagnostics'
@@ -23,6 +21,7 @@ import {
   watchForHangingPages,
 } from './core/prepareRuntime'
 import { PROGRAM_NAME, PROGRAM_ROOT, PROGRAM_VERSION } from './core/program'
+import { explainFailedStart } from './core/startDialogs'
 import { tellBySystem } from './core/tellBySystem'
 import { resolveUserDataLocation } from './core/userDataLocation'
 import { runDataReset } from './services/userData/dataReset'
@@ -94,11 +93,11 @@ async function endFailedStart(error: unknown): Promise<never> {
       type: 'error',
       title: 'Unable to Start',
       message: `${PROGRAM_NAME} could not start.`,
-      detail: getErrorMessage(error),
+      detail: explainFailedStart(error),
       buttons: ['Exit'],
     })
   } else if (STARTER && !isOnTrial()) {
-    await tellBySystem(`${PROGRAM_NAME} could not start`, getErrorMessage(error))
+    await tellBySystem(`${PROGRAM_NAME} could not start`, explainFailedStart(error))
   }
   return application.forceExit(1)
 }

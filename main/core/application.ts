@@ -25,7 +25,7 @@ import {
 import { loggerService } from './logger'
 import { buildPathMap, CREATED_ON_USE, type PathKey, type PathMap } from './paths'
 import { isDev, isPortable } from './platform'
-import { askAboutBootConfig, askAboutFailedService } from './startDialogs'
+import { askAboutBootConfig, askAboutFailedService, explainFailedStart } from './startDialogs'
 
 const logger = loggerService.withContext('Application')
 
@@ -165,7 +165,7 @@ class Application {
     if (isOnTrial()) this.forceExit(1) // The version before comes back, and nobody has to choose anything.
     await app.whenReady()
     const remedy = cause instanceof MendableStartError ? cause.remedy : undefined
-    const answer = await askAboutFailedService(serviceName, getErrorMessage(cause), remedy?.button)
+    const answer = await askAboutFailedService(serviceName, explainFailedStart(cause), remedy?.button)
     if (answer === 'exit') {
       logger.info(`User chose to exit due to ${serviceName} initialization failure`)
       this.forceExit(1)

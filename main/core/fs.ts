@@ -15,6 +15,11 @@ export function isNodeError(error: unknown, code: string): error is NodeJS.Errno
   return error instanceof Error && (error as NodeJS.ErrnoException).code === code
 }
 
+/** SQLite has codes of its own for it; the last one is how it fails to open a database there. */
+const DISK_FULL = ['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE']
+
+export const isDiskFull = (error: unknown): boolean => DISK_FULL.some((code) => isNodeError(error, code))
+
 interface FileFacts {
   isFile: boolean
   isDirectory: boolean

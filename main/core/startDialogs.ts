@@ -1,8 +1,17 @@
 import { dialogs } from '@runtime'
 
+import { getErrorMessage } from '@shared/utils/errorMessage'
+
 import type { BootConfigLoadError } from './bootConfig'
+import { isDiskFull } from './fs'
 
 // All stand before preferences and their language are known, so their texts are English.
+
+/** Why a start has failed; of a full disk the system and the database only say technical things. */
+export const explainFailedStart = (error: unknown): string =>
+  isDiskFull(error)
+    ? 'The disk with your data is full. Nothing is lost. Free some space on it.'
+    : getErrorMessage(error)
 
 /** Closing the box means "exit". */
 export async function askAboutFailedService(

@@ -7,7 +7,7 @@ import type { CleanupPolicy } from '@shared/data/file'
 import { atomicWriteFile } from '../../core/atomicFiles/atomicWrite'
 import { createContentHasherDigest } from '../../core/atomicFiles/contentHash'
 import { temporaryPathFor } from '../../core/atomicFiles/temporaryFiles'
-import { isNodeError } from '../../core/fs'
+import { isDiskFull } from '../../core/fs'
 import { loggerService } from '../../core/logger'
 import { extensionOf } from '../../core/mimeTypes'
 import type { DataSource } from '../db/dataSource'
@@ -72,9 +72,6 @@ export async function copyOldFile(source: string, target: string): Promise<boole
     return false
   }
 }
-
-export const isDiskFull = (error: unknown): boolean =>
-  isNodeError(error, 'ENOSPC') || isNodeError(error, 'EDQUOT')
 
 export const placeOf = ({ id, ext }: { id: string; ext: string | null }, filesFolder: string): string =>
   path.join(filesFolder, blobName(id, ext))

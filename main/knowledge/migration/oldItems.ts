@@ -1,7 +1,7 @@
+import { isDiskFull } from '../../core/fs'
 import { loggerService } from '../../core/logger'
 import { readList, readText } from '../../data/migration/legacyValues'
 import type { MigrationSources } from '../../data/migration/sources/types'
-import { isDiskFull } from '../../data/migration/storeFile'
 
 const logger = loggerService.withContext('Migration')
 
