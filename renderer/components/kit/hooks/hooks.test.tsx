@@ -79,6 +79,7 @@ it('resizes while the button is held, and ends once however it ends', async () =
     return (
       <div role="separator" onPointerDown={startResizing} className="h-20 w-2">
         {String(isResizing)}
+        <iframe title="A page" />
       </div>
     )
   }
@@ -92,6 +93,8 @@ it('resizes while the button is held, and ends once however it ends', async () =
   press()
   await expect.element(grip).toHaveTextContent('true')
   expect(document.body.style.cursor).toBe('col-resize')
+  const frameTakes = () => getComputedStyle(screen.getByTitle('A page').element()).pointerEvents
+  expect(frameTakes()).toBe('none')
   move(120)
   press()
   move(90)
@@ -102,5 +105,6 @@ it('resizes while the button is held, and ends once however it ends', async () =
   move(30)
   expect(log).toEqual(['move 120', 'end', 'move 90', 'end', 'move 40', 'end'])
   expect(document.body.style.cursor).toBe('')
+  expect(frameTakes()).toBe('auto')
   await expect.element(grip).toHaveTextContent('false')
 })

@@ -20,10 +20,12 @@ export function useResizeDrag({ onMove, onEnd, cursor = 'col-resize' }: ResizeDr
       event.preventDefault()
       endDrag.current?.()
 
-      const { style } = document.body
+      const { style, dataset } = document.body
       const { cursor: oldCursor, userSelect: oldUserSelect } = style
       style.cursor = cursor
       style.userSelect = 'none'
+      // Pages in frames would keep the moves above them, and the release.
+      dataset['framesRest'] = ''
       setIsResizing(true)
 
       const listeners = new AbortController()
@@ -34,6 +36,7 @@ export function useResizeDrag({ onMove, onEnd, cursor = 'col-resize' }: ResizeDr
         endDrag.current = null
         style.cursor = oldCursor
         style.userSelect = oldUserSelect
+        delete dataset['framesRest']
         setIsResizing(false)
         callbacks.current.onEnd?.()
       }

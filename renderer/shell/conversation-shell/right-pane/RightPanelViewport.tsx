@@ -75,10 +75,7 @@ export function RightPanelViewport({ children = <RightPanel /> }: { children?: R
         )}
         style={{ width: isFullWidth(phase) ? '100%' : width }}
       >
-        <div
-          data-ui="chat.right-pane-contents"
-          className={cn('size-full overflow-hidden', isResizing && 'pointer-events-none')}
-        >
+        <div data-ui="chat.right-pane-contents" className="size-full overflow-hidden">
           {/* Closed, a panel keeps what it holds, but follows nothing. */}
           <Activity mode={phase === 'closed' ? 'hidden' : 'visible'}>
             <ErrorBoundaryCustomized>{children}</ErrorBoundaryCustomized>
