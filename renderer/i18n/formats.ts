@@ -117,6 +117,12 @@ export function formatLanguage(code: string): string | undefined {
   return name && name[0]!.toLocaleUpperCase(getDateLocale()) + name.slice(1)
 }
 
+const dateFields = perLanguage((language) => new Intl.DisplayNames(language, { type: 'dateTimeField' }))
+
+/** "hour" */
+export const nameDateField = (field: 'year' | 'month' | 'hour' | 'minute'): string =>
+  dateFields().of(field) ?? field
+
 const nameOrder = perLanguage(createNameOrder)
 
 /** As people order names: "file2" before "file10". */

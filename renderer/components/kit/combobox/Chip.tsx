@@ -20,6 +20,8 @@ export function Chip({ label, removeLabel, disabled, onRemove }: ChipProps) {
         // The field around it opens the list by the same press and the same keys.
         onClick={(event) => {
           event.stopPropagation()
+          // The button goes with the value, and would take the focus along.
+          event.currentTarget.closest<HTMLElement>('[role=combobox]')?.focus()
           onRemove()
         }}
         onKeyDown={(event) => event.stopPropagation()}

@@ -46,6 +46,7 @@ it('gathers values by keyboard, shows them in the order of the list and gives th
 
   await page.getByRole('button', { name: 'Clear: Telegram' }).click()
   await expect.element(page.getByRole('status')).toHaveTextContent('gone,discord')
+  await expect.element(field).toHaveFocus()
   await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
 })
 

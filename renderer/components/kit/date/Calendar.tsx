@@ -2,6 +2,8 @@ import { useState } from 'react'
 import { DayPicker } from 'react-day-picker'
 import { useTranslation } from 'react-i18next'
 
+import { nameDateField } from '@renderer/i18n/formats'
+
 import { cn } from '../classes'
 import { getLocaleFirstDayOfWeek } from '../time'
 import { CalendarChevron, CalendarDropdown } from './calendarParts'
@@ -49,6 +51,8 @@ export default function Calendar({ selected, onSelect }: CalendarProps) {
       labels={{
         labelPrevious: () => t('common.previous'),
         labelNext: () => t('common.next'),
+        labelMonthDropdown: () => nameDateField('month'),
+        labelYearDropdown: () => nameDateField('year'),
         labelGrid: write({ month: 'long', year: 'numeric' }),
         labelWeekday: write({ weekday: 'long' }),
         labelDayButton: write({ dateStyle: 'full' }),

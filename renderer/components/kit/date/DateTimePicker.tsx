@@ -2,7 +2,7 @@ import { CalendarIcon, XIcon } from 'lucide-react'
 import { lazy, Suspense, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { formatMoment, labelled } from '@renderer/i18n/formats'
+import { formatMoment, labelled, nameDateField } from '@renderer/i18n/formats'
 
 import { Button } from '../button/Button'
 import { cn } from '../classes'
@@ -39,7 +39,7 @@ export function DateTimePicker({
   disabled = false,
   'aria-label': label,
 }: DateTimePickerProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const [open, setOpen] = useState(false)
   const parsed = value ? new Date(value) : null
   const chosen = parsed && !Number.isNaN(parsed.getTime()) ? parsed : null
@@ -49,8 +49,6 @@ export function DateTimePicker({
     edit(date)
     onChange(date.toISOString())
   }
-  const unitName = (unit: 'hour' | 'minute') =>
-    new Intl.DisplayNames(i18n.language, { type: 'dateTimeField' }).of(unit) ?? unit
   const time = chosen ?? nextFullHour()
   const text = chosen ? formatMoment(chosen) : t('common.select')
 
@@ -93,14 +91,14 @@ export function DateTimePicker({
           }}
         >
           <TimeInput
-            label={unitName('hour')}
+            label={nameDateField('hour')}
             value={time.getHours()}
             max={23}
             onChange={(text) => change((date) => date.setHours(readTimePart(text, 23)))}
           />
           <span aria-hidden>:</span>
           <TimeInput
-            label={unitName('minute')}
+            label={nameDateField('minute')}
             value={time.getMinutes()}
             max={59}
             onChange={(text) => change((date) => date.setMinutes(readTimePart(text, 59)))}

@@ -28,6 +28,8 @@ function parsePlacement(placement: string): { side: Side; align: 'start' | 'cent
 function TooltipRoot({ open: givenOpen, onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
   const [ownOpen, setOwnOpen] = useState(false)
   const open = givenOpen ?? ownOpen
+  // The primitive doesn't tell when the pointer leaves a tooltip that is kept closed.
+  if (givenOpen === false && ownOpen) setOwnOpen(false)
   const change = (next: boolean) => {
     setOwnOpen(next)
     onOpenChange?.(next)

@@ -56,22 +56,21 @@ export function PaintingParamsButton({ items, params, onChange }: PaintingParams
         <div className="flex flex-col gap-4">
           {items
             .filter((item) => item.condition?.(params) ?? true)
-            .map((item) => (
-              <div key={item.key} data-ui="paintings.painting-settings" className="flex flex-col gap-1.5">
-                {item.title && (
-                  <span className="flex items-center gap-1.5 text-xs text-muted-foreground">
-                    {t(item.title)}
-                    {item.tooltip && (
-                      <InfoTooltip
-                        content={t(item.tooltip, 'min' in item ? { min: item.min, max: item.max } : {})}
-                        ariaLabel={t(item.tooltip)}
-                      />
-                    )}
-                  </span>
-                )}
-                <ParameterField item={item} params={params} onChange={onChange} />
-              </div>
-            ))}
+            .map((item) => {
+              const help =
+                item.tooltip && t(item.tooltip, 'min' in item ? { min: item.min, max: item.max } : {})
+              return (
+                <div key={item.key} data-ui="paintings.painting-settings" className="flex flex-col gap-1.5">
+                  {item.title && (
+                    <span className="flex items-center gap-1.5 text-xs text-muted-foreground">
+                      {t(item.title)}
+                      {help && <InfoTooltip content={help} ariaLabel={help} />}
+                    </span>
+                  )}
+                  <ParameterField item={item} params={params} onChange={onChange} />
+                </div>
+              )
+            })}
         </div>
       </PopoverContent>
     </Popover>
