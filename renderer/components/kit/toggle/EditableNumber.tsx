@@ -13,24 +13,30 @@ interface NumberBounds {
 }
 
 /** Reads an entry; an empty, partial or wrong one gives null. */
-export function normalizeNumber(text: string, { precision, min, max }: NumberBounds): number | null {
+export function normalizeNumber(text: string, bounds: NumberBounds): number | null {
   const trimmed = text.normalize('NFKC').trim()
-  const read = Number(toPlainDigits(trimmed, precision))
-  if (trimmed === '' || !Number.isFinite(read)) return null
-  const clamped = Math.min(Math.max(read, min ?? -Infinity), max ?? Infinity)
+  const read = Number(toPlainDigits(trimmed, bounds.precision))
+  return trimmed === '' || !Number.isFinite(read) ? null : fit(read, bounds)
+}
+
+function fit(number: number, { precision, min, max }: NumberBounds): number {
+  const clamped = Math.min(Math.max(number, min ?? -Infinity), max ?? Infinity)
   return precision === undefined ? clamped : roundTo(clamped, precision)
 }
 
 /** What the language of the program puts between whole and part. */
 const decimalPoint = () => formatDecimal(0.5, 1).charAt(1)
 
-/** Half of the world writes "0,5" for "0.5"; in English "128,000" the comma only parts the thousands. */
+/** Thousands that are set apart, and after another sign the part of a whole. */
+const GROUPED = /^(-?[1-9]\d{0,2}([.,'’\s])\d{3}(?:\2\d{3})*)(?:(?!\2)[.,](\d*))?$/
+
+/** Half of the world writes "0,5" for "0.5", and "1.250,5" for "1,250.5". */
 function toPlainDigits(text: string, precision?: number): string {
-  // In a whole number every sign does: "4.096" is German, "4 096" French.
-  if (precision === 0 && /^-?[1-9]\d{0,2}(?:[.,'’\s]\d{3})+$/.test(text))
-    return text.replaceAll(/[^\d-]/g, '')
-  const hasThousands = decimalPoint() === '.' && /^-?[1-9]\d{0,2}(?:,\d{3})+(?:\.|$)/.test(text)
-  return hasThousands ? text.replaceAll(',', '') : text.replace(',', '.')
+  const [, whole, sign = '', part] = GROUPED.exec(text) ?? []
+  // Alone, "4.096" may be either: four thousand in German, and in English less than five.
+  const isPoint = (sign === '.' || sign === decimalPoint()) && whole?.split(sign).length === 2
+  if (!whole || (isPoint && part === undefined && precision !== 0)) return text.replace(',', '.')
+  return `${whole.replaceAll(/[^\d-]/g, '')}.${part ?? ''}`
 }
 
 /** Rounds as it is written: 1.005 to two decimals is 1.01, though its binary form lies just below. */
@@ -111,10 +117,10 @@ export function EditableNumber({
   }
 
   const moveBy = (steps: number) => {
-    const from = normalizeNumber(draft ?? toInputValue(value), bounds) ?? 0
+    const from = (draft === null ? value : normalizeNumber(draft, bounds)) ?? 0
     // Without this, steps of 0.1 would add up to 0.30000000000000004.
     const next = Number((from + steps * step).toPrecision(12))
-    enter(write(normalizeNumber(String(next), bounds)))
+    enter(write(fit(next, bounds)))
   }
 
   const handleKey = (event: KeyboardEvent) => {

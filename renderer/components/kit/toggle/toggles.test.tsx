@@ -19,6 +19,8 @@ it.each([
   ['128,000', {}, 128_000],
   ['4.096', { precision: 0 }, 4096],
   ['4 096', { precision: 0 }, 4096],
+  ['1.250,5', {}, 1250.5],
+  ['1,250.5', {}, 1250.5],
   ['１２．５', {}, 12.5],
 ])('reads "%s" within %o as %s', (text, bounds, number) => {
   expect(normalizeNumber(text, bounds)).toBe(number)
