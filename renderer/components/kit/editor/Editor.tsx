@@ -1,5 +1,3 @@
-import { toLineFeeds } from '@shared/utils/toLineFeeds'
-
 import { closeBrackets, closeBracketsKeymap } from '@codemirror/autocomplete'
 import { defaultKeymap, history, historyKeymap, indentWithTab } from '@codemirror/commands'
 import {
@@ -25,7 +23,9 @@ import {
   placeholder as placeholderText,
 } from '@codemirror/view'
 import { tags } from '@lezer/highlight'
+import { toLineFeeds } from '@shared/utils/toLineFeeds'
 import { useEffect, useImperativeHandle, useLayoutEffect, useMemo, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
 
 import { useLatest } from '@renderer/hooks/useLatest'
 
@@ -43,6 +43,7 @@ import {
   useScrollToLine,
 } from './hooks'
 import { lineEnds, readLineEnds, readText, setLineEnds } from './lineEnds'
+import { phrases, searchPanelLook } from './searchPanel'
 
 // So that the hooks have it at once when an editor is drawn.
 provideFramework(framework)
@@ -96,12 +97,8 @@ const look = EditorView.theme({
     border: 'none',
     padding: '0 6px',
   },
-  '.cm-panels, .cm-tooltip': {
-    backgroundColor: 'var(--popover)',
-    color: 'var(--foreground)',
-    border: '1px solid var(--border)',
-  },
-  '.cm-panels': { fontFamily: 'var(--font-family)' },
+  '.cm-panels, .cm-tooltip': { backgroundColor: 'var(--popover)', color: 'var(--foreground)' },
+  '.cm-tooltip': { border: '1px solid var(--border)' },
 })
 
 const always: Extension = [
@@ -123,6 +120,7 @@ const editing: Extension = [
 ]
 const editorKeys: Extension = [
   search({ top: true }),
+  searchPanelLook,
   highlightSelectionMatches(),
   keymap.of([...searchKeymap, ...foldKeymap, ...lintKeymap, indentWithTab]),
 ]
@@ -157,6 +155,7 @@ export default function Editor({
   style,
   ref,
 }: CodeEditorProps) {
+  const { t } = useTranslation()
   const host = useRef<HTMLDivElement>(null)
   const view = useRef<EditorView | null>(null)
   const latest = useLatest({ onChange })
@@ -182,6 +181,7 @@ export default function Editor({
     (): Extension => [
       // Before the framework's own keys, so that saving wins.
       saving,
+      phrases(t),
       options.keymap !== false ? editorKeys : [],
       canEdit ? editing : [],
       options.lineNumbers !== false ? numbers : [],
@@ -215,6 +215,7 @@ export default function Editor({
       placeholder,
       saving,
       sizing,
+      t,
       theme,
       wrapped,
     ],
