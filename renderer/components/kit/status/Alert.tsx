@@ -41,25 +41,24 @@ export function Alert({
       data-slot="alert"
       data-variant={type}
       className={cn(
-        'flex w-full gap-2.5 rounded-lg border px-3 py-2.5 text-sm',
         // Where it is narrow, the buttons stand below the text.
-        action ? 'flex-wrap items-center' : 'items-start',
+        'flex w-full flex-wrap items-center gap-2.5 rounded-lg border px-3 py-2.5 text-sm',
         box,
         className,
       )}
       {...mergeUiProps(rest, 'ui.alert part:alert')}
     >
-      {(showIcon || icon) && (
-        <span className={cn('flex h-5 shrink-0 items-center', glyph)}>
-          {icon ?? <Glyph size={16} aria-hidden />}
-        </span>
-      )}
-      <div
-        className={cn('flex min-w-0 flex-1 flex-col gap-0.5 wrap-anywhere', Boolean(action) && 'basis-40')}
-      >
-        {message && <div className="font-medium">{message}</div>}
-        {description && <div className="text-muted-foreground">{description}</div>}
-        {children}
+      <div className="flex min-w-0 flex-1 basis-40 gap-2.5">
+        {(showIcon || icon) && (
+          <span className={cn('flex h-5 shrink-0 items-center', glyph)}>
+            {icon ?? <Glyph size={16} aria-hidden />}
+          </span>
+        )}
+        <div className="flex min-w-0 flex-1 flex-col gap-0.5 wrap-anywhere">
+          {message && <div className="font-medium">{message}</div>}
+          {description && <div className="text-muted-foreground">{description}</div>}
+          {children}
+        </div>
       </div>
       {action && <div className="flex items-center gap-2">{action}</div>}
     </div>
