@@ -77,9 +77,11 @@ describe.each(DIALECTS)('over $endpoint', ({ modelId, ...dialect }) => {
         ...(state === 'approval-requested' && { approval: { id: 'approval-1' } }),
       }),
     ) as MessagePart[]
-    // The connection broke when the model had just named the tool.
-    const begun = { type: 'tool-weather', toolCallId: 'begun', state: 'output-error', errorText: 'No' }
-    calls.push(begun as MessagePart)
+    // They were cut off: one when the model had just named the tool, one in its arguments.
+    for (const input of [undefined, '{"city": "Ly']) {
+      const cut = { type: 'tool-weather', toolCallId: `cut-${input}`, state: 'output-error', errorText: 'No' }
+      calls.push({ ...cut, input } as MessagePart)
+    }
     const messages: ChatMessage[] = [
       { id: '1', role: 'assistant', parts: [{ type: 'text', text: 'Hello, I am here.' }] },
       userMessage('What is the weather?'),
@@ -267,6 +269,21 @@ describe('tools', () => {
     const message = await answer(addModel('gpt-4o'), { callOverrides: { tools: { weather } } })
     expect(message.parts).toContainEqual(expect.objectContaining({ output: 'Sun over Lyon' }))
     expect((await statistics()).totals.requestCount).toBe(3)
+  })
+
+  it.each([0, 1])('do not run when their arguments were cut off, after %s pieces of them', async (after) => {
+    const { addModel, answer, server } = await testAi()
+    const execute = vi.fn(() => 'Sun')
+    server.next(
+      { toolCalls: [{ name: 'weather', input: { city: 'Lyon' } }], breakOff: { after, by: 'end' } },
+      '{"city": "Ly"}',
+    )
+    const turn = answer(addModel('gpt-4o'), {
+      callOverrides: { tools: { weather: { ...weather, execute } } },
+    })
+    await expect(turn).rejects.toThrow('without a finish')
+    expect(execute).not.toHaveBeenCalled()
+    expect(server.requests).toHaveLength(1)
   })
 
   it('end a turn that would go on for ever', async () => {

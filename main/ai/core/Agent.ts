@@ -296,8 +296,13 @@ const describeCall = (call: { toolCallId: string; toolName: string; input: unkno
   input: call.input,
 })
 
-const endsTheTurn = ({ steps }: { steps: readonly FinishedStep[] }): boolean =>
-  steps.at(-1)?.toolResults.some(({ output }) => getTrustedLocalToolTerminalFailure(output)) ?? false
+/** A tool says so, or the answer broke off: calls that were cut off with it are no reason to ask again. */
+function endsTheTurn({ steps }: { steps: readonly FinishedStep[] }): boolean {
+  const { finishReason, toolResults = [] } = steps.at(-1) ?? {}
+  return (
+    finishReason === 'error' || toolResults.some(({ output }) => getTrustedLocalToolTerminalFailure(output))
+  )
+}
 
 const isAbort = (error: unknown, signal: AbortSignal | undefined): boolean =>
   signal?.aborted === true &&

@@ -1,4 +1,11 @@
-import { InvalidToolInputError, jsonSchema, Output, type ToolCallRepairFunction, type ToolSet } from 'ai'
+import {
+  InvalidToolInputError,
+  jsonSchema,
+  Output,
+  parsePartialJson,
+  type ToolCallRepairFunction,
+  type ToolSet,
+} from 'ai'
 
 import { serializeError } from '@shared/ai/serializedError'
 
@@ -22,6 +29,8 @@ export function createAiRepair({
   return async ({ toolCall, error, inputSchema, abortSignal }) => {
     if (!InvalidToolInputError.isInstance(error)) return null
     const { toolName, toolCallId, input } = toolCall
+    // Half a file must not be written as if it were the whole.
+    if (await isCutOff(input)) return null
     try {
       const schema = await inputSchema({ toolName })
       const executor = await createExecutor(providerId, providerSettings, getUsagePlugins())
@@ -50,4 +59,9 @@ export function createAiRepair({
       return null
     }
   }
+}
+
+async function isCutOff(input: unknown): Promise<boolean> {
+  if (typeof input !== 'string') return false
+  return !input.trim() || (await parsePartialJson(input)).state === 'repaired-parse'
 }

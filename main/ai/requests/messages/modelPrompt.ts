@@ -4,6 +4,7 @@ import { convertToModelMessages, type ModelMessage, type ToolSet, type UIMessage
 
 import type { ChatMessage } from '@shared/ai/chat'
 import { type DataPart, isToolUIPart, type MessagePart } from '@shared/data/message'
+import { isRecord } from '@shared/utils/isRecord'
 import { mapChanged } from '@shared/utils/mapChanged'
 
 import { shareThread } from '../../../core/shareThread'
@@ -72,10 +73,11 @@ function withoutBlankTexts(message: ModelMessage): ModelMessage {
 const saysSomething = ({ content }: ModelMessage): boolean =>
   typeof content === 'string' ? content !== '' : content.some(({ type }) => type !== 'reasoning')
 
-/** The SDK knows no cancelled calls; of one that was cut off at its start there is nothing but the name. */
+/** The SDK knows no cancelled calls, and services refuse those whose arguments were cut off. */
 function mendCall(part: MessagePart): MessagePart {
   if (!isToolUIPart(part)) return part
-  const { input = {}, errorText = 'Cancelled' } = part
+  const input = isRecord(part.input) ? part.input : {}
+  const { errorText = 'Cancelled' } = part
   const ending = part.state === 'cancelled' && { state: 'output-error', errorText }
   return { ...part, input, ...ending } as MessagePart
 }
