@@ -32,6 +32,7 @@ export function WebviewContainer({
   className,
 }: WebviewContainerProps) {
   const [address, setAddress] = useState<string>()
+  const [attempt, setAttempt] = useState(0)
 
   const follow = useEffectEvent(({ webviewId, ...state }: WebviewState & { webviewId: string }) => {
     const before = webviews.get(appid)
@@ -45,22 +46,27 @@ export function WebviewContainer({
     let isThere = true
     const stop = ipcApi.on('webview.changed', (state) => follow(state))
     const begin = getUrl()
+    const state = { url: begin, title: '', canGoBack: false, canGoForward: false, hasFailed: false }
     ipcApi.request('webview.open', { url: begin }).then(
       (opened) => {
         if (!isThere) return
-        const state = { url: begin, title: '', canGoBack: false, canGoForward: false, hasFailed: false }
         const id = opened?.webviewId ?? ''
         webviews.set(appid, { ...state, id, isLoading: opened !== null, needsWindow: !opened })
         setAddress(opened?.address)
       },
-      (error: unknown) => logger.error('A site could not be shown', error),
+      (error: unknown) => {
+        logger.error('A site could not be shown', error)
+        if (!isThere) return
+        const retry = () => setAttempt((count) => count + 1)
+        webviews.set(appid, { ...state, id: '', isLoading: false, hasFailed: true, retry })
+      },
     )
     return () => {
       isThere = false
       stop()
       webviews.set(appid, undefined)
     }
-  }, [appid])
+  }, [appid, attempt])
 
   if (!address) return null
   return (

@@ -6,6 +6,8 @@ export interface Webview extends WebviewState {
   id: string
   /** A browser keeps no login of it in a frame, so it is shown in a window of its own. */
   needsWindow?: boolean
+  /** Begins anew, where there is nothing yet that could load again. */
+  retry?: () => void
 }
 
 /** What the sites of mini apps show now, by the id of the app. Pages only read it: they come and go. */

@@ -3,7 +3,7 @@ import { useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, EmptyState } from '@renderer/components/kit'
-import { useMiniApps, useWebview } from '@renderer/hooks/miniApps'
+import { useMiniApps, useWebview, type Webview } from '@renderer/hooks/miniApps'
 import { keepMiniAppAlive } from '@renderer/shell/miniApps/keepAlive'
 import { transientOf } from '@renderer/shell/miniApps/useMiniAppPopup'
 import { useTabSelfVisuals } from '@renderer/shell/navigation/useTabSelfVisuals'
@@ -58,13 +58,13 @@ export function MiniAppView({ appId }: { appId: string }) {
         {/* A site that begins anew has forgotten where its links go. */}
         <MinimalToolbar key={webview?.id} app={app} webview={webview} />
         <WebviewSearch appId={appId} webview={webview} />
-        {webview?.hasFailed && <Unreachable name={name} webviewId={webview.id} />}
+        {webview?.hasFailed && <Unreachable name={name} webview={webview} />}
       </div>
     </PageFrame>
   )
 }
 
-function Unreachable({ name, webviewId }: { name: string; webviewId: string }) {
+function Unreachable({ name, webview }: { name: string; webview: Webview }) {
   const { t } = useTranslation()
   return (
     <div className="pointer-events-auto absolute inset-x-0 top-[35px] bottom-0 flex flex-col items-center justify-center bg-background">
@@ -72,7 +72,7 @@ function Unreachable({ name, webviewId }: { name: string; webviewId: string }) {
         title={t('miniApp.unreachable.title', { name })}
         description={t('miniApp.unreachable.description')}
         actionLabel={t('common.retry')}
-        onAction={() => askSite({ webviewId, to: 'reload' })}
+        onAction={webview.retry ?? (() => askSite({ webviewId: webview.id, to: 'reload' }))}
       />
     </div>
   )
