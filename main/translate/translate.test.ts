@@ -1,9 +1,13 @@
-import { expect, it, vi } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 
 import type { MessagePart } from '@shared/data/message'
+import { testApp } from '@tests/support/testApp'
 import { testStreams } from '@tests/support/testStreams'
 
+import { DataApiService } from '../data/api/DataApiService'
+import { DbService } from '../data/db/DbService'
 import { messageService } from '../data/message/MessageService'
+import { PreferenceService } from '../data/PreferenceService'
 import { translateLanguageService } from '../data/translate/TranslateLanguageService'
 import { fillPrompt } from './TranslateService'
 
@@ -40,6 +44,23 @@ it('translates by the chat model as long as no other is chosen, and keeps the re
   const { parts } = messageService.getById(messageId).data
   const translations = parts.filter(({ type }: MessagePart) => type === 'data-translation')
   expect(translations).toMatchObject([{ data: { content: 'Guten Tag', targetLanguage: 'de-de' } }])
+})
+
+it('chooses the first languages again in place of one that is deleted', async () => {
+  const app = await testApp({ services: { DbService, PreferenceService, DataApiService } })
+  onTestFinished(() => app.stop())
+  const preferences = app.get('PreferenceService')
+  translateLanguageService.create({ langCode: 'eo', value: 'Esperanto', emoji: '🟢' })
+  await preferences.setMultiple({
+    'feature.translate.page.source_language': 'de-de',
+    'feature.translate.page.target_language': 'eo',
+    'feature.translate.page.bidirectional_pair': ['de-de', 'eo'],
+  })
+  const request = { id: '1', method: 'DELETE', path: '/translate/languages/eo' } as const
+  expect(await app.get('DataApiService').getApiServer().handleRequest(request)).toMatchObject({ status: 204 })
+  expect(preferences.get('feature.translate.page.source_language')).toBe('de-de')
+  expect(preferences.get('feature.translate.page.target_language')).toBe('en-us')
+  expect(preferences.get('feature.translate.page.bidirectional_pair')).toEqual(['en-us', 'zh-cn'])
 })
 
 it.each([

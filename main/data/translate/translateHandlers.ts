@@ -1,6 +1,7 @@
 import { translateApi } from '@shared/data/api/translate'
 
 import { implementApi } from '../api/implementApi'
+import { leaveLanguage } from './leaveLanguage'
 import { translateHistoryService } from './TranslateHistoryService'
 import { translateLanguageService } from './TranslateLanguageService'
 
@@ -11,7 +12,10 @@ export const translateHandlers = implementApi(translateApi, {
   },
   '/translate/languages/:langCode': {
     PATCH: ({ params, body }) => translateLanguageService.update(params.langCode, body),
-    DELETE: ({ params }) => translateLanguageService.delete(params.langCode),
+    async DELETE({ params: { langCode } }) {
+      translateLanguageService.delete(langCode)
+      await leaveLanguage(langCode)
+    },
   },
   '/translate/histories': {
     GET: ({ query }) => translateHistoryService.list(query),

@@ -1,0 +1,20 @@
+import { DefaultPreferences, DefaultScope, type Preferences } from '@shared/data/preference'
+
+import { application } from '../../core/application'
+
+const CHOICES = [
+  'feature.translate.page.source_language',
+  'feature.translate.page.target_language',
+  'feature.translate.page.bidirectional_pair',
+  'feature.translate.mini_window.target_lang',
+  'feature.translate.action.preferred_lang',
+  'feature.translate.action.alter_lang',
+] as const
+
+/** Where a language was chosen that is gone, the choice is again what it was at first. */
+export async function leaveLanguage(langCode: string): Promise<void> {
+  const preferences = application.get('PreferenceService')
+  const affected = CHOICES.filter((key) => [preferences.get(key)].flat().includes(langCode))
+  const defaults = affected.map((key) => [key, DefaultPreferences[DefaultScope][key]])
+  await preferences.setMultiple(Object.fromEntries(defaults) as Partial<Preferences>)
+}
