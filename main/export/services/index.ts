@@ -30,10 +30,15 @@ export const noteServiceHandlers: HandlersOf<typeof noteServiceRoutes> = {
       await send(document)
       return { outcome: 'done' }
     } catch (error) {
-      // "fetch failed" says nothing, and its cause that nobody answers there.
-      const reason = hideSecrets(getErrorMessage((error as Error).cause ?? error))
+      const reason = hideSecrets(getErrorMessage(causeOf(error) ?? error))
       logger.warn(`The export to ${id} failed`, { reason })
       return { outcome: 'refused', reason }
     }
   },
+}
+
+/** "fetch failed" says nothing, and its cause that nobody answers there. A host with several addresses has one for each. */
+function causeOf(error: unknown): unknown {
+  const { cause } = error as Error
+  return cause instanceof AggregateError ? cause.errors[0] : cause
 }

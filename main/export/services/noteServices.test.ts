@@ -1,10 +1,15 @@
+import dns from 'node:dns'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-import { afterAll, beforeAll, beforeEach, expect, it } from 'vitest'
+import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 
 import type { NoteServiceDocument } from '@shared/ipc/noteServices'
+import { testApp } from '@tests/support/testApp'
 
+import { DbService } from '../../data/db/DbService'
+import { PreferenceService } from '../../data/PreferenceService'
+import { noteServiceHandlers } from './index'
 import { joplin } from './joplin'
 import { createNotion } from './notion'
 import { siyuan } from './siyuan'
@@ -127,4 +132,21 @@ it('tells what a service says against it', async () => {
   answers['PUT /api/v2/repos/12/toc'] = { status: 403, data: {} }
   await expect(send(createYuque(host))).rejects.toThrow('HTTP error! status: 403')
   expect(joplin(() => '')).toBeUndefined()
+})
+
+it('says that nobody answers, also where a name has several addresses', async () => {
+  const addresses = ['127.0.0.1', '127.0.0.2'].map((address) => ({ address, family: 4 }))
+  const lookUp = (_name: string, _options: object, callback: (error: null, found: object[]) => void) =>
+    callback(null, addresses)
+  using _ = vi.spyOn(dns, 'lookup').mockImplementation(lookUp as typeof dns.lookup)
+  await using app = await testApp({ services: { DbService, PreferenceService } })
+  await app.get('PreferenceService').setMultiple({
+    'data.integration.joplin.url': 'http://localhost:41184',
+    'data.integration.joplin.token': 'secret',
+  })
+  const input = { service: 'joplin' as const, document: { title: 'a', sections: [], reasoningTitle: '' } }
+  expect(await noteServiceHandlers['export.to_note_service'](input, { senderId: null })).toEqual({
+    outcome: 'refused',
+    reason: 'connect ECONNREFUSED 127.0.0.1:41184',
+  })
 })
