@@ -222,9 +222,15 @@ it('has no backups yet where their folder is still to be made, unless the addres
   const open = (host: string) => webdavStore({ host, user: 'user', pass: PASSWORD, path: '/my backups' })
   expect(await open(`${address}/dav`).list()).toEqual([])
   await expect(open(`${address}/typo`).list()).rejects.toMatchObject({ code: backupErrorCodes.WRONG_ADDRESS })
-  expect(new WebdavClient({ host: 'a.test/dav', user: '', pass: '', path: '' }).urlOf('x').href).toBe(
-    'https://a.test/dav/x',
-  )
+})
+
+it.each([
+  ['a.test/dav', 'https://a.test/dav/x'],
+  ['http://a.test:5005', 'http://a.test:5005/x'],
+  // Not a host called "davs", which would get the password.
+  ['davs://a.test/dav', 'davs://a.test/dav/x'],
+])('understands the address "%s"', (host, expected) => {
+  expect(new WebdavClient({ host, user: '', pass: '', path: '' }).urlOf('x').href).toBe(expected)
 })
 
 it('follows the rest of a list only on the server that has the password', async () => {
