@@ -3,7 +3,7 @@ import { dialogs } from '@runtime'
 import { runBackupRestoreGate } from './backup/restore/promotion'
 import { application } from './core/application'
 import { getDialogTexts } from './core/i18n'
-import { isOnTrial, keepForTrial } from './core/installation/trial'
+import { keepForTrial, postponeTrial } from './core/installation/trial'
 import { answerRoutes } from './core/ipc/IpcApiService'
 import { askAboutMissingUserData } from './core/startDialogs'
 import { getMissingUserData } from './core/userDataLocation'
@@ -17,15 +17,16 @@ import { runUserDataRelocation } from './services/userData/relocation/runUserDat
 
 /** From the prepared process to the running program. `runtime` settles when windows can open, or can't. */
 export async function startApp(runtime: Promise<void>): Promise<void> {
-  keepDatabaseForTrial()
   dialogs.setTexts(getDialogTexts)
   const missing = getMissingUserData()
-  if (missing && !isOnTrial()) {
+  if (missing) {
     await runtime
+    postponeTrial() // It would be over before somebody has looked for the disk.
     const answer = await askAboutMissingUserData(missing)
     if (answer === 'exit') application.forceExit(0)
     if (answer === 'restart') await application.relaunch()
   }
+  keepDatabaseForTrial()
   // Gates stand here, before any service: each may take over this start.
   if ((await runUserDataRelocation()) === 'handled') return
   try {
