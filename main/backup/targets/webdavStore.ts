@@ -39,7 +39,7 @@ export class WebdavClient {
 
   constructor(private readonly settings: WebdavSettings) {
     const { host } = settings
-    this.base = new URL(/^https?:/i.test(host) ? host : `https://${host}`)
+    this.base = new URL(host.includes('://') ? host : `https://${host}`)
     if (!this.base.pathname.endsWith('/')) this.base.pathname += '/'
   }
 
