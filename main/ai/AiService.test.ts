@@ -20,6 +20,7 @@ import { messageService } from '../data/message/MessageService'
 import { topicService } from '../data/topic/TopicService'
 import { aiUsageRecordService } from '../data/usage/AiUsageRecordService'
 import { aiHandlers } from './aiHandlers'
+import { copilotService } from './providers/copilotService'
 
 const DIALECTS = [
   { endpoint: 'openai-chat-completions', family: undefined, modelId: 'gpt-4o' },
@@ -439,6 +440,17 @@ describe('a failure', () => {
     server.next({ silent: true })
     const check = ai.checkModel({ uniqueModelId: addModel('gpt-4o'), timeout: 200 })
     await expect(check).rejects.toThrow('Check model timeout')
+  })
+
+  it('is not said of a model whose question waits for the pause before it', async () => {
+    const { ai, addModel, server } = await testAi()
+    vi.spyOn(copilotService, 'getToken').mockResolvedValue({ token: 'token' })
+    const endpointConfigs = { 'openai-chat-completions': { baseUrl: `${server.url}/v1` } }
+    const provider = { providerId: 'copilot', providerSettings: { rateLimit: 2 }, endpointConfigs }
+    const uniqueModelId = addModel('gpt-4o', { provider })
+    const check = () => ai.checkModel({ uniqueModelId, timeout: 1500 })
+    await Promise.all([check(), check()])
+    expect(server.requests).toHaveLength(2)
   })
 
   it('is reported by a check at once, without further tries', async () => {

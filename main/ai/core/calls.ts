@@ -18,6 +18,7 @@ import { providerRegistryService } from '../../data/provider/ProviderRegistrySer
 import { providerService } from '../../data/provider/ProviderService'
 import { renderPersistedToolOutputs } from '../context/persistedOutputs'
 import { mergeProviderModelsWithRegistry } from '../providers/mergeModels'
+import { pauseWatcher } from '../providers/fetch/pauses'
 import { refuseFailures } from '../providers/fetch/refusals'
 import { listModels as listRemoteModels } from '../providers/modelList'
 import type {
@@ -254,19 +255,26 @@ export async function checkModel({
 }: AiRequest & { timeout?: number }): Promise<{ latency: number }> {
   const request = { ...given, records: given.records ?? findOffered(given.uniqueModelId) }
   const { model } = getProviderAndModel(request)
-  const start = performance.now()
   const ending = new AbortController()
   const { promise: tooLate, reject } = Promise.withResolvers<never>()
-  const timer = setTimeout(() => {
+  const end = () => {
     const error = new Error('Check model timeout')
     ending.abort(error)
     reject(error)
-  }, timeout)
+  }
+  let start = performance.now()
+  let timer = setTimeout(end, timeout)
+  // The pauses between requests say nothing of the model.
+  const startAnew = (isWaiting: boolean) => {
+    clearTimeout(timer)
+    start = performance.now()
+    if (!isWaiting) timer = setTimeout(end, timeout)
+  }
   try {
     // Somebody waits to hear whether the model answers.
     const requestOptions = { ...request.requestOptions, signal: ending.signal, maxRetries: 0 }
     const probe = { ...request, requestOptions }
-    await Promise.race([probeModel(model, probe), tooLate])
+    await Promise.race([pauseWatcher.run(startAnew, () => probeModel(model, probe)), tooLate])
     return { latency: performance.now() - start }
   } finally {
     clearTimeout(timer)

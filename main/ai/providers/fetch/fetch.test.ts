@@ -14,7 +14,7 @@ import {
   resolveUserAgent,
 } from './customFetch'
 import { buildGrokCliFetch, rewriteGrokCliResponsesBody } from './grokCli'
-import { withPauses } from './pauses'
+import { pauseWatcher, withPauses } from './pauses'
 import { createQuorHardenedFetch } from './quor'
 import { refuseFailures } from './refusals'
 import { type AuthenticatedFetch, serveSignIns } from './signIn'
@@ -116,7 +116,9 @@ describe("Quor's proxy", () => {
 it('leaves Copilot the pause between two requests that the user has set', async () => {
   const send = withPauses(0.2)
   const started = performance.now()
-  await Promise.all([send(chatUrl(), post()), send(chatUrl(), post())])
+  const heard: boolean[] = []
+  const second = () => send(chatUrl(), post()).finally(() => expect(heard).toEqual([true, false]))
+  await Promise.all([send(chatUrl(), post()), pauseWatcher.run((isWaiting) => heard.push(isWaiting), second)])
   expect(performance.now() - started).toBeGreaterThanOrEqual(199)
   const nobodyWaits = withPauses(60)(chatUrl(), { ...post(), signal: AbortSignal.timeout(10) })
   await expect(nobodyWaits).rejects.toThrow()

@@ -11,7 +11,7 @@ import {
   useState,
 } from 'react'
 
-import { useProviderApiKeys } from '@renderer/hooks/providers'
+import { useProvider, useProviderApiKeys } from '@renderer/hooks/providers'
 
 import { checkModelsHealth, type HealthCheckOptions, type ModelResult } from './checkModels'
 
@@ -80,6 +80,8 @@ const NO_KEY = ['']
 
 function useHealthCheck(providerId: string): { run: HealthRun; modelStatuses: readonly ModelStatus[] } {
   const { data } = useProviderApiKeys(providerId)
+  const { provider } = useProvider(providerId)
+  const hasPauses = Boolean(provider?.settings.rateLimit)
   const [healthCheckOpen, setHealthCheckOpen] = useState(false)
   const [isHealthChecking, setIsHealthChecking] = useState(false)
   const [modelStatuses, setModelStatuses] = useState<readonly ModelStatus[]>([])
@@ -117,7 +119,9 @@ function useHealthCheck(providerId: string): { run: HealthRun; modelStatuses: re
         setIsHealthChecking(true)
         setModelStatuses(options.models.map((model) => ({ model, checking: true })))
         try {
-          await checkModelsHealth({ ...options, signal: own.signal }, (result, index) => {
+          // In line for their pauses, questions that nobody needs any more would hold up the chats behind them.
+          const line = hasPauses && { mostProbes: 1 }
+          await checkModelsHealth({ ...options, ...line, signal: own.signal }, (result, index) => {
             if (!own.signal.aborted) setModelStatuses((statuses) => statuses.with(index, result))
           })
         } catch {
@@ -129,6 +133,6 @@ function useHealthCheck(providerId: string): { run: HealthRun; modelStatuses: re
         }
       },
     }
-  }, [isHealthChecking, availableApiKeys, nameApiKey, healthCheckOpen])
+  }, [isHealthChecking, availableApiKeys, nameApiKey, healthCheckOpen, hasPauses])
   return { run, modelStatuses }
 }

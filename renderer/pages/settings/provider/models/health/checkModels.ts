@@ -155,15 +155,17 @@ export interface HealthCheckOptions {
   apiKeys: readonly string[]
   /** All models together, or one after the other. */
   isConcurrent: boolean
+  /** How many questions may be on their way together. */
+  mostProbes?: number
   timeout: number
   signal: AbortSignal
 }
 
 export async function checkModelsHealth(
-  { models, apiKeys, isConcurrent, timeout, signal }: HealthCheckOptions,
+  { models, apiKeys, isConcurrent, mostProbes = MAX_PROBES, timeout, signal }: HealthCheckOptions,
   onModelChecked?: (result: ModelResult, index: number) => void,
 ): Promise<ModelResult[]> {
-  const gate = createGate(MAX_PROBES)
+  const gate = createGate(mostProbes)
   const results: ModelResult[] = []
   const check = async (model: Model, index: number, place: number) => {
     signal.throwIfAborted()
