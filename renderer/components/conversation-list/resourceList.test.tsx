@@ -308,3 +308,27 @@ it('shows a pin at once, and takes it back when it was not stored', async () => 
   }
   expect(toggle).toHaveBeenCalledTimes(2)
 })
+
+it('follows the stored pins again after one was set and taken back', async () => {
+  function Pins() {
+    const [stored, setStored] = useState(['a'])
+    const { pinnedIds, togglePinned } = useResourceListPinnedState({
+      pinnedIds: stored,
+      onTogglePin: () => {},
+    })
+    return (
+      <>
+        <button onClick={() => void togglePinned('b')}>{pinnedIds.join(' ')}</button>
+        <button onClick={() => setStored(['a', 'b'])}>Elsewhere</button>
+      </>
+    )
+  }
+  await renderUi(<Pins />)
+  const button = page.getByRole('button').first()
+  await button.click()
+  await expect.element(button).toHaveTextContent('a b')
+  await button.click()
+  await expect.poll(() => button.element().textContent).toBe('a')
+  await page.getByText('Elsewhere').click()
+  await expect.element(button).toHaveTextContent('a b')
+})

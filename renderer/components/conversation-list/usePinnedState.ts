@@ -40,7 +40,7 @@ export function useResourceListPinnedState({
   }, [pinnedIds, chosen, stored])
 
   const isPinned = useCallback((id: string) => chosen.get(id) ?? stored.has(id), [chosen, stored])
-  const latest = useLatest({ isPinned, onTogglePin, disabled })
+  const latest = useLatest({ isPinned, stored, onTogglePin, disabled })
   const inFlight = useRef(new Set<string>())
 
   const togglePinned = useCallback(
@@ -54,7 +54,9 @@ export function useResourceListPinnedState({
       const goBack = () =>
         setChosen((current) => new Map([...current].filter(([candidate]) => candidate !== id)))
       try {
-        if ((await toggle(id)) === false) goBack()
+        const isDone = (await toggle(id)) !== false
+        // Pinned and unpinned at once, the stored pins never change, and nothing else would forget the choice.
+        if (!isDone || latest.current.stored.has(id) === wanted) goBack()
       } catch (error) {
         goBack()
         throw error

@@ -110,5 +110,3 @@ export function sortSessionsForDisplayGroups<Session extends GroupedSession>(
         : Number(a.orderKey > b.orderKey) - Number(a.orderKey < b.orderKey),
   })
 }
-
-// ---- drops, as they show until they are stored --------------------------------------------------------------------
