@@ -31,6 +31,10 @@ describe('the form', () => {
       command: 'python3',
       args: ['-y', '  two words'],
     })
+    const remote = { ...values, baseUrl: 'localhost:3000/mcp' }
+    expect(toMcpServerFields(remote, (field) => field === 'baseUrl')).toEqual({
+      baseUrl: 'http://localhost:3000/mcp',
+    })
   })
 
   it('keeps values of several lines, and takes headers as they are copied', () => {

@@ -1,5 +1,7 @@
 import type { CreateMcpServer, McpServerRecord, McpServerType } from '@shared/data/mcp'
 
+import { completeAddress } from '@renderer/pages/setup/webAddress'
+
 import { typeOf } from './servers'
 
 /** What the form holds: lists and maps as texts that people can type. */
@@ -55,7 +57,7 @@ export function toMcpServerFields(
     name: () => ({ name: values.name.trim() }),
     description: () => ({ description: values.description }),
     serverType: () => ({ type: values.serverType }),
-    baseUrl: () => ({ baseUrl: values.baseUrl.trim() }),
+    baseUrl: () => ({ baseUrl: completeAddress(values.baseUrl.trim()) }),
     command: () => ({ command: values.command.trim() }),
     registryUrl: () => ({ registryUrl: values.registryUrl.trim() }),
     longRunning: () => ({ longRunning: values.longRunning }),

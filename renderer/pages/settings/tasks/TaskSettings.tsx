@@ -10,6 +10,7 @@ import { SettingsContentColumn } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
 import { useInvalidateCache, usePaginatedQuery, useQuery } from '@renderer/hooks/dataApi'
 import { formatMomentShort, labelled } from '@renderer/i18n/formats'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { openRoute } from '@renderer/services/openRoute'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -201,7 +202,11 @@ function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
   })
   if (isLoading) return null
   if (error || !data?.items.length) {
-    return <p className="py-2 text-xs text-muted-foreground">{error?.message ?? t('agent.tasks.no_runs')}</p>
+    return (
+      <p className="py-2 text-xs text-muted-foreground">
+        {error ? formatErrorMessage(error) : t('agent.tasks.no_runs')}
+      </p>
+    )
   }
   return (
     <ol className="flex flex-col gap-1 py-2 text-xs text-muted-foreground">

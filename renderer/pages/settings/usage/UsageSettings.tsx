@@ -12,6 +12,7 @@ import {
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useProviders } from '@renderer/hooks/providers'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { formatErrorMessage } from '@renderer/services/errors'
 
 import {
   getPreviousWindowRange,
@@ -139,7 +140,11 @@ export function UsageSettings() {
     return (
       <UsageResponsiveShell>
         {controls}
-        <Alert type="error" message={t('settings.usage.load_failed')} description={error.message} />
+        <Alert
+          type="error"
+          message={t('settings.usage.load_failed')}
+          description={formatErrorMessage(error)}
+        />
       </UsageResponsiveShell>
     )
   }

@@ -13,11 +13,11 @@ import {
   InputGroupInput,
 } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
-import { getProviderDisplayName, useProvider, useProviderPreset } from '@renderer/hooks/providers'
+import { getProviderDisplayName, useProviderPreset } from '@renderer/hooks/providers'
 import { labelled } from '@renderer/i18n/formats'
 import { toWebAddress } from '@renderer/pages/setup/webAddress'
-import { tellFailure } from '@renderer/services/tellFailure'
 
+import { useSaveProvider } from '../panels/useSaveProvider'
 import { useProviderMeta } from '../providerMeta'
 import { mergeEndpointConfigs } from './endpoints'
 import { RequestConfigDrawer } from './RequestConfigDrawer'
@@ -32,7 +32,7 @@ interface ApiHostProps {
 /** Where the requests go. The address is stored when the field is left. */
 export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
   const { t } = useTranslation()
-  const { updateProvider } = useProvider(provider.id)
+  const { save } = useSaveProvider(provider.id)
   const { isAzureOpenAI } = useProviderMeta(provider.id)
   const [error, setError] = useState<string>()
   const [isConfiguring, setIsConfiguring] = useState(false)
@@ -48,15 +48,6 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
     defaultApiHost,
   })
 
-  const save = async (change: () => Promise<unknown>): Promise<boolean> => {
-    try {
-      await change()
-      return true
-    } catch (failure) {
-      tellFailure(failure, 'settings.provider.save_failed')
-      return false
-    }
-  }
   const saveHost = async (typed: string) => {
     const host = typed.trim() && toWebAddress(typed)
     if (!host && (typed.trim() || !defaultApiHost)) {
@@ -69,7 +60,7 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
     const endpointConfigs = mergeEndpointConfigs(provider.endpointConfigs, {
       [primaryEndpoint]: { baseUrl: host || defaultApiHost! },
     })
-    if (await save(() => updateProvider({ endpointConfigs }))) onHostChanged()
+    if (await save('save the address', { endpointConfigs })) onHostChanged()
   }
 
   return (
@@ -137,7 +128,7 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
           onApiVersionCommit={() => {
             const apiVersion = endpoints.apiVersion.trim()
             if (apiVersion !== (provider.settings.apiVersion ?? ''))
-              void save(() => updateProvider({ providerSettings: { apiVersion } }))
+              void save('save the API version', { providerSettings: { apiVersion } })
           }}
         />
       )}

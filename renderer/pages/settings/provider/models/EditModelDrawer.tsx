@@ -7,6 +7,7 @@ import { Field, FieldLabel, OptionSelect, Switch } from '@renderer/components/ki
 import { useModelMutations } from '@renderer/hooks/models'
 import { tellFailure } from '@renderer/services/tellFailure'
 
+import { keepTyped } from '../panels/keepTyped'
 import { ProviderSettingsDrawer } from '../ProviderSettingsDrawer'
 import {
   applyModelPurpose,
@@ -90,7 +91,7 @@ function EditModelForm({ provider, model }: { provider: Provider; model: Model }
     try {
       await updateModel(provider.id, model.apiModelId, changes)
     } catch (error) {
-      setTexts(stored)
+      setTexts((now) => keepTyped(now, texts, stored))
       tellFailure(new Error(getMessage(error), { cause: error }))
     }
   }
