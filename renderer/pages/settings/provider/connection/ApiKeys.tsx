@@ -69,6 +69,9 @@ export function ApiKeys({ provider, onKeyAdded }: ApiKeyProps) {
   }, 'common.delete_failed')
   const save = async () => {
     if (isSaving) return
+    const edited = keys.find(({ id }) => id === editedId)
+    // The buttons take no press while something is saved, and one of them may have led away from the field.
+    if (edited?.key === draft.key && (edited.label ?? '') === draft.label) return edit(undefined)
     const others = keys.filter(({ id }) => id !== editedId).map(({ key }) => key)
     const added = isAdding ? parseApiKeys(draft.key) : [draft.key.trim()]
     for (const key of added.length ? added : ['']) {
