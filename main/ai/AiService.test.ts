@@ -12,6 +12,7 @@ import type { MessagePart, ToolPart } from '@shared/data/message'
 import type { UsageStatistics } from '@shared/data/usage'
 import type { AI_REQUEST_FAILED } from '@shared/ipc/ai'
 import type { IpcError } from '@shared/ipc/IpcError'
+import type { Answer } from '@tests/modelServer'
 import { testAi, textOf, userMessage } from '@tests/support/testAi'
 
 import { loggerService } from '../core/logger'
@@ -272,17 +273,18 @@ describe('tools', () => {
     expect((await statistics()).totals.requestCount).toBe(3)
   })
 
-  it.each([0, 1])('do not run when their arguments were cut off, after %s pieces of them', async (after) => {
+  it.each<[string, Answer]>([
+    ['connection', { breakOff: { after: 0, by: 'end' } }],
+    ['connection', { breakOff: { after: 1, by: 'end' } }],
+    ['limit of the answer', { finish: 'length' }],
+  ])('do not run when the %s has cut off their arguments', async (_, ending) => {
     const { addModel, answer, server } = await testAi()
     const execute = vi.fn(() => 'Sun')
-    server.next(
-      { toolCalls: [{ name: 'weather', input: { city: 'Lyon' } }], breakOff: { after, by: 'end' } },
-      '{"city": "Ly"}',
-    )
+    server.next({ toolCalls: [{ name: 'weather', input: { city: 'Lyon' } }], ...ending }, '{"city": "Ly"}')
     const turn = answer(addModel('gpt-4o'), {
       callOverrides: { tools: { weather: { ...weather, execute } } },
     })
-    await expect(turn).rejects.toThrow('without a finish')
+    await (ending.breakOff ? expect(turn).rejects.toThrow('without a finish') : turn)
     expect(execute).not.toHaveBeenCalled()
     expect(server.requests).toHaveLength(1)
   })

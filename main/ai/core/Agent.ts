@@ -296,11 +296,14 @@ const describeCall = (call: { toolCallId: string; toolName: string; input: unkno
   input: call.input,
 })
 
-/** A tool says so, or the answer broke off: calls that were cut off with it are no reason to ask again. */
+/** How an answer ends that is not whole. A call that was cut off with it would be cut off again. */
+const EARLY_ENDS = ['error', 'length', 'content-filter']
+
 function endsTheTurn({ steps }: { steps: readonly FinishedStep[] }): boolean {
-  const { finishReason, toolResults = [] } = steps.at(-1) ?? {}
+  const { finishReason = '', toolResults = [] } = steps.at(-1) ?? {}
   return (
-    finishReason === 'error' || toolResults.some(({ output }) => getTrustedLocalToolTerminalFailure(output))
+    EARLY_ENDS.includes(finishReason) ||
+    toolResults.some(({ output }) => getTrustedLocalToolTerminalFailure(output))
   )
 }
 

@@ -71,7 +71,8 @@ export const openaiChat: Dialect = {
     for (const [index, { id, name, input }] of toolCalls.entries()) {
       const tool = (call: object) => chunk({ tool_calls: [{ index, ...call }] })
       yield { data: tool({ id, type: 'function', function: { name, arguments: '' } }) }
-      for (const part of halves(JSON.stringify(input)))
+      // At the limit of an answer the arguments end where they are.
+      for (const part of halves(JSON.stringify(input)).slice(0, finish === 'length' ? 1 : undefined))
         yield { data: tool({ function: { arguments: part } }), isPiece: true }
     }
     yield { data: chunk({}, FINISH[finish]) }
