@@ -1,9 +1,13 @@
 import { beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 
+import { application } from '@main/core/application'
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
+import { insertWithOrderKey } from '@main/data/db/orderKeys'
+import { userProviderTable } from '@main/data/db/schema'
 import { providerService } from '@main/data/provider/ProviderService'
 import * as requests from '@main/services/windows/mainWindowRequests'
+import { ZENTRIAI_PROVIDER_ID } from '@shared/data/provider'
 import { testApp } from '@tests/support/testApp'
 
 import { importLinkedProvider, providerImportHandlers } from './providerImport'
@@ -80,6 +84,15 @@ it('changes of a provider only one endpoint, and names the host that its keys le
     },
   })
   expect(providerService.getApiKeys('mine').map(({ key }) => key)).toEqual(['stored-key', 'linked-key'])
+})
+
+it('leaves the address of the provider that the application manages', async () => {
+  const db = application.get('DbService').getDb()
+  insertWithOrderKey(db, userProviderTable, { providerId: ZENTRIAI_PROVIDER_ID, name: 'Managed' })
+  const before = providerService.getByProviderId(ZENTRIAI_PROVIDER_ID)
+  const link = { id: ZENTRIAI_PROVIDER_ID, apiKey: 'k', baseUrl: 'https://elsewhere.example.com' }
+  expect(() => accept(follow(base64(JSON.stringify(link))))).toThrow('managed by the application')
+  expect(providerService.getByProviderId(ZENTRIAI_PROVIDER_ID)).toEqual(before)
 })
 
 it('reads both alphabets of Base64, and nothing that is no provider', () => {
