@@ -29,6 +29,17 @@ describe('a setting', () => {
     await vi.waitFor(() => expect(result.current[0]).toBe('dark'))
   })
 
+  it('keeps a change that arrives before the answer to an earlier question', async () => {
+    const key = 'feature.notes.path'
+    const read = preference.getMultipleRaw
+    vi.spyOn(preference, 'getMultipleRaw').mockImplementationOnce(async (keys) => {
+      const values = await read(keys)
+      mainProcess.setPreference(key, '/home/me/notes')
+      return values
+    })
+    expect(await preferenceService.get(key)).toBe('/home/me/notes')
+  })
+
   it('shows what the user types while earlier letters are still being stored', async () => {
     const { result } = await renderHook(() => usePreference('app.user.name'))
     const shown: string[] = []

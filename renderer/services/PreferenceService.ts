@@ -67,7 +67,8 @@ class PreferenceService {
     if (missing.length) {
       try {
         const read: Partial<Preferences> = await window.api.preference.getMultipleRaw(missing)
-        for (const key of missing) this.store(key, read[key])
+        // News that have come meanwhile are as new, or newer.
+        for (const key of missing) if (this.stored.get(key) === undefined) this.store(key, read[key])
       } catch (error) {
         logger.error(`Failed to get preferences ${missing.join(', ')}:`, error)
       }
