@@ -22,7 +22,8 @@ export async function backUpToChosenFolder(skipFiles: boolean): Promise<boolean>
 export async function backUpToTarget(target: BackupTarget, customName = ''): Promise<boolean> {
   const { t } = getI18n()
   try {
-    const fileName = withEnding(sanitizeFilename(customName.trim()))
+    // An empty name is left to the main process, and so is the ending.
+    const fileName = sanitizeFilename(customName.trim())
     const { cleanupFailed } = await ipcApi.request('backup.create', { target, ...(fileName && { fileName }) })
     if (cleanupFailed) {
       toast.warning(t('message.backup.cleanup_failed'))
@@ -44,6 +45,3 @@ export async function backUpToTarget(target: BackupTarget, customName = ''): Pro
     return false
   }
 }
-
-/** An empty name is left to the main process. */
-const withEnding = (name: string): string => (!name || name.endsWith('.zip') ? name : `${name}.zip`)
