@@ -161,6 +161,21 @@ it('finds words wherever they are, and marks them', async () => {
   expect(CSS.highlights.has('message-list-current-match')).toBe(false)
 })
 
+it('leaves the reader at what was found when the search is closed', async () => {
+  await renderUi(<Conversation />)
+  await vi.waitFor(() => expect(runtime.locateMessage('q37')).toBe(true))
+  const pressed = page.getByRole('radio', { name: 'One at a time' })
+  await pressed.click()
+  await userEvent.keyboard('{Control>}f{/Control}question 36')
+  const find = () => [...(CSS.highlights.get('message-list-current-match') ?? [])][0] as Range
+  await vi.waitFor(() => expect(String(find())).toBe('Question 36'))
+  const found = find()
+  const { top } = found.getBoundingClientRect()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(pressed).toHaveFocus()
+  expect(found.getBoundingClientRect().top).toBeCloseTo(top, 0)
+})
+
 it('leads to each place in turn, past formulas, into folded questions and code of which only a part is drawn', async () => {
   const code = Array.from({ length: 1500 }, (_, line) => (line === 900 ? 'word(900)' : `line(${line})`))
   const lastAnswer = `$word$, a word\n\n\`\`\`ts\n${code.join('\n')}\n\`\`\`\n\nThe last word`

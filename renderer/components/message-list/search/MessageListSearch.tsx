@@ -43,7 +43,8 @@ export function MessageListSearch({ field, viewport, content, scroller, onClose 
   const [before] = useState(() => document.activeElement)
   const close = () => {
     onClose()
-    if (before instanceof HTMLElement) before.focus()
+    // The reader stays at what was found.
+    if (before instanceof HTMLElement) before.focus({ preventScroll: true })
   }
   const [text, setText] = useState('')
   const [options, setOptions] = useState<SearchOptions>({})
@@ -85,12 +86,14 @@ export function MessageListSearch({ field, viewport, content, scroller, onClose 
     return target instanceof Range
   })
   const mark = useLatest(() => {
-    if (content.current) highlightMatches(content.current, matches, current, query, options)
+    if (content.current && field.current) highlightMatches(content.current, matches, current, query, options)
   })
   const revealSoon = useLatest(async (match: SearchMatch) => {
     // The list draws at once what it looks for, which it can't while React draws.
     await Promise.resolve()
-    for (let frame = 0; frame < PATIENCE && shown.current === match.key; frame++) {
+    // Who is quick closes the search meanwhile.
+    const isWanted = () => field.current !== null && shown.current === match.key
+    for (let frame = 0; frame < PATIENCE && isWanted(); frame++) {
       if (reveal.current(match)) break
       await new Promise(requestAnimationFrame)
     }

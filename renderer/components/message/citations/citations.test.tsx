@@ -92,7 +92,7 @@ it('tells a site that it is shown only when its card is open', async () => {
 })
 
 it('leaves out what names a source of an earlier answer', async () => {
-  const later = text('As said [cite:x-2].')
+  const later = text('As said [cite:x-2, x-3].')
   await show([later])
   await expect.element(page.getByText('As said.')).toBeVisible()
   expect(toExportableCitations((later as { text: string }).text, [later]).content).toBe('As said.')

@@ -56,9 +56,6 @@ export function resolveCitationMarkerParts(
   contents: readonly string[],
   citations: MessageCitations,
 ): MarkerProjection[] {
-  if (citations.byId.size === 0) {
-    return contents.map((content) => ({ content, byMarker: new Map(), cited: [] }))
-  }
   const lookup = createCitationLookup(citations)
   const displayed = new Map<CitationRecord, CitationRecord>()
   const display = (citation: CitationRecord, textBefore: string) => {
