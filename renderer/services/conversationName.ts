@@ -1,12 +1,7 @@
-import { dataApiService } from '@renderer/services/dataApi/DataApiService'
-
-import type { conversationRoutes } from './conversationRoute'
+import { dataApiService } from './dataApi/DataApiService'
 
 /** What a topic of "assistants" or a session of "agents" is called now; empty while it has no name. */
-export async function readConversationName(
-  app: keyof typeof conversationRoutes,
-  id: string,
-): Promise<string> {
+export async function readConversationName(app: 'assistants' | 'agents', id: string): Promise<string> {
   const { name } =
     app === 'assistants'
       ? await dataApiService.get('/topics/:topicId', { params: { topicId: id } })

@@ -5,7 +5,7 @@ import type { MessageListActions, MessageListItem } from '@renderer/components/m
 import { CitationsPanel } from '@renderer/components/message/citations/CitationCards'
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import i18n from '@renderer/i18n'
-import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { readConversationName } from '@renderer/services/conversationName'
 import { captureScrollableAsDataUrl } from '@renderer/services/images'
 import { telling } from '@renderer/services/tellFailure'
 
@@ -37,7 +37,7 @@ export function createContentActions(messages: MessageStore) {
   })
   const sendTo = (destination: Destination) =>
     exporting(async (item: MessageListItem) =>
-      exportMessageTo(destination, await readWhole(item), () => readConversationName(item)),
+      exportMessageTo(destination, await readWhole(item), () => readNameOfPlace(item)),
     )
   return {
     saveCodeBlock: (block) => saveCodeBlock(block, messages),
@@ -74,12 +74,9 @@ export function createContentActions(messages: MessageStore) {
   } satisfies MessageListActions
 }
 
-async function readConversationName({ topicId }: MessageListItem): Promise<string> {
+function readNameOfPlace({ topicId }: MessageListItem): Promise<string> {
   const sessionId = extractAgentSessionId(topicId)
-  const { name } = await (sessionId
-    ? dataApiService.get('/agent-sessions/:sessionId', { params: { sessionId } })
-    : dataApiService.get('/topics/:topicId', { params: { topicId } }))
-  return name?.trim() ?? ''
+  return sessionId ? readConversationName('agents', sessionId) : readConversationName('assistants', topicId)
 }
 
 export const openCitationsPanel: NonNullable<MessageListActions['openCitationsPanel']> = ({ citations }) =>

@@ -5,7 +5,7 @@ import {
   sharedMessageToUIMessage,
   type TurnOptions,
 } from '@shared/data/message'
-import { useMemo, useRef, useState } from 'react'
+import { useMemo, useRef } from 'react'
 
 import { useInvalidateCache } from '@renderer/hooks/dataApi'
 import { useLatest } from '@renderer/hooks/useLatest'
@@ -41,9 +41,8 @@ export function useChatWriteActions(options: WriteActionsOptions) {
   const invalidate = useInvalidateCache()
   const toggling = useRef<Promise<void>>(undefined)
   const regenerating = useRef<string>(undefined)
-  const [isStartingNewContext, setIsStartingNewContext] = useState(false)
 
-  const actions = useMemo(() => {
+  return useMemo(() => {
     const refresh = () => refreshTopic(topicId, invalidate)
 
     /** Asks a question that is stored already. */
@@ -119,10 +118,8 @@ export function useChatWriteActions(options: WriteActionsOptions) {
       /** Sets a boundary at the end of the conversation, or takes it away again. */
       startNewContext(): Promise<void> {
         if (toggling.current || latest.current.isTurnActive) return toggling.current ?? Promise.resolve()
-        setIsStartingNewContext(true)
         toggling.current = toggleContextBoundary().finally(() => {
           toggling.current = undefined
-          setIsStartingNewContext(false)
         })
         return toggling.current
       },
@@ -166,6 +163,4 @@ export function useChatWriteActions(options: WriteActionsOptions) {
       },
     }
   }, [topicId, latest, adapter, invalidate])
-
-  return { ...actions, isStartingNewContext }
 }

@@ -1,5 +1,5 @@
 import { ChevronDownIcon, PinIcon, PinOffIcon, Trash2Icon, XIcon } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
@@ -79,11 +79,10 @@ export function HistoryRecords({
   const [sourceId, setSourceId] = useState<string>()
   const [status, setStatus] = useState(ALL)
   const [chosen, setChosen] = useState<ReadonlySet<string>>(new Set())
-  const shown = filterHistoryRecords(records, {
-    text,
-    sourceId,
-    status: status === ALL ? undefined : status,
-  })
+  const shown = useMemo(
+    () => filterHistoryRecords(records, { text, sourceId, status: status === ALL ? undefined : status }),
+    [records, text, sourceId, status],
+  )
 
   const source = records.find((record) => record.source.id === sourceId)?.source
 

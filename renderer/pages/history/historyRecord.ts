@@ -24,14 +24,17 @@ export function filterHistoryRecords(
   { text, sourceId, status }: HistoryFilter,
 ): HistoryRecord[] {
   const words = foldText(text).split(/\s+/).filter(Boolean)
-  return records.filter(({ title, source, ...record }) => {
-    const searched = foldText(`${title} ${source.label}`)
-    return (
-      (!sourceId || source.id === sourceId) &&
+  const isNamed = ({ title, source }: HistoryRecord): boolean => {
+    if (words.length === 0) return true
+    const name = foldText(`${title} ${source.label}`)
+    return words.every((word) => name.includes(word))
+  }
+  return records.filter(
+    (record) =>
+      (!sourceId || record.source.id === sourceId) &&
       (!status || record.status === status) &&
-      words.every((word) => searched.includes(word))
-    )
-  })
+      isNamed(record),
+  )
 }
 
 /** What to show once some are gone: the next one that is left, else the nearest before. */

@@ -3,9 +3,9 @@ import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import { useEffect } from 'react'
 
 import { usePersistCache } from '@renderer/hooks/useCache'
+import { readConversationName } from '@renderer/services/conversationName'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { readConversationName } from '../navigation/conversationName'
 import { getDisplayGlobalSearchRecentEntries, getGlobalSearchRecentEntryId } from './recents'
 
 const logger = loggerService.withContext('GlobalSearch')

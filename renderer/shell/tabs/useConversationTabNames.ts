@@ -1,7 +1,7 @@
 import { useDataChange } from '@renderer/hooks/dataApi'
+import { readConversationName } from '@renderer/services/conversationName'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { readConversationName } from '../navigation/conversationName'
 import { conversationRoutes } from '../navigation/conversationRoute'
 import { allTabs } from './tabList'
 import { useTabActions } from './TabsProvider'
