@@ -15,6 +15,7 @@ import { BlockMath, InlineMath } from './nodes/formulas'
 import { ImagePlaceholder, MathPlaceholder } from './nodes/placeholders'
 import { YamlFrontMatter } from './nodes/sources'
 import { OutlineIds } from './outline/OutlineIds'
+import { keepOutOfCells } from './tables/keepOutOfCells'
 import { createNoteTable } from './tables/NoteTable'
 import type { TableAction } from './tables/TableView'
 import { createTyping } from './typing'
@@ -76,5 +77,5 @@ export function createRichEditorExtensions(
     CommandMenu,
     OutlineIds,
     createTyping(() => surroundings.checksSpelling === true),
-  ]
+  ].map(keepOutOfCells)
 }

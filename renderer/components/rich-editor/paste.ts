@@ -1,8 +1,8 @@
 import { toLineFeeds } from '@shared/utils/toLineFeeds'
-
 import type { Editor } from '@tiptap/core'
 import { Fragment, type Node, Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
+import { isInTable } from '@tiptap/pm/tables'
 
 import { NoteText } from './document/noteText'
 import { pasteImage } from './images/requests'
@@ -40,6 +40,9 @@ function insertMarkdown(editor: Editor, text: string): boolean {
   const blocks = [...new NoteText(text, editor.schema).doc.children]
   // The paragraph to go on in is there already.
   if (blocks.length > 1 && blocks.at(-1)!.childCount === 0 && blocks.at(-1)!.isTextblock) blocks.pop()
+  if (isInTable(editor.state) && (blocks.length > 1 || blocks[0]?.type.name !== 'paragraph')) {
+    return insert(editor, new Slice(Fragment.from(toLines(blocks)), 0, 0))
+  }
   if (!isWithin || /[\r\n]/.test(text)) {
     // Paragraphs at the ends go on with what stands there.
     const [start, end] = [blocks[0], blocks.at(-1)].map((block) => (block?.type.name === 'paragraph' ? 1 : 0))
@@ -52,6 +55,18 @@ function insertMarkdown(editor: Editor, text: string): boolean {
     return found ? Fragment.from(editor.schema.text(found)) : Fragment.empty
   }
   return insert(editor, new Slice(blank(/^\s*/).append(inline).append(blank(/\s*$/)), 0, 0))
+}
+
+/** A table has room for lines of text alone. */
+function toLines(blocks: readonly Node[]): Node[] {
+  const lines: Node[] = []
+  const add = (node: Node) => {
+    if (!node.isTextblock) return node.forEach(add)
+    if (lines.length > 0) lines.push(node.type.schema.nodes.hardBreak!.create())
+    lines.push(...node.children)
+  }
+  blocks.forEach(add)
+  return lines
 }
 
 /** What a line says, when it is no list, heading or the like. */

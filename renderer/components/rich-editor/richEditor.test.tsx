@@ -200,6 +200,16 @@ it.each([
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain(markdown)
 })
 
+it('has only lines of text in a table, as Markdown does', async () => {
+  const { onChange } = await open('| a | b |\n| - | - |\n| c | d |\n')
+  await page.getByText('c', { exact: true }).click()
+  await userEvent.keyboard('{Home}- {End}: ')
+  const clipboardData = new DataTransfer()
+  clipboardData.setData('text/plain', '# one\n\n- two')
+  document.activeElement!.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
+  expect(onChange.mock.lastCall![0]()).toBe('| a | b |\n| - | - |\n| \\- c: one<br>two | d |\n')
+})
+
 it('keeps the menu of a table within the window', async () => {
   await renderUi(
     <ActionMenu

@@ -4,6 +4,7 @@ import { Plugin, PluginKey } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 import { NoteCodeBlock } from '../nodes'
+import { outsideCells } from '../tables/keepOutOfCells'
 import { createCodeBlockView } from './codeBlockView'
 import { createHighlightPlugin } from './highlightPlugin'
 
@@ -26,10 +27,10 @@ export const CodeBlockShiki = NoteCodeBlock.extend<CodeBlockShikiOptions>({
   addNodeView: () => createCodeBlockView,
   addInputRules() {
     const getAttributes = (match: RegExpMatchArray) => ({ language: match[1]?.toLowerCase() })
-    return [
+    return outsideCells([
       ...(this.parent?.() ?? []),
       textblockTypeInputRule({ find: SHORTCUT, type: this.type, getAttributes }),
-    ]
+    ])
   },
   addKeyboardShortcuts() {
     const isInside = () => this.editor.isActive(this.name)

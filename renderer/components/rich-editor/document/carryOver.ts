@@ -15,8 +15,10 @@ export function* carryOver(source: string, before: string, after: string): Gener
   const from = findPlace(source, before, head)
   const to = source.length - findPlace(reverse(source), reverse(before), tail)
   for (const added of new Set([markAlike(source, part), indentAlike(source, markAlike(source, part))])) {
-    if (source.startsWith(removed, from)) {
-      yield source.slice(0, from) + added + source.slice(from + removed.length)
+    // The blank at the beginning of a cell stays where it is.
+    for (const start of new Set([from, from + countBlanks(source, from)])) {
+      if (!source.startsWith(removed, start)) continue
+      yield source.slice(0, start) + added + source.slice(start + removed.length)
     }
     if (source.slice(0, to).endsWith(removed)) {
       yield source.slice(0, to - removed.length) + added + source.slice(to)
