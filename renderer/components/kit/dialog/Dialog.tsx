@@ -202,8 +202,9 @@ export function DialogContent({
         }}
         onEscapeKeyDown={(event) => {
           onEscapeKeyDown?.(event)
-          // In the search of a code editor it closes that search.
-          if (event.target instanceof Element && event.target.closest('.cm-panels')) event.preventDefault()
+          // In a code editor with an open search it closes that search.
+          const editor = event.target instanceof Element && event.target.closest('.cm-editor')
+          if (editor && editor.querySelector('.cm-search')) event.preventDefault()
         }}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event)
