@@ -1,5 +1,5 @@
 import type { PreferenceKey, Preferences } from '@shared/data/preference'
-import { type ComponentProps, useState } from 'react'
+import { type ComponentProps, useRef, useState } from 'react'
 
 import { cn, Input } from '@renderer/components/kit'
 
@@ -21,19 +21,24 @@ interface SettingInputProps extends Omit<ComponentProps<typeof SettingRow>, 'chi
 export function SettingInput({ value, onStore, check, input, ...row }: SettingInputProps) {
   const [draft, setDraft] = useState<string>()
   const [error, setError] = useState<string>()
+  const storing = useRef<string>(undefined)
 
   const change = (text: string | undefined) => {
     setDraft(text)
     setError(undefined)
   }
   const commit = async () => {
-    if (draft === undefined) return
+    // Enter stores it, and the field may be left before that is done.
+    if (draft === undefined || draft === storing.current) return
     const text = draft.trim()
     const fault = check?.(text)
     setError(fault)
-    if (fault || (text !== value && !(await onStore(text)))) return
+    if (fault) return
+    storing.current = draft
+    const isStored = text === value || (await onStore(text))
+    storing.current = undefined
     // Somebody may type on meanwhile.
-    setDraft((now) => (now === draft ? undefined : now))
+    if (isStored) setDraft((now) => (now === draft ? undefined : now))
   }
   return (
     <SettingRow {...row} error={error}>

@@ -69,7 +69,7 @@ it('keeps what is typed on while a text is being stored', async () => {
   const onStore = vi.fn(() => promise)
   await renderUi(<SettingInput label="Name" value="" onStore={onStore} />)
   await page.getByRole('textbox').fill('one')
-  await userEvent.keyboard('{Enter} more')
+  await userEvent.keyboard('{Enter}{Enter} more')
   resolve(true)
   await userEvent.tab()
   expect(onStore.mock.calls).toEqual([['one'], ['one more']])
