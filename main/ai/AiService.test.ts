@@ -99,6 +99,39 @@ describe.each(DIALECTS)('over $endpoint', ({ modelId, ...dialect }) => {
     expect(textOf(message)).toBe('Sorry.')
     expect(server.requests[0]!.call!.prompt).toMatch(/Well\?$/)
   })
+
+  it('goes on with a conversation in which other services have searched the web', async () => {
+    const { addModel, answer, server } = await testAi()
+    const parts = [...ownSearches, { type: 'text' as const, text: 'It is A.' }]
+    const messages: ChatMessage[] = [
+      userMessage('What?'),
+      { id: '1', role: 'assistant', parts },
+      userMessage('Well?'),
+    ]
+    server.next('Fine.')
+    expect(textOf(await answer(addModel(modelId, dialect), { messages }))).toBe('Fine.')
+    expect(JSON.stringify(server.requests[0]!.body)).toContain('It is A.')
+  })
+})
+
+/** What Claude and GPT have looked up by themselves. */
+const ownSearches = [
+  {
+    toolCallId: 'srvtoolu_1',
+    output: [
+      {
+        type: 'web_search_result',
+        url: 'https://a.example',
+        title: 'A',
+        pageAge: null,
+        encryptedContent: 'x',
+      },
+    ],
+  },
+  { toolCallId: 'ws_1', output: { action: { type: 'search', query: 'a' } } },
+].map((call) => {
+  const part = { type: 'tool-web_search', state: 'output-available', input: { query: 'a' } }
+  return { ...part, ...call, providerExecuted: true } as MessagePart
 })
 
 const weather = tool({

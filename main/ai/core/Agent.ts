@@ -12,6 +12,7 @@ import {
 
 import type { ChatChunk, ChatMessage } from '@shared/ai/chat'
 import { serializeError } from '@shared/ai/serializedError'
+import type { EndpointType } from '@shared/data/model'
 
 import { loggerService } from '../../core/logger'
 import type { ProviderSettings } from '../providers/providerSettings'
@@ -69,6 +70,8 @@ interface AgentParams {
   hookParts?: readonly HookSet[]
   /** For streams: what the model can take in beside text; all of it when absent. */
   mediaCapabilities?: MediaCapabilities
+  /** For streams: the API over which the model is asked. */
+  endpointType?: EndpointType
 }
 
 /**
@@ -138,8 +141,7 @@ export class Agent {
       await callGuarded(hooks, 'onStart')
       signal.throwIfAborted()
       const agent = await this.buildAiSdkAgent(hooks, (step) => steps.push(step))
-      const { tools, mediaCapabilities } = this.params
-      const prompt = await toModelPrompt(messages, { tools, mediaCapabilities })
+      const prompt = await toModelPrompt(messages, this.params)
       // The SDK goes on when its reader leaves.
       const leaving = new AbortController()
       const abortSignal = AbortSignal.any([signal, leaving.signal])

@@ -138,7 +138,8 @@ async function prepare(
   const usageContext = captureUsage(records, built, source, messageRef)
   usagePlugins = [createAiUsagePlugin(usageContext)]
 
-  const { sdkConfig, plugins, tools, system, options, hookParts, nativeFileSupport, documentUpload } = built
+  const { sdkConfig, endpointType, plugins, tools, system, options, hookParts } = built
+  const { nativeFileSupport, documentUpload } = built
   const { providerId, providerSettings, modelId } = sdkConfig
   const { maxRetries } = request.requestOptions ?? {}
   return {
@@ -152,6 +153,7 @@ async function prepare(
       providerId,
       providerSettings,
       modelId,
+      endpointType,
       plugins: [...plugins, ...usagePlugins],
       tools,
       system,

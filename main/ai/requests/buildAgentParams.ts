@@ -64,6 +64,7 @@ import { getWebSearchParams, providerToolPlugin } from './webSearch'
 /** All that a call needs beside its messages. */
 export interface AgentParameters {
   sdkConfig: SdkConfig
+  endpointType?: EndpointType
   credentialReceipt: CredentialReceipt
   tools?: ToolSet
   plugins: AiPlugin[]
@@ -247,6 +248,7 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
 
   return {
     sdkConfig,
+    endpointType,
     credentialReceipt,
     ...(tools && { tools }),
     plugins: [

@@ -3,7 +3,8 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { convertToModelMessages, type ModelMessage, type ToolSet, type UIMessage } from 'ai'
 
 import type { ChatMessage } from '@shared/ai/chat'
-import { type DataPart, isToolUIPart, type MessagePart } from '@shared/data/message'
+import { type DataPart, isToolUIPart, type MessagePart, type ToolPart } from '@shared/data/message'
+import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
 import { isRecord } from '@shared/utils/isRecord'
 import { mapChanged } from '@shared/utils/mapChanged'
 
@@ -11,13 +12,23 @@ import { shareThread } from '../../../core/shareThread'
 import type { MediaCapabilities } from '../mediaSupport'
 import { fromModelMessages, toModelMessages } from './history'
 
+/** Who gets the prompt. */
+interface PromptTarget {
+  tools?: ToolSet
+  mediaCapabilities?: MediaCapabilities
+  endpointType?: EndpointType
+}
+
 /** The messages of a conversation as the SDK's tool loop takes them. */
 export async function toModelPrompt(
   messages: readonly ChatMessage[],
-  { tools, mediaCapabilities }: { tools?: ToolSet; mediaCapabilities?: MediaCapabilities } = {},
+  { tools, mediaCapabilities, endpointType }: PromptTarget = {},
 ): Promise<ModelMessage[]> {
   const shown = mediaCapabilities ? stripUnsupportedMedia(messages, mediaCapabilities) : messages
-  const known = shown.map((message) => ({ ...message, parts: message.parts.map(mendCall) }))
+  const known = shown.map((message) => ({
+    ...message,
+    parts: message.parts.filter((part) => isKnownTo(endpointType, part)).map(mendCall),
+  }))
   const converted = await convertInSteps(known as UIMessage[], tools)
   const said = converted.map(withoutBlankTexts).filter(saysSomething)
   await nextTurn()
@@ -81,6 +92,23 @@ function mendCall(part: MessagePart): MessagePart {
   const ending = part.state === 'cancelled' && { state: 'output-error', errorText }
   return { ...part, input, ...ending } as MessagePart
 }
+
+/**
+ * What a service has looked up by itself while it answered, only its own API takes back; others refuse the whole
+ * conversation over it. The SDK leaves out what isn't OpenAI's.
+ */
+const OWN_CALLS: Partial<Record<EndpointType, (call: ToolPart) => boolean>> = {
+  [ENDPOINT_TYPE.OPENAI_RESPONSES]: () => true,
+  [ENDPOINT_TYPE.ANTHROPIC_MESSAGES]: ({ state, toolCallId }) =>
+    state === 'output-available' && toolCallId.startsWith('srvtoolu_'),
+  [ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT]: ({ callProviderMetadata = {} }) =>
+    Object.values(callProviderMetadata).some((metadata) => 'serverToolCallId' in metadata),
+}
+
+const isKnownTo = (endpointType: EndpointType | undefined, part: MessagePart): boolean =>
+  !isToolUIPart(part) ||
+  !part.providerExecuted ||
+  (endpointType !== undefined && OWN_CALLS[endpointType]?.(part) === true)
 
 const GATED_MODALITIES = ['image', 'audio', 'video'] as const
 
