@@ -12,6 +12,7 @@ import { afterAll, beforeAll, beforeEach, expect, it, vi } from 'vitest'
 import { WebSocket, WebSocketServer } from 'ws'
 
 import { startHttpProxy, startSocksProxy } from '../fixtures/proxies'
+import { connectThrough } from './tunnel'
 import { pageServer, setErrorHook } from '../index'
 import type { MessageEvent, Page } from '../types'
 import type { Visitor } from './pageConnection'
@@ -212,6 +213,15 @@ it('reaches the network straight and through each kind of proxy, as the applicat
   pageServer.setProxyRoute(() => 'socks5://127.0.0.1:9')
   await expect(ask(`http://${host}/`)).rejects.toThrow('socket hang up')
   for (const server of [site, plain, socks]) server.close()
+})
+
+it('names to a SOCKS proxy no other host than the one that is meant', async () => {
+  const socks = await startSocksProxy()
+  // Of which a careless request would name the beginning alone.
+  const host = `127.0.0.1${'a'.repeat(256)}`
+  await expect(connectThrough(socks.url, host, 443)).rejects.toThrow('too long')
+  expect(socks.visited).toEqual([])
+  socks.close()
 })
 
 it('ends what leads another way than the application has decided since', async () => {

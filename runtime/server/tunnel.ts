@@ -129,8 +129,10 @@ async function askSocks5(socket: net.Socket, proxy: SocksProxy, host: string, po
   await readExactly(socket, length + 2)
 }
 
+/** The length has one byte: of a longer text the proxy would take the rest for something else, such as another port. */
 function withLength(text = ''): Buffer {
   const bytes = Buffer.from(text)
+  if (bytes.length > 255) throw new Error('A host, name or password is too long for a SOCKS proxy')
   return Buffer.concat([Buffer.from([bytes.length]), bytes])
 }
 
