@@ -69,6 +69,13 @@ it.each([
   await expect.element(elsewhere).toHaveFocus()
 })
 
+it('goes on with the text after a click far below it', async () => {
+  const { onChange } = await open('One\n')
+  await page.getByRole('textbox').click({ position: { x: 200, y: 400 } })
+  await userEvent.keyboard('!')
+  expect(onChange.mock.lastCall?.[0]()).toBe('One!\n')
+})
+
 it('goes from one formula to the next with one press', async () => {
   await open('$a$ and $b$\n')
   const formulas = document.querySelectorAll('.math-inline')
