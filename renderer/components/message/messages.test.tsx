@@ -386,13 +386,16 @@ it('shows pictures and films from the disk', async () => {
   expect(film.currentTime).toBe(12)
 })
 
-it('saves a picture by its name', async () => {
+const PICTURE = document.createElement('canvas').toDataURL()
+it.each<[string, object]>([
+  ['of an answer', { type: 'text', text: `![My map: 2.png](${PICTURE})` }],
+  ['that was sent', { type: 'file', mediaType: 'image/png', url: PICTURE, filename: 'My map: 2.png' }],
+])('saves a picture %s by its name', async (_, part) => {
   const saveImage = vi.fn(async () => true)
   window.api.file = { saveImage } as unknown as typeof window.api.file
-  const picture = document.createElement('canvas').toDataURL()
   await renderUi(
     <SelectionContextMenu>
-      <div>{scene({ parts: [{ type: 'text', text: `![My map: 2.png](${picture})` }] })}</div>
+      <div>{scene({ parts: [part] })}</div>
     </SelectionContextMenu>,
   )
   await page.getByRole('button', { name: 'My map: 2.png' }).click({ button: 'right' })

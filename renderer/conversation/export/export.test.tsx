@@ -81,9 +81,9 @@ it('folds the reasoning above the answer', async () => {
   expect(markdown).toContain('<summary>Thinking</summary>\n    One<br>two\n  </details>')
 })
 
-it('makes no code of a question that follows files', async () => {
-  const parts = [{ type: 'text' as const, text: '     What is in them?' }]
-  expect(await messageToMarkdown({ role: 'user', parts })).toBe('## 🧑‍💻 User\n\nWhat is in them?\n')
+it('takes a question at its word, but makes no code of one that follows files', async () => {
+  const parts = [text('     What does [cite:x-1] mean?')]
+  expect(await messageToMarkdown({ role: 'user', parts })).toBe('## 🧑‍💻 User\n\nWhat does [cite:x-1] mean?\n')
 })
 
 it.each([

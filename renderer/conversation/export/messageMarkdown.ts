@@ -78,7 +78,8 @@ interface ExportedCitations {
 }
 
 /** The text with its sources as numbers in brackets, and the list of them. */
-function exportCitations(content: string, { parts }: ExportedMessage): ExportedCitations {
+function exportCitations(content: string, { role, parts }: ExportedMessage): ExportedCitations {
+  if (role === 'user') return { content, citation: '', numbers: new Map() }
   const stored = parts.flatMap((part) =>
     part.type === 'text' ? convertReferencesToCitations(readZentriMeta(part)?.references ?? []) : [],
   )

@@ -12,6 +12,8 @@ import { mergeUiProps, UiDataSlot } from '../uiProps'
 interface PreviewItem {
   id: string
   src: string
+  /** Default: that of the image that was pressed. */
+  alt?: string
 }
 
 interface ImageViewerProps extends Omit<ComponentProps<'img'>, 'src' | 'alt'> {
@@ -119,6 +121,7 @@ function Stage({ items, start, alt }: { items: readonly PreviewItem[]; start: nu
   const [grip, setGrip] = useState<{ x: number; y: number } | null>(null)
   const item = items[index] ?? items[0]
   if (!item) return null
+  const name = item.alt ?? alt
 
   const step = (by: number) => {
     const next = index + by
@@ -166,11 +169,11 @@ function Stage({ items, start, alt }: { items: readonly PreviewItem[]; start: nu
         zoomTo((before) => clamp(before * Math.exp(-deltaY / 400), SCALES[0]!, SCALES.at(-1)!))
       }
     >
-      <Primitive.Title className="sr-only">{alt || t('preview.label')}</Primitive.Title>
+      <Primitive.Title className="sr-only">{name || t('preview.label')}</Primitive.Title>
       <Primitive.Close tabIndex={-1} aria-hidden className="absolute inset-0 cursor-default" />
       <img
         src={item.src}
-        alt={alt}
+        alt={name}
         draggable={false}
         className={cn(
           'relative max-h-[calc(100dvh-7rem)] max-w-[calc(100vw-8rem)] touch-none rounded-md select-none',

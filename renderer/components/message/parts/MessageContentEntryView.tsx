@@ -74,6 +74,14 @@ interface ImagesProps {
 
 function Images({ entries, message }: ImagesProps) {
   const shownInText = useFilesShownAsTokens(message)
-  const images = entries.flatMap(({ part }) => (shownInText.has(part) ? [] : (getShownImageUrl(part) ?? [])))
-  return <ImageBlock images={images} isSingle={images.length === 1} />
+  const shown = entries
+    .map(({ part }) => part)
+    .filter((part) => !shownInText.has(part) && getShownImageUrl(part))
+  return (
+    <ImageBlock
+      images={shown.map((part) => getShownImageUrl(part)!)}
+      names={shown.map(({ filename }) => filename)}
+      isSingle={shown.length === 1}
+    />
+  )
 }

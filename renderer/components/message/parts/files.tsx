@@ -22,24 +22,27 @@ export const getShownImageUrl = ({ url }: FilePart): string | undefined =>
 
 interface ImageBlockProps {
   images: readonly string[]
+  /** Those of the files, where they are known. */
+  names?: readonly (string | undefined)[]
   /** They are still being made. */
   isPending?: boolean
   isSingle?: boolean
 }
 
-export function ImageBlock({ images, isPending = false, isSingle = false }: ImageBlockProps) {
+export function ImageBlock({ images, names = [], isPending = false, isSingle = false }: ImageBlockProps) {
   if (isPending) {
     return <div data-ui="chat.image-block" className="size-50 animate-pulse rounded-lg bg-muted" />
   }
   if (images.length === 0) return null
-  const items = images.map((src, position) => ({ id: `${position}:${src}`, src }))
+  const items = images.map((src, position) => ({ id: `${position}:${src}`, src, alt: names[position] ?? '' }))
   // One picture makes a bubble as wide as it is shown, not as it could be.
   return (
     <div data-ui="chat.image-block" className={cn('flex flex-wrap gap-2.5', isSingle && 'max-w-[500px]')}>
-      {items.map(({ id, src }) => (
+      {items.map(({ id, src, alt }) => (
         <ImageViewer
           key={id}
           src={src}
+          alt={alt}
           preview={{ items }}
           className={cn(
             'rounded-lg',
