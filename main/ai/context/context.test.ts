@@ -71,9 +71,10 @@ async function say(text: string): Promise<Message> {
     trigger: 'submit-message',
     userMessageParts: [{ type: 'text', text }],
   })
-  await expect.poll(() => manager.listActiveWork()).toEqual([])
   if (begun.mode === 'blocked') throw new Error(begun.reason)
-  return messageService.getById(begun.placeholderIds![0]!)
+  const read = () => messageService.getById(begun.placeholderIds![0]!)
+  await expect.poll(() => read().status).not.toBe('pending')
+  return read()
 }
 
 function remember(role: 'user' | 'assistant', text: string, ...files: MessagePart[]): Message {
