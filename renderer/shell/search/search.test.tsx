@@ -4,18 +4,20 @@ import type { SearchRecent, TabRecord } from '@shared/data/cache'
 import type { EntitySearchResult } from '@shared/data/search'
 import { beforeAll, describe, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { renderHook } from 'vitest-browser-react'
 
 import { renderUi } from '@renderer/components/kit/testing'
 import { cacheService } from '@renderer/services/cache/CacheService'
 
 import { definePages } from '../tabs/pages'
-import { useTabs } from '../tabs/TabsProvider'
+import { useTabActions, useTabs } from '../tabs/TabsProvider'
 import { WindowShell } from '../window/WindowShell'
 import { GlobalSearchPanel } from './GlobalSearchPanel'
 import { createRecentEntryFromTab, upsertGlobalSearchRecentEntry } from './recents'
 import { buildGlobalMessageSearchGroups, buildGlobalSearchGroups } from './results'
 import { getUpdatedAtFromForTimeFilter } from './timeFilter'
 import type { EntityFilter, MessageSearchResult } from './types'
+import { useRecordRecents } from './useRecordRecents'
 
 beforeAll(() => {
   const row = { icon: () => null, page: () => null, titleKey: 'title.settings' }
@@ -133,6 +135,20 @@ describe('the places visited last', () => {
     if (expected) expect(entry).toMatchObject(expected)
     else expect(entry).toBeUndefined()
   })
+})
+
+it('remembers each place by its own name, also while the tab goes on to the next', async () => {
+  cacheService.setPersist('ui.search.recents', [])
+  const { result } = await renderHook(() => [useTabActions()!, useRecordRecents()] as const, {
+    wrapper: ({ children }) => <WindowShell tabs={{ includePinnedTabs: false }}>{children}</WindowShell>,
+  })
+  const [tabs] = result.current
+  const names = () => cacheService.getPersist('ui.search.recents').map(({ title }) => title)
+  const id = tabs.openTab('/app/chat?topicId=1', { title: 'One' })
+  await vi.waitFor(() => expect(names()).toEqual(['One']))
+  tabs.updateTab(id, { title: 'Two' })
+  tabs.updateTab(id, { url: '/app/chat?topicId=2' })
+  await vi.waitFor(() => expect(names()).toEqual(['Two', 'One']))
 })
 
 it('looks back a month from the 31st to the end of a short one', () => {
