@@ -6,6 +6,7 @@ import {
   type Ref,
   useEffect,
   useImperativeHandle,
+  useMemo,
   useRef,
 } from 'react'
 
@@ -88,10 +89,15 @@ function VirtualRows<Item>({
   useImperativeHandle(listRef, () => handle.current!, [])
   useRevealRequestScroll(getItemId, groups, view.revealRequest, handle)
   const keys = useListboxKeys(groups, handle)
+  const getItemKey = useMemo(() => {
+    const names = nameRows(groups, getItemId)
+    return (index: number) => names[index]!
+  }, [groups, getItemId])
 
   const common = {
     ref: handle,
     groups,
+    getItemKey,
     'aria-label': ariaLabel,
     // Not a list box: its headers and rows hold buttons.
     role: 'tree',
@@ -130,6 +136,17 @@ function VirtualRows<Item>({
     />
   )
 }
+
+/** By what they show: a row that moves because of another keeps the focus, and a name that is being typed. */
+const nameRows = <Item,>(
+  groups: readonly VirtualGroup<Item>[],
+  getItemId: (item: Item) => string,
+): string[] =>
+  groups.flatMap(({ header, items, footer }, index) => [
+    ...(header ? [`header ${index}`] : []),
+    ...items.map(({ item }) => getItemId(item)),
+    ...(footer ? [`footer ${index}`] : []),
+  ])
 
 interface VirtualItemRowProps {
   item: unknown

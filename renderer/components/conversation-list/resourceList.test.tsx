@@ -251,6 +251,35 @@ it('stores a new name once, and none after Escape', async () => {
   expect(onRename).toHaveBeenCalledExactlyOnceWith('Shelf 1', 'Better')
 })
 
+it.each([{}, { draggable: true }])(
+  'keeps the focus, and a name that is being typed, where others change their places (%j)',
+  async (body) => {
+    const onRename = vi.fn()
+    function Turning() {
+      const [items, setItems] = useState(chats(4))
+      return (
+        <>
+          <button onClick={() => setItems(items.toReversed())}>Turn around</button>
+          <List items={items} onRename={onRename} body={body} />
+        </>
+      )
+    }
+    await renderUi(<Turning />)
+    // Without taking the focus.
+    const turnAround = () => (page.getByText('Turn around').element() as HTMLElement).click()
+    const first = page.getByRole('treeitem', { name: /^Shelf \d/ }).first()
+    ;(row('Shelf 1').element() as HTMLElement).focus()
+    await userEvent.keyboard('{F2}New ')
+    turnAround()
+    await expect.element(first).toHaveTextContent('Shelf 3')
+    await userEvent.keyboard('name{Enter}')
+    expect(onRename).toHaveBeenCalledExactlyOnceWith('Shelf 1', 'New name')
+    turnAround()
+    await expect.element(first).toHaveTextContent('Shelf 0')
+    await expect.element(row('Shelf 1')).toHaveFocus()
+  },
+)
+
 it('shows a part of a group until more is asked for', async () => {
   await renderUi(<List items={chats(7)} defaultGroupVisibleCount={5} />)
   await page.getByRole('button', { name: 'More' }).click()
