@@ -114,6 +114,28 @@ describe.each(DIALECTS)('over $endpoint', ({ modelId, ...dialect }) => {
   })
 })
 
+it.each([DIALECTS[1], DIALECTS[2]])(
+  'hands the proof of a thought back over $endpoint, to the service alone that gave it',
+  async ({ modelId, ...dialect }) => {
+    const { addModel, answer, server } = await testAi()
+    const model = addModel(modelId, dialect)
+    const proof = 'gAAA'
+    const providerMetadata = {
+      anthropic: { signature: proof },
+      openai: { itemId: 'rs_1', reasoningEncryptedContent: proof },
+    }
+    for (const author of [model, 'other::model']) {
+      const parts: MessagePart[] = [
+        { type: 'reasoning', text: 'Hm.', providerMetadata },
+        { type: 'text', text: 'It is A.' },
+      ]
+      const said: ChatMessage = { id: '1', role: 'assistant', parts, modelId: author }
+      await answer(model, { messages: [userMessage('What?'), said, userMessage('Well?')] })
+    }
+    expect(server.requests.map(({ body }) => JSON.stringify(body).includes(proof))).toEqual([true, false])
+  },
+)
+
 /** What Claude and GPT have looked up by themselves. */
 const ownSearches = [
   {

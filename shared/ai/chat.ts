@@ -15,6 +15,8 @@ export interface ChatMessage {
   role: UIMessage['role']
   parts: MessagePart[]
   metadata?: ChatMetadata
+  /** Of a stored answer: the unique id of the model that gave it. */
+  modelId?: string
 }
 
 /** A piece of an answer as the model sends it. `readUIMessageStream` of the SDK puts the pieces together. */

@@ -118,10 +118,11 @@ async function readRows({ anchorMessageId, signal }: HistoryScope): Promise<Mess
   return rows.reverse()
 }
 
-const toServed = ({ id, role, data }: Message): ChatMessage => ({
+const toServed = ({ id, role, data, modelId }: Message): ChatMessage => ({
   id,
   role: toContentRole(role),
   parts: data.parts,
+  ...(modelId && { modelId }),
 })
 
 /** Most of a conversation may be what its documents say. */

@@ -70,7 +70,8 @@ interface AgentParams {
   hookParts?: readonly HookSet[]
   /** For streams: what the model can take in beside text; all of it when absent. */
   mediaCapabilities?: MediaCapabilities
-  /** For streams: the API over which the model is asked. */
+  /** For streams: the user's provider, and the API over which it is asked. */
+  serviceId?: string
   endpointType?: EndpointType
 }
 

@@ -153,6 +153,7 @@ async function prepare(
       providerId,
       providerSettings,
       modelId,
+      serviceId: records.provider.id,
       endpointType,
       plugins: [...plugins, ...usagePlugins],
       tools,

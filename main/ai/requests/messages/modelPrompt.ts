@@ -16,19 +16,19 @@ import { fromModelMessages, toModelMessages } from './history'
 interface PromptTarget {
   tools?: ToolSet
   mediaCapabilities?: MediaCapabilities
+  /** The user's provider, and the API over which it is asked. */
+  serviceId?: string
   endpointType?: EndpointType
 }
 
 /** The messages of a conversation as the SDK's tool loop takes them. */
 export async function toModelPrompt(
   messages: readonly ChatMessage[],
-  { tools, mediaCapabilities, endpointType }: PromptTarget = {},
+  target: PromptTarget = {},
 ): Promise<ModelMessage[]> {
+  const { tools, mediaCapabilities } = target
   const shown = mediaCapabilities ? stripUnsupportedMedia(messages, mediaCapabilities) : messages
-  const known = shown.map((message) => ({
-    ...message,
-    parts: message.parts.filter((part) => isKnownTo(endpointType, part)).map(mendCall),
-  }))
+  const known = shown.map((message) => ({ ...message, parts: keepKnown(message, target).map(mendCall) }))
   const converted = await convertInSteps(known as UIMessage[], tools)
   const said = converted.map(withoutBlankTexts).filter(saysSomething)
   await nextTurn()
@@ -94,9 +94,21 @@ function mendCall(part: MessagePart): MessagePart {
 }
 
 /**
- * What a service has looked up by itself while it answered, only its own API takes back; others refuse the whole
- * conversation over it. The SDK leaves out what isn't OpenAI's.
+ * What a service has looked up by itself and the proofs of its thoughts only that service takes back; others refuse the
+ * whole conversation over them.
  */
+function keepKnown(
+  { modelId, parts }: ChatMessage,
+  { serviceId, endpointType }: PromptTarget,
+): MessagePart[] {
+  const isForeign = modelId !== undefined && serviceId !== undefined && !modelId.startsWith(`${serviceId}::`)
+  const takesBack = isForeign || !endpointType ? undefined : OWN_CALLS[endpointType]
+  return parts
+    .filter((part) => !isToolUIPart(part) || !part.providerExecuted || takesBack?.(part))
+    .map((part) => (isForeign && part.type === 'reasoning' ? { ...part, providerMetadata: undefined } : part))
+}
+
+/** Which calls come from the API itself. The SDK leaves out what isn't OpenAI's. */
 const OWN_CALLS: Partial<Record<EndpointType, (call: ToolPart) => boolean>> = {
   [ENDPOINT_TYPE.OPENAI_RESPONSES]: () => true,
   [ENDPOINT_TYPE.ANTHROPIC_MESSAGES]: ({ state, toolCallId }) =>
@@ -104,11 +116,6 @@ const OWN_CALLS: Partial<Record<EndpointType, (call: ToolPart) => boolean>> = {
   [ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT]: ({ callProviderMetadata = {} }) =>
     Object.values(callProviderMetadata).some((metadata) => 'serverToolCallId' in metadata),
 }
-
-const isKnownTo = (endpointType: EndpointType | undefined, part: MessagePart): boolean =>
-  !isToolUIPart(part) ||
-  !part.providerExecuted ||
-  (endpointType !== undefined && OWN_CALLS[endpointType]?.(part) === true)
 
 const GATED_MODALITIES = ['image', 'audio', 'video'] as const
 
