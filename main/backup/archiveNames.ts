@@ -1,6 +1,7 @@
 import path from 'node:path'
 
 import { isThere } from '../core/fs'
+import { isBesideMovedData } from '../core/userDataLocation'
 import { getDeviceType, getHostname } from '../services/app/deviceInfo'
 
 const PREFIX = 'zentri-studio.'
@@ -8,7 +9,11 @@ export const ARCHIVE_ENDING = '.zip'
 /** While an archive is being written or sent; no list shows it. */
 export const UNFINISHED_ENDING = '.part'
 
-const suffix = (): string => `.${getHostname() || 'unknown'}.${getDeviceType() || 'unknown'}${ARCHIVE_ENDING}`
+/** Of this computer. An old copy of moved data counts as another one, else its archives would push out newer ones. */
+function suffix(): string {
+  const host = `${getHostname() || 'unknown'}${isBesideMovedData() ? '-other-folder' : ''}`
+  return `.${host}.${getDeviceType() || 'unknown'}${ARCHIVE_ENDING}`
+}
 
 export const createBackupFileName = (): string => `${PREFIX}${digitsOf(new Date())}${suffix()}`
 

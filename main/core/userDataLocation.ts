@@ -90,6 +90,15 @@ function isUsableDataDir(folder: string): boolean {
   }
 }
 
+/**
+ * Whether an installation has moved its data and this run works in another folder: when the disk with them isn't there,
+ * that is the one they came from, with an old copy of them.
+ */
+export function isBesideMovedData(): boolean {
+  const moved = Object.values(bootConfigService.get('app.user_data_path')).map(normalizeForComparison)
+  return moved.length > 0 && !moved.includes(normalizeForComparison(app.getPath('userData')))
+}
+
 /** Whether removing or moving the target would take the user data in use with it. */
 export async function pathContainsActiveUserData(targetPath: string): Promise<boolean> {
   const userData = application.getPath('app.userdata')

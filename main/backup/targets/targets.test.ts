@@ -6,11 +6,13 @@ import os from 'node:os'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
 import { backupErrorCodes } from '@shared/ipc/backup'
 
+import { bootConfigService } from '../../core/bootConfig'
 import { getDeviceType, getHostname } from '../../services/app/deviceInfo'
+import { createBackupFileName } from '../archiveNames'
 import { cleanupOldBackups } from '../BackupManager'
 import type { BackupStore } from './BackupStore'
 import { signRequest } from './s3Client'
@@ -43,6 +45,7 @@ beforeEach(async () => {
   folders = new Set(['/', '/dav/'])
   requests = []
   folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-targets-'))
+  bootConfigService.useFile(path.join(folder, 'boot-config.json'))
   archive = path.join(folder, 'archive')
   writeFileSync(archive, CONTENT)
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
@@ -206,6 +209,26 @@ describe.each(stores)('a $kind server', ({ open }) => {
     expect(await cleanupOldBackups(store, own('20260103000000'), 2)).toBeNull()
     const names = (await store.list()).map(({ fileName }) => fileName)
     expect(new Set(names)).toEqual(new Set([own('20260102000000'), own('20260103000000'), ...others]))
+  })
+
+  it('keeps the newer backups of moved data, however many an old copy of them makes', async () => {
+    const store = open()
+    const atHome = createBackupFileName()
+    await store.add(archive, atHome)
+    bootConfigService.set('app.user_data_path', { '/opt/vorelith': path.join(folder, 'unplugged') })
+    vi.useFakeTimers({ toFake: ['Date'] })
+    const copies = []
+    for (let day = 1; day <= 3; day += 1) {
+      vi.setSystemTime(Date.now() + 86_400_000)
+      copies.unshift(createBackupFileName())
+      await store.add(archive, copies[0]!)
+      expect(await cleanupOldBackups(store, copies[0]!, 2)).toBeNull()
+    }
+    vi.useRealTimers()
+    bootConfigService.set('app.user_data_path', {})
+    bootConfigService.flush()
+    const names = (await store.list()).map(({ fileName }) => fileName)
+    expect(new Set(names)).toEqual(new Set([atHome, copies[0], copies[1]]))
   })
 })
 
