@@ -14,6 +14,7 @@ import {
   isIconName,
   PageSidePanel,
   PopupHost,
+  SearchInput,
   ToastHost,
 } from '.'
 import { renderUi, stopClock } from './testing'
@@ -118,6 +119,25 @@ it('steps through images in full size', async () => {
   await expect.element(shown).toHaveAttribute('src', images[2])
   await userEvent.keyboard('{Escape}')
   await expect.element(dialog).not.toBeInTheDocument()
+})
+
+it('empties a search in a side panel by Escape before the panel closes', async () => {
+  function Sources() {
+    const [text, setText] = useState('tides')
+    const [isOpen, setIsOpen] = useState(true)
+    return (
+      <PageSidePanel open={isOpen} onClose={() => setIsOpen(false)} title="Sources">
+        <SearchInput value={text} placeholder="Search" onValueChange={setText} />
+      </PageSidePanel>
+    )
+  }
+  await renderUi(<Sources />)
+  const field = page.getByRole('searchbox')
+  await field.click()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).toHaveValue('')
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 })
 
 it('closes a side panel by Escape and by a press beside it', async () => {

@@ -202,9 +202,7 @@ export function DialogContent({
         }}
         onEscapeKeyDown={(event) => {
           onEscapeKeyDown?.(event)
-          // In a code editor with an open search it closes that search.
-          const editor = event.target instanceof Element && event.target.closest('.cm-editor')
-          if (editor && editor.querySelector('.cm-search')) event.preventDefault()
+          if (endSearch(event.target as Element)) event.preventDefault()
         }}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event)
@@ -231,6 +229,17 @@ export function DialogContent({
       </Primitive.Content>
     </DialogPortal>
   )
+}
+
+/** Whether there was one where Escape was pressed: it then means the search, and not the dialog. */
+function endSearch(target: Element): boolean {
+  if (target instanceof HTMLInputElement && target.type === 'search' && target.value) {
+    target.select()
+    document.execCommand('delete') // As if it was typed: its owner hears of it.
+    return true
+  }
+  // A code editor closes its search by itself.
+  return Boolean(target.closest('.cm-editor')?.querySelector('.cm-search'))
 }
 
 /** Where the keyboard was last. Menus don't count, since they are gone when somebody comes back from what they opened. */
