@@ -112,7 +112,6 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
       submitLabel={t('common.save')}
       isBusy={isBusy}
       error={error}
-      canLeave
       onSubmit={save}
       onClose={onClose}
     >
