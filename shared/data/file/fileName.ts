@@ -51,7 +51,7 @@ const isForbidden = (char: string) => char < ' ' || FORBIDDEN_ON_WINDOWS.include
 
 const byteLength = (text: string) => new TextEncoder().encode(text).length
 
-function cutToBytes(text: string, limit: number): string {
+export function cutToBytes(text: string, limit: number): string {
   let bytes = 0
   let end = 0
   for (const char of text) {

@@ -1,3 +1,4 @@
+import { cutToBytes } from '@shared/data/file/fileName'
 import type { BackupTarget } from '@shared/ipc/backup'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -59,6 +60,9 @@ function BackupDialog({ forceFullBackup = false, open, resolve }: BackupDialogPr
 
 export const BackupPopup = createPopup(BackupDialog)
 
+/** Of the 255 bytes that disks allow, the endings of an archive that is being written need some. */
+const LONGEST_NAME = 240
+
 /** A backup to one of the places of the settings, under a name that may be changed first. */
 function NamedBackupDialog({
   target,
@@ -95,7 +99,7 @@ function NamedBackupDialog({
         spellCheck={false}
         aria-label={t(`${texts}.filename.placeholder`)}
         placeholder={t(`${texts}.filename.placeholder`)}
-        onChange={(event) => setName(event.target.value)}
+        onChange={(event) => setName(cutToBytes(event.target.value, LONGEST_NAME))}
       />
     </FormDialog>
   )
