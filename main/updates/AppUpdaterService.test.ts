@@ -77,7 +77,8 @@ it('ends a download that is not wanted any more, and says so', async () => {
   using _region = vi.spyOn(regionService, 'getCountry').mockResolvedValue('DE')
   await using app = await testApp({ services })
   using told = vi.spyOn(app.get('IpcApiService'), 'broadcastToType')
-  const events = () => told.mock.calls.map(([, event]) => event)
+  // The settings may stand in a window of their own.
+  const events = () => told.mock.calls.filter(([type]) => type === 'SubWindow').map(([, event]) => event)
   const place = vi.fn(async (_release: object, signal: AbortSignal) => {
     await once(signal, 'abort')
     signal.throwIfAborted()

@@ -208,7 +208,7 @@ export class AppUpdaterService extends BaseService {
     this.waiting = undefined
   }
 
-  // ---- telling the main window ------------------------------------------------------------------------
+  // ---- telling windows --------------------------------------------------------------------------------
 
   private describe({ version, notes, date }: Release): ReleaseInfo {
     const language = this.preferences.get('app.language')
@@ -221,7 +221,9 @@ export class AppUpdaterService extends BaseService {
   }
 
   private tell<Event extends keyof AppUpdaterEvents>(event: Event, payload: IpcEvents[Event]): void {
-    application.get('IpcApiService').broadcastToType(WindowType.Main, event, payload)
+    // The settings may stand in a window of their own.
+    for (const type of [WindowType.Main, WindowType.SubWindow])
+      application.get('IpcApiService').broadcastToType(type, event, payload)
   }
 }
 

@@ -22,7 +22,7 @@ export const appUpdaterRoutes = {
   'app.updater.quit_and_install': defineRoute({ input: nothing, output: nothing }),
 }
 
-/** To main windows only. */
+/** To main windows, and to tabs in windows of their own. */
 export interface AppUpdaterEvents {
   'app.updater.available': ReleaseInfo
   'app.updater.not_available': undefined

@@ -9,7 +9,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('AppUpdateHandler')
 
-/** Follows the updater. Who has asked for an update hears how it goes; all others only that there is one. */
+/** Follows the updater. Who has asked for an update in this window hears how it goes. */
 export function useAppUpdateHandler(): void {
   const { t } = useTranslation()
   const { appUpdateState, updateAppUpdateState: update } = useAppUpdateState()
@@ -19,20 +19,9 @@ export function useAppUpdateHandler(): void {
     update({ checking: false, downloading: false, manualCheck: false })
     if (manualCheck) toast.success(t('settings.about.updateNotAvailable'))
   })
-  useIpcOn('app.updater.available', (info) => {
-    update({ checking: false, downloading: true, downloadProgress: 0, info, available: true })
-    ipcApi
-      .request('notification.send', {
-        id: crypto.randomUUID(),
-        type: 'info',
-        title: t('update.title'),
-        message: t('button.update_available', { version: info.version }),
-        timestamp: Date.now(),
-        source: 'update',
-        path: '/settings/about',
-      })
-      .catch((error: unknown) => logger.warn('Failed to tell of the update', error))
-  })
+  useIpcOn('app.updater.available', (info) =>
+    update({ checking: false, downloading: true, downloadProgress: 0, info, available: true }),
+  )
   useIpcOn('app.updater.download_progress', ({ percent }) =>
     update({ downloading: percent < 100, downloadProgress: percent }),
   )
@@ -44,6 +33,24 @@ export function useAppUpdateHandler(): void {
     update({ checking: false, downloading: false, downloadProgress: 0, manualCheck: false })
     const title = t('settings.about.updateError')
     if (manualCheck) void popup.info({ title, content: message || title, icon: null })
+  })
+}
+
+/** Tells of a new version, wherever people are. One window does it for all. */
+export function useAppUpdateNotice(): void {
+  const { t } = useTranslation()
+  useIpcOn('app.updater.available', (info) => {
+    ipcApi
+      .request('notification.send', {
+        id: crypto.randomUUID(),
+        type: 'info',
+        title: t('update.title'),
+        message: t('button.update_available', { version: info.version }),
+        timestamp: Date.now(),
+        source: 'update',
+        path: '/settings/about',
+      })
+      .catch((error: unknown) => logger.warn('Failed to tell of the update', error))
   })
 }
 

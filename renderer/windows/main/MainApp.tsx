@@ -6,7 +6,7 @@ import { openRoute } from '@renderer/services/openRoute'
 import { receiveQuotes } from '@renderer/services/quotes'
 import { AppShell } from '@renderer/shell/AppShell'
 import { useMainWindowNavigation } from '@renderer/shell/navigation/useMainWindowNavigation'
-import { useAppUpdateHandler } from '@renderer/shell/notices/useAppUpdateHandler'
+import { useAppUpdateHandler, useAppUpdateNotice } from '@renderer/shell/notices/useAppUpdateHandler'
 import { useAutoBackupEvents, useRestoreOutcome } from '@renderer/shell/notices/useAutoBackupEvents'
 import { useStorageMonitorNotification } from '@renderer/shell/notices/useStorageMonitorNotification'
 import { useTopicNamingErrorNotification } from '@renderer/shell/notices/useTopicNamingErrorNotification'
@@ -35,6 +35,7 @@ function MainWindowRuntime() {
   useStorageMonitorNotification()
   useTopicNamingErrorNotification()
   useAppUpdateHandler()
+  useAppUpdateNotice()
   useAutoBackupEvents()
   useRestoreOutcome()
   usePythonRuntime()

@@ -3,6 +3,7 @@ import { useEffect } from 'react'
 
 import { useCommandHandler } from '@renderer/command'
 import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
+import { useAppUpdateHandler } from '@renderer/shell/notices/useAppUpdateHandler'
 import { TabContents } from '@renderer/shell/tabs/TabContents'
 import { useTabs } from '@renderer/shell/tabs/TabsProvider'
 import { useWindowInitData } from '@renderer/shell/window/useWindowInitData'
@@ -18,6 +19,7 @@ export function SubWindow() {
   const initData = useWindowInitData<SubWindowInitData>()
   const { tabs, activeTabId, openTab } = useTabs()
   useCommandHandler('app.settings.open', () => openSettingsTab())
+  useAppUpdateHandler()
 
   const hasTab = tabs.length > 0
   useEffect(() => {

@@ -47,7 +47,7 @@ export function UpdateRow() {
   const { appUpdateState: state, updateAppUpdateState } = useAppUpdateState()
   const check = () => {
     updateAppUpdateState({ checking: true, manualCheck: true, ignore: false })
-    // Events tell the main window what comes of it. Settings may have a window of their own.
+    // Events tell what comes of it.
     void ipcApi.request('app.updater.check').finally(() => updateAppUpdateState({ checking: false }))
   }
   const { info, checking, downloaded, downloading, downloadProgress } = state
