@@ -1,3 +1,4 @@
+import { useRouter } from '@tanstack/react-router'
 import { useEffect } from 'react'
 
 import i18n from '@renderer/i18n'
@@ -32,20 +33,27 @@ export function useTabSelfVisuals({
 }: TabSelfVisuals): void {
   const tabs = useTabActions()
   const tabId = useCurrentTabId()
+  const router = useRouter({ warn: false }) as ReturnType<typeof useRouter> | undefined
   useEffect(() => {
-    const tab = tabs?.findTab(tabId)
+    if (!tabs || !tabId || preserveVisuals) return
     const app = appId === undefined ? undefined : getSidebarApp(appId)
-    if (!tab || preserveVisuals || (app && !tabBelongsToApp(app, tab.url))) return
     const icon = emoji ? `emoji:${emoji}` : picture
     const unmarked = name || i18n.t(key)
     const title = unmarked + mark
     const titleKey = name ? undefined : key
-    if (tab.title !== title || tab.titleKey !== titleKey || tab.icon !== icon) {
-      tabs!.updateTab(tab.id, { title, titleKey, icon })
+    const nameTab = () => {
+      const tab = tabs.findTab(tabId)
+      if (!tab || (app && !tabBelongsToApp(app, tab.url))) return
+      if (tab.title !== title || tab.titleKey !== titleKey || tab.icon !== icon) {
+        tabs.updateTab(tabId, { title, titleKey, icon })
+      }
     }
-    if (!mark) return
+    nameTab()
+    // On the way from one new conversation to another the tab may have got the name of the first.
+    const stop = router?.subscribe('onResolved', nameTab)
     return () => {
-      if (tabs!.findTab(tab.id)?.title === title) tabs!.updateTab(tab.id, { title: unmarked })
+      stop?.()
+      if (mark && tabs.findTab(tabId)?.title === title) tabs.updateTab(tabId, { title: unmarked })
     }
-  }, [tabs, tabId, name, key, mark, emoji, picture, appId, preserveVisuals])
+  }, [tabs, tabId, router, name, key, mark, emoji, picture, appId, preserveVisuals])
 }

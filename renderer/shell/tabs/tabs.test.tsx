@@ -21,6 +21,7 @@ import { openRoute } from '@renderer/services/openRoute'
 
 import { AppShell } from '../AppShell'
 import { useMainWindowNavigation } from '../navigation/useMainWindowNavigation'
+import { useTabSelfVisuals } from '../navigation/useTabSelfVisuals'
 import { WindowShell } from '../window/WindowShell'
 import { definePages, type PageRow } from './pages'
 import { useRoutePath, useTabNavigate } from './useRoute'
@@ -67,9 +68,16 @@ function FormPage() {
   )
 }
 
+function SessionPage() {
+  const navigate = useTabNavigate()
+  useTabSelfVisuals({ titleKey: 'agent.session.new' })
+  return <Button onClick={() => navigate('/app/agents?sessionId=2')}>Next session</Button>
+}
+
 const Glyph = () => <svg />
 definePages([
   { path: '/app/chat', titleKey: 'title.notes', icon: Glyph, page: () => <p>The notes</p> },
+  { path: '/app/agents', titleKey: 'title.agents', icon: Glyph, page: SessionPage },
   { path: '/app/form', titleKey: 'title.files', icon: Glyph, page: FormPage },
   { path: '/app/launchpad', titleKey: 'title.launchpad', icon: Glyph, page: () => <p>All places</p> },
   { path: '/settings', titleKey: 'title.settings', icon: Glyph, page: () => <p>All settings</p> },
@@ -182,6 +190,17 @@ it('gives a hidden tab the name that its conversation gets', async () => {
   mainProcess.serve('GET', '/topics/7', () => ({ name: 'Sleep and tea' }))
   mainProcess.tellDataChange([{ endpoint: '/topics/:topicId', entityIds: ['7'] }])
   await expect.element(tab('Sleep and tea')).toBeVisible()
+})
+
+it('takes the name of a conversation from the tab that goes on to another one', async () => {
+  await openWindow()
+  openRoute('/app/agents?sessionId=1')
+  await expect.element(tab('New session')).toBeVisible()
+  mainProcess.serve('GET', '/agent-sessions/1', () => ({ name: 'Sleep and tea' }))
+  mainProcess.tellDataChange([{ endpoint: '/agent-sessions/:sessionId', entityIds: ['1'] }])
+  await expect.element(tab('Sleep and tea')).toBeVisible()
+  await page.getByRole('button', { name: 'Next session' }).click()
+  await expect.element(tab('New session')).toBeVisible()
 })
 
 it('is at home on the keyboard', async () => {
