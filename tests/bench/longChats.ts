@@ -131,6 +131,10 @@ async function scroll(notches: number, pause: number): Promise<{ lost: number; j
     record.isOver = true
     return record
   })
+  // After turns that overlap, as no real wheel sends them, the browser waits for more in each frame, and draws it too late.
+  // A single one, up to its end, brings it back.
+  await page.mouse.wheel(0, -100)
+  await page.waitForTimeout(500)
   const took = frames.at(-1)! - frames[0]!
   const due = Math.round(took / (1000 / 60))
   return { lost: (100 * Math.max(0, due - (frames.length - 1))) / due, jump }
