@@ -6,12 +6,15 @@ import i18n from '@renderer/i18n'
 import { getSidebarApp, tabBelongsToApp } from '../sidebar/sidebarApps'
 import { useCurrentTabId, useTabActions } from '../tabs/TabsProvider'
 
+/** Stands behind the title of a tab. */
+export const UNSAVED_MARK = ' •'
+
 interface TabSelfVisuals {
   /** A name; without one `titleKey` counts. */
   title?: string
   titleKey?: string
-  /** Stands behind the title while the page is in front: later nobody would take it away. */
-  mark?: string
+  /** Marks the title while the page is in front: later nobody would take the mark away. */
+  isUnsaved?: boolean
   emoji?: string
   /** The id of a mini app's logo, or the address of a picture. */
   icon?: string
@@ -25,7 +28,7 @@ interface TabSelfVisuals {
 export function useTabSelfVisuals({
   title: name,
   titleKey: key = '',
-  mark = '',
+  isUnsaved = false,
   emoji,
   icon: picture,
   appId,
@@ -39,7 +42,7 @@ export function useTabSelfVisuals({
     const app = appId === undefined ? undefined : getSidebarApp(appId)
     const icon = emoji ? `emoji:${emoji}` : picture
     const unmarked = name || i18n.t(key)
-    const title = unmarked + mark
+    const title = isUnsaved ? unmarked + UNSAVED_MARK : unmarked
     const titleKey = name ? undefined : key
     const nameTab = () => {
       const tab = tabs.findTab(tabId)
@@ -53,7 +56,7 @@ export function useTabSelfVisuals({
     const stop = router?.subscribe('onResolved', nameTab)
     return () => {
       stop?.()
-      if (mark && tabs.findTab(tabId)?.title === title) tabs.updateTab(tabId, { title: unmarked })
+      if (isUnsaved && tabs.findTab(tabId)?.title === title) tabs.updateTab(tabId, { title: unmarked })
     }
-  }, [tabs, tabId, router, name, key, mark, emoji, picture, appId, preserveVisuals])
+  }, [tabs, tabId, router, name, key, isUnsaved, emoji, picture, appId, preserveVisuals])
 }

@@ -1,6 +1,7 @@
 import type { SearchRecent, TabRecord } from '@shared/data/cache'
 
 import { conversationRoutes } from '../navigation/conversationRoute'
+import { UNSAVED_MARK } from '../navigation/useTabSelfVisuals'
 import { findPage, pathOf } from '../tabs/pages'
 
 const MAX_RECENTS = 20
@@ -77,13 +78,14 @@ export function createRecentRouteEntryFromTab(
 
 /** A tab that shows a conversation stands for that, any other one for its page. */
 export function createRecentEntryFromTab(tab: TabRecord): SearchRecent | undefined {
-  const { type, url, title, lastAccessTime } = tab
+  const { type, url, lastAccessTime } = tab
   if (type !== 'route' || !lastAccessTime) return undefined
+  const title = tab.title.endsWith(UNSAVED_MARK) ? tab.title.slice(0, -UNSAVED_MARK.length) : tab.title
   const topicId = conversationRoutes.assistants.keyFromUrl(url)
   if (topicId) return { type: 'topic', topicId, title, lastAccessTime }
   const sessionId = conversationRoutes.agents.keyFromUrl(url)
   if (sessionId) return { type: 'session', sessionId, title, lastAccessTime }
-  return createRecentRouteEntryFromTab(tab)
+  return createRecentRouteEntryFromTab({ ...tab, title })
 }
 
 /** Not those whose page this version doesn't have, and of each page that there is only once only the latest place. */

@@ -130,9 +130,9 @@ describe('the places visited last', () => {
     ['/app/launchpad', undefined],
     ['/elsewhere', undefined],
   ])('come from a tab with %s', (url, expected) => {
-    const tab: TabRecord = { id: 't', type: 'route', url, title: 'Title', lastAccessTime: 5 }
+    const tab: TabRecord = { id: 't', type: 'route', url, title: 'Title •', lastAccessTime: 5 }
     const entry = createRecentEntryFromTab(tab)
-    if (expected) expect(entry).toMatchObject(expected)
+    if (expected) expect(entry).toMatchObject({ ...expected, title: 'Title' })
     else expect(entry).toBeUndefined()
   })
 })

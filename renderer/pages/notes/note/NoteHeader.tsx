@@ -35,7 +35,7 @@ export function NoteHeader({ session, mode, onModeChange }: NoteHeaderProps) {
   const place = (index: number) => [folder, ...segments.slice(0, index + 1)].join('/')
   useTabSelfVisuals({
     title: name,
-    mark: settings.showTabStatus && hasUnsavedText ? ' •' : '',
+    isUnsaved: settings.showTabStatus && hasUnsavedText,
     appId: 'notes',
   })
   useKeepTabAwake(hasUnsavedText)
