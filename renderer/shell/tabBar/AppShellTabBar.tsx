@@ -37,7 +37,12 @@ export function AppShellTabBar() {
   })
   useTabKeys()
   useEffect(() => {
-    elements.get(activeTabId)?.scrollIntoView({ block: 'nearest', inline: 'nearest' })
+    // It hears of the width at once, and when the window gets narrower.
+    const watcher = new ResizeObserver(() =>
+      elements.get(activeTabId)?.scrollIntoView({ block: 'nearest', inline: 'nearest' }),
+    )
+    watcher.observe(strip.current!)
+    return () => watcher.disconnect()
   }, [elements, activeTabId])
 
   const drawnTabs = [...pinnedTabs, ...normalTabs]
