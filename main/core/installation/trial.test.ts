@@ -39,3 +39,10 @@ it('brings back the version and the data from before a trial that has failed', (
   expect(readFileSync(data, 'utf8')).toBe('old')
   expect(() => readFileSync(`${data}-log`)).toThrow('ENOENT')
 })
+
+it('offers a version again that only had no room to keep the data', () => {
+  const folder = makeTrial({ version: '2.1.0', previous: '2.0.0', isBlameless: true })
+  goBack(folder, trialFile(folder))
+  expect(readFileSync(path.join(folder, 'current'), 'utf8')).toBe('2.0.0')
+  expect(readRefused(folder)).toEqual([])
+})

@@ -14,6 +14,7 @@ import path from 'node:path'
 
 import { atomicWriteFileSync } from '../atomicFiles/atomicWrite'
 import { untilFree, untilFreeSync } from '../atomicFiles/heldFiles'
+import { isDiskFull } from '../fs'
 import { isProcessRunning } from '../isProcessRunning'
 import { STARTER, UPDATES_FOLDER } from './installation'
 
@@ -30,6 +31,8 @@ export interface Trial {
   previous: string | null
   /** Files and folders. Copies of them lie beside them, unless they didn't exist. */
   kept?: { file: string; existed: boolean }[]
+  /** There was no room for the copies. That says nothing of this version, which is offered again. */
+  isBlameless?: boolean
 }
 
 export const trialFile = (folder: string, process?: number): string =>
@@ -76,7 +79,9 @@ export function keepForTrial(files: readonly string[]): void {
     }
     atomicWriteFileSync(own, JSON.stringify({ ...readTrial(own), kept } satisfies Trial))
   } catch (error) {
-    removeCopies() // The disk may be full.
+    removeCopies()
+    if (isDiskFull(error))
+      atomicWriteFileSync(own, JSON.stringify({ ...readTrial(own), isBlameless: true } satisfies Trial))
     throw error
   }
 }
@@ -114,14 +119,14 @@ export function findFailedTrial(folder: string): string | undefined {
 
 /** A kill at any of its steps leaves the file, and the next start begins again. */
 export function goBack(folder: string, file: string): void {
-  const { version, previous, kept = [] } = readTrial(file)
+  const { version, previous, kept = [], isBlameless } = readTrial(file)
   for (const { file: changed, existed } of kept) {
     const copy = copyOf(changed)
     if (existed && !existsSync(copy)) continue // It is back already.
     untilFreeSync(() => rmSync(changed, { recursive: true, force: true }), HELD_MS)
     if (existed) untilFreeSync(() => renameSync(copy, changed), HELD_MS)
   }
-  refuseVersion(folder, version)
+  if (!isBlameless) refuseVersion(folder, version)
   const current = path.join(folder, 'current')
   if (previous === null) rmSync(current, { force: true })
   else atomicWriteFileSync(current, previous)
