@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { popup, toast } from '@renderer/components/kit'
 import { useAppUpdateState } from '@renderer/hooks/useAppUpdateState'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -31,8 +32,11 @@ export function useAppUpdateHandler(): void {
   })
   useIpcOn('app.updater.error', ({ message }) => {
     update({ checking: false, downloading: false, downloadProgress: 0, manualCheck: false })
+    if (!manualCheck) return
     const title = t('settings.about.updateError')
-    if (manualCheck) void popup.info({ title, content: message || title, icon: null })
+    const isDiskFull = message.startsWith('ENOSPC')
+    const reason = isDiskFull ? t('error.backup.disk_full') : formatErrorMessage({ message })
+    void popup.info({ title, content: reason || title, icon: null })
   })
 }
 
