@@ -100,6 +100,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
   const { t } = useTranslation()
   const listId = useId()
   const field = useRef<HTMLInputElement>(null)
+  const list = useRef<HTMLDivElement>(null)
   const [ownOpen, setOwnOpen] = useState(false)
   const [search, setSearch] = useState('')
   const [highlighted, setHighlighted] = useState('')
@@ -122,6 +123,9 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
   }
 
   const changeSearch = (text: string) => {
+    // Above the field a list that gets shorter would take the search along, or come down.
+    const above = list.current?.closest('[data-side=top]') && list.current
+    if (above && !search) above.style.minHeight = `${above.offsetHeight}px`
     setSearch(text)
     const first = searchOptions(options, text, filterOption).find((option) => !option.disabled)
     setHighlighted(first?.value ?? '')
@@ -277,7 +281,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
             ) : (
               <KeyboardHolder onPick={() => choose(highlighted)} />
             ))}
-          <CommandList label={name}>
+          <CommandList ref={list} label={name}>
             <CommandEmpty>{emptyText ?? t('common.no_results')}</CommandEmpty>
             <CommandGroup>
               {visible.map((option) => (
