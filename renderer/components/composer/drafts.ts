@@ -1,11 +1,11 @@
 import type { UniqueModelId } from '@shared/data/model'
+import { isRecord } from '@shared/utils/isRecord'
 import { parseJSON } from '@shared/utils/parseJson'
 import { useEffect, useMemo, useState, useSyncExternalStore } from 'react'
 
 import { dropCodeDrafts } from '@renderer/components/message/code/codeDrafts'
 import { keepText } from '@renderer/services/keepText'
 import { loggerService } from '@renderer/services/LoggerService'
-import { isRecord } from '@shared/utils/isRecord'
 
 import { mayBePasted } from './clipboard/fileHandles'
 import { type ComposerDraft, type ComposerDraftToken, joinDrafts } from './document/draft'

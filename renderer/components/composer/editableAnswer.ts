@@ -1,5 +1,4 @@
 import { type MessagePart, readZentriMeta, type TextPart } from '@shared/data/message'
-
 import { isRecord } from '@shared/utils/isRecord'
 
 import { isComposerEditableMessagePart as isEditable } from './messageParts'

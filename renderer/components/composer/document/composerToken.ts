@@ -1,6 +1,5 @@
-import { parseJSON } from '@shared/utils/parseJson'
-
 import { isRecord } from '@shared/utils/isRecord'
+import { parseJSON } from '@shared/utils/parseJson'
 
 import { type ComposerTokenKind, isComposerDraftTokenKind, normalizePromptText } from '../tokenPolicy'
 

@@ -1,11 +1,10 @@
+import { FileTypeSchema } from '@shared/data/file'
 import {
   type ComposerMessageSnapshot,
   type ComposerMessageToken,
   type ComposerMessageTokenKind,
 } from '@shared/data/message'
-import { FileTypeSchema } from '@shared/data/file'
 import { clamp } from '@shared/utils/clamp'
-
 import { isRecord } from '@shared/utils/isRecord'
 
 import { isComposerMessageTokenKind } from '../tokenPolicy'

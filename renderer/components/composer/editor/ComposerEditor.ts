@@ -9,6 +9,8 @@ import { closeHistory } from '@tiptap/pm/history'
 import { type Node, Slice } from '@tiptap/pm/model'
 import { EditorState, NodeSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 
+import { openEditor } from '@renderer/components/kit/editor/openEditor'
+
 import {
   type ComposerNode,
   createComposerContent,
@@ -21,8 +23,6 @@ import {
   type ComposerToken,
   normalizeComposerTokenAttrs,
 } from '../document/composerToken'
-import { openEditor } from '@renderer/components/kit/editor/openEditor'
-
 import { type ComposerDraft, joinDrafts } from '../document/draft'
 import { readPromptVariableToken } from '../document/promptVariables'
 import { COMPOSER_INPUT_MAX_LENGTH, isComposerDraftTokenKind } from '../tokenPolicy'

@@ -1,4 +1,5 @@
 import { foldText } from '@shared/utils/foldText'
+
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('EmojiPicker')

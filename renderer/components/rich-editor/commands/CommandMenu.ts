@@ -1,5 +1,6 @@
 import { type Editor, Extension } from '@tiptap/core'
 import { PluginKey } from '@tiptap/pm/state'
+import { isInTable } from '@tiptap/pm/tables'
 import { exitSuggestion, Suggestion, type SuggestionProps } from '@tiptap/suggestion'
 
 import { fitsCells } from '../toolbar/formattingState'
@@ -67,10 +68,10 @@ export const CommandMenu = Extension.create({
         pluginKey: key,
         char: '/',
         allowSpaces: false,
-        items: ({ query }) =>
-          filterCommands({ query })
-            .filter(isOffered)
-            .filter(({ id }) => !editor.isActive('table') || fitsCells(id)),
+        items: ({ query }) => {
+          const commands = filterCommands({ query }).filter(isOffered)
+          return isInTable(editor.state) ? commands.filter(({ id }) => fitsCells(id)) : commands
+        },
         allow: ({ state, range }) => {
           const { parent } = state.doc.resolve(range.from)
           return (

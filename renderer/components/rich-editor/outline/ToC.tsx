@@ -1,5 +1,4 @@
 import { delay } from '@shared/utils/delay'
-
 import { type RefObject, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
