@@ -24,6 +24,7 @@ import {
   useInertPage,
   useLayer,
   useOpenDialogLayer,
+  usePortalContainer,
   useTabPageElement,
 } from '../layers'
 import { leaveField } from '../leaveField'
@@ -242,11 +243,11 @@ function endSearch(target: Element): boolean {
   return Boolean(target.closest('.cm-editor')?.querySelector('.cm-search'))
 }
 
-/** Where the keyboard was last. Menus don't count, since they are gone when somebody comes back from what they opened. */
+/** Where the keyboard was last. Menus and choices don't count: they are gone when somebody comes back from what they opened. */
 let lastFocus: HTMLElement | null = null
 document.addEventListener('focusin', ({ target }) => {
   const element = target as HTMLElement
-  if (!element.closest('[role=menu]')) lastFocus = element
+  if (!element.closest('[role=menu], [data-slot=select-content]')) lastFocus = element
 })
 
 interface OpenLayerProps {
@@ -262,6 +263,9 @@ function OpenLayer({ level, wayBackRef }: OpenLayerProps) {
   }, [wayBackRef, opener])
   useOpenDialogLayer(level)
   useInertPage(useTabPageElement())
+  // The panel of the dialog that this one was opened from; elsewhere both are the same.
+  const [around, root] = [usePortalContainer(), useDialogPortalContainer()]
+  useInertPage(around === root ? null : around)
   return null
 }
 

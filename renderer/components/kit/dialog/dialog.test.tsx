@@ -8,6 +8,8 @@ import {
   Dialog,
   DialogContent,
   DialogPortalContainerProvider,
+  OptionSelect,
+  PortalContainerProvider,
   DialogTitle,
   DropdownMenu,
   DropdownMenuContent,
@@ -237,6 +239,60 @@ it('is hidden together with its tab, and leaves the others usable', async () => 
   await expect.element(panel).toBeVisible()
   await userEvent.keyboard('{Escape}')
   await expect.element(panel).not.toBeInTheDocument()
+})
+
+it('keeps the keyboard when a choice in another dialog has opened it', async () => {
+  const onSubmit = vi.fn()
+  function Tab() {
+    const [root, setRoot] = useState<HTMLElement | null>(null)
+    const [below, setBelow] = useState<HTMLElement | null>(null)
+    const [isAsking, setIsAsking] = useState(false)
+    return (
+      <>
+        <div ref={setBelow} />
+        <div ref={setRoot} />
+        <PortalContainerProvider container={root}>
+          <DialogPortalContainerProvider container={root} page={below}>
+            <Dialog open={root !== null}>
+              <DialogContent>
+                <DialogTitle>Settings</DialogTitle>
+                <OptionSelect
+                  aria-label="Group"
+                  value="none"
+                  options={[
+                    { value: 'none', label: 'None' },
+                    { value: 'new', label: 'New' },
+                  ]}
+                  onValueChange={() => setIsAsking(true)}
+                />
+                <Dialog open={isAsking} onOpenChange={setIsAsking}>
+                  <DialogContent>
+                    <DialogTitle>New group</DialogTitle>
+                    <form onSubmit={onSubmit}>
+                      <input aria-label="Name" autoFocus />
+                    </form>
+                  </DialogContent>
+                </Dialog>
+              </DialogContent>
+            </Dialog>
+          </DialogPortalContainerProvider>
+        </PortalContainerProvider>
+      </>
+    )
+  }
+  await renderUi(<Tab />)
+  page.getByRole('combobox', { name: 'Group' }).element().focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('option', { name: 'None' })).toHaveFocus()
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(page.getByRole('option', { name: 'New' })).toHaveFocus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
+  await userEvent.keyboard('Letters')
+  await expect.element(page.getByLabelText('Name')).toHaveValue('Letters')
+  expect(onSubmit).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('combobox', { name: 'Group' })).toHaveFocus()
 })
 
 it('runs a confirmed action once, closes after it and stays open when it fails', async () => {

@@ -80,6 +80,7 @@ export function SelectContent({
   className,
   style,
   children,
+  onKeyDown,
   ...rest
 }: SelectContentProps) {
   const provided = usePortalContainer()
@@ -98,6 +99,11 @@ export function SelectContent({
           className,
         )}
         {...mergeUiProps(rest, 'part:select-content')}
+        onKeyDown={(event) => {
+          onKeyDown?.(event)
+          // Else a form that the choice has opened is sent by the same press.
+          if (event.key === 'Enter') event.preventDefault()
+        }}
         style={{ zIndex: level, ...style }}
       >
         <LayerScope level={level}>
