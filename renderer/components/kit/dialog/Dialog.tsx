@@ -245,8 +245,9 @@ function endSearch(target: Element): boolean {
 
 /** Where the keyboard was last. Menus and choices don't count: they are gone when somebody comes back from what they opened. */
 let lastFocus: HTMLElement | null = null
-document.addEventListener('focusin', ({ target }) => {
-  const element = target as HTMLElement
+document.addEventListener('focusin', () => {
+  // A list may have handed the focus on to a row, of which one hears first.
+  const element = document.activeElement as HTMLElement
   if (!element.closest('[role=menu], [data-slot=select-content]')) lastFocus = element
 })
 
@@ -274,9 +275,10 @@ function withAncestors(element: HTMLElement | null): HTMLElement[] {
   return element ? [element, ...withAncestors(element.parentElement)] : []
 }
 
+/** Itself, or by handing it on to a row. */
 function takesFocus(element: HTMLElement): boolean {
   element.focus()
-  return document.activeElement === element && element !== document.body
+  return document.activeElement !== document.body && element.contains(document.activeElement)
 }
 
 /**
