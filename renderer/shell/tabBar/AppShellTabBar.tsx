@@ -105,7 +105,7 @@ export function AppShellTabBar() {
       <div
         ref={strip}
         // High enough for the frames of tabs that the keyboard has reached.
-        className="-my-1 flex min-w-0 flex-1 items-center gap-1 scroll-pr-10 overflow-x-auto p-1 [scrollbar-width:none]"
+        className="isolate -my-1 flex min-w-0 flex-1 items-center gap-1 scroll-pr-10 overflow-x-auto p-1 [scrollbar-width:none]"
         onKeyDown={walkTabs}
         onMouseLeave={thaw}
         onWheel={({ deltaY, currentTarget }) => void (currentTarget.scrollLeft += deltaY)}
