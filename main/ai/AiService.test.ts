@@ -114,7 +114,7 @@ describe.each(DIALECTS)('over $endpoint', ({ modelId, ...dialect }) => {
   })
 })
 
-it.each([DIALECTS[1], DIALECTS[2]])(
+it.each(DIALECTS.slice(1, 4))(
   'hands the proof of a thought back over $endpoint, to the service alone that gave it',
   async ({ modelId, ...dialect }) => {
     const { addModel, answer, server } = await testAi()
@@ -123,11 +123,12 @@ it.each([DIALECTS[1], DIALECTS[2]])(
     const providerMetadata = {
       anthropic: { signature: proof },
       openai: { itemId: 'rs_1', reasoningEncryptedContent: proof },
+      google: { thoughtSignature: proof },
     }
     for (const author of [model, 'other::model']) {
       const parts: MessagePart[] = [
         { type: 'reasoning', text: 'Hm.', providerMetadata },
-        { type: 'text', text: 'It is A.' },
+        { type: 'text', text: 'It is A.', providerMetadata },
       ]
       const said: ChatMessage = { id: '1', role: 'assistant', parts, modelId: author }
       await answer(model, { messages: [userMessage('What?'), said, userMessage('Well?')] })
@@ -316,17 +317,16 @@ describe('tools', () => {
     expect(textOf(done)).toBe('It is paid.')
   })
 
-  it('get their arguments put right by the model', async () => {
-    const { addModel, answer, server } = await testAi()
-    server.next(
-      { toolCalls: [{ name: 'weather', input: { town: 'Lyon' } }] },
-      '{"city": "Lyon"}',
-      'It is sunny.',
-    )
-    const message = await answer(addModel('gpt-4o'), { callOverrides: { tools: { weather } } })
-    expect(message.parts).toContainEqual(expect.objectContaining({ output: 'Sun over Lyon' }))
-    expect((await statistics()).totals.requestCount).toBe(3)
-  })
+  it.each([{ town: 'Lyon' }, '{"city": "Lyon",}'])(
+    'get their arguments put right by the model',
+    async (input) => {
+      const { addModel, answer, server } = await testAi()
+      server.next({ toolCalls: [{ name: 'weather', input }] }, '{"city": "Lyon"}', 'It is sunny.')
+      const message = await answer(addModel('gpt-4o'), { callOverrides: { tools: { weather } } })
+      expect(message.parts).toContainEqual(expect.objectContaining({ output: 'Sun over Lyon' }))
+      expect((await statistics()).totals.requestCount).toBe(3)
+    },
+  )
 
   it.each<[string, Answer]>([
     ['connection', { breakOff: { after: 0, by: 'end' } }],

@@ -6,6 +6,7 @@ export interface Answer {
   /** A text is sent word by word, a list piece by piece as it stands. */
   text?: string | string[]
   reasoning?: string | string[]
+  /** Over chat completions a text as input is sent as it stands, whether it is JSON or not. */
   toolCalls?: { name: string; input: unknown; id?: string }[]
   finish?: 'stop' | 'length' | 'content-filter'
   usage?: Partial<Usage>

@@ -1,11 +1,4 @@
-import {
-  InvalidToolInputError,
-  jsonSchema,
-  Output,
-  parsePartialJson,
-  type ToolCallRepairFunction,
-  type ToolSet,
-} from 'ai'
+import { InvalidToolInputError, jsonSchema, Output, type ToolCallRepairFunction, type ToolSet } from 'ai'
 
 import { serializeError } from '@shared/ai/serializedError'
 
@@ -30,7 +23,7 @@ export function createAiRepair({
     if (!InvalidToolInputError.isInstance(error)) return null
     const { toolName, toolCallId, input } = toolCall
     // Half a file must not be written as if it were the whole.
-    if (await isCutOff(input)) return null
+    if (isCutOff(input)) return null
     try {
       const schema = await inputSchema({ toolName })
       const executor = await createExecutor(providerId, providerSettings, getUsagePlugins())
@@ -61,7 +54,10 @@ export function createAiRepair({
   }
 }
 
-async function isCutOff(input: unknown): Promise<boolean> {
+/** Whether a text or a bracket is still open at the end. Other faults, such as a comma too many, can be put right. */
+function isCutOff(input: unknown): boolean {
   if (typeof input !== 'string') return false
-  return !input.trim() || (await parsePartialJson(input)).state === 'repaired-parse'
+  const outside = input.replaceAll(/"[^"\\]*(?:\\[^][^"\\]*)*"/g, '')
+  const count = (signs: RegExp) => outside.match(signs)?.length ?? 0
+  return !input.trim() || outside.includes('"') || count(/[{[]/g) > count(/[}\]]/g)
 }

@@ -72,7 +72,8 @@ export const openaiChat: Dialect = {
       const tool = (call: object) => chunk({ tool_calls: [{ index, ...call }] })
       yield { data: tool({ id, type: 'function', function: { name, arguments: '' } }) }
       // At the limit of an answer the arguments end where they are.
-      for (const part of halves(JSON.stringify(input)).slice(0, finish === 'length' ? 1 : undefined))
+      const text = typeof input === 'string' ? input : JSON.stringify(input)
+      for (const part of halves(text).slice(0, finish === 'length' ? 1 : undefined))
         yield { data: tool({ function: { arguments: part } }), isPiece: true }
     }
     yield { data: chunk({}, FINISH[finish]) }

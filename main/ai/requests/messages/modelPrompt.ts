@@ -94,8 +94,8 @@ function mendCall(part: MessagePart): MessagePart {
 }
 
 /**
- * What a service has looked up by itself and the proofs of its thoughts only that service takes back; others refuse the
- * whole conversation over them.
+ * What a service has looked up by itself, and the proofs and ids that it has set on its words, only that service takes
+ * back; others refuse the whole conversation over them.
  */
 function keepKnown(
   { modelId, parts }: ChatMessage,
@@ -105,8 +105,10 @@ function keepKnown(
   const takesBack = isForeign || !endpointType ? undefined : OWN_CALLS[endpointType]
   return parts
     .filter((part) => !isToolUIPart(part) || !part.providerExecuted || takesBack?.(part))
-    .map((part) => (isForeign && part.type === 'reasoning' ? { ...part, providerMetadata: undefined } : part))
+    .map((part) => (isForeign ? ({ ...part, ...NO_METADATA } as MessagePart) : part))
 }
+
+const NO_METADATA = { providerMetadata: undefined, callProviderMetadata: undefined }
 
 /** Which calls come from the API itself. The SDK leaves out what isn't OpenAI's. */
 const OWN_CALLS: Partial<Record<EndpointType, (call: ToolPart) => boolean>> = {
