@@ -10,9 +10,9 @@ import { countPdfPages } from './pdfPages'
 
 /** What models make of one picture or recording. */
 const MEDIA_TOKENS = 1000
-/** Services read a page of a document as its text and as a picture. */
+/** What services at most make of a page of a document, with its text and as a picture; for Gemini it is far less. */
 const PAGE_TOKENS = 2000
-/** Of the Base64 text of a document that doesn't tell how many pages it has. */
+/** Of the Base64 text of a document. Where its pages are large pictures, that says too much. */
 const CHARS_PER_DOCUMENT_TOKEN = 20
 /** What is left in the conversation of an output that is put aside. */
 const ENVELOPE_TOKENS = 900
@@ -22,8 +22,8 @@ const MESSAGE_TOKENS = 4
 function estimateFile(mediaType: string | undefined, url: string): number {
   if (mediaType !== 'application/pdf') return MEDIA_TOKENS
   const data = url.slice(url.indexOf(',') + 1)
-  const tokens = countPdfPages(data) * PAGE_TOKENS || Math.ceil(data.length / CHARS_PER_DOCUMENT_TOKEN)
-  return Math.max(MEDIA_TOKENS, tokens)
+  const most = (countPdfPages(data) || Infinity) * PAGE_TOKENS
+  return Math.max(MEDIA_TOKENS, Math.min(most, Math.ceil(data.length / CHARS_PER_DOCUMENT_TOKEN)))
 }
 
 const estimateJson = (value: unknown): number => estimateTokenCount(JSON.stringify(value) ?? '')
