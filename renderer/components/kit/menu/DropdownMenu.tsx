@@ -1,6 +1,6 @@
 import { CheckIcon, ChevronRightIcon } from 'lucide-react'
 import { DropdownMenu as Primitive } from 'radix-ui'
-import type { ComponentProps } from 'react'
+import { type ComponentProps, useRef } from 'react'
 
 import { cn } from '../classes'
 import { layers, LayerScope, useLayer, usePortalContainer, useTabPageElement } from '../layers'
@@ -48,9 +48,12 @@ export function DropdownMenuContent({
   className,
   style,
   children,
+  onInteractOutside,
+  onCloseAutoFocus,
   ...rest
 }: DropdownMenuContentProps) {
   const level = useLayer(layers.menu)
+  const isLeft = useRef(false)
   return (
     <DropdownMenuPortal container={portalContainer}>
       <Primitive.Content
@@ -59,11 +62,27 @@ export function DropdownMenuContent({
         className={cn(menuPanelLook, panelRoom, className)}
         {...mergeUiProps(rest, 'part:dropdown-menu-content')}
         style={{ zIndex: level, ...style }}
+        onInteractOutside={(event) => {
+          onInteractOutside?.(event)
+          isLeft.current = !event.defaultPrevented
+        }}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event)
+          if (!event.defaultPrevented && !isLeft.current) showTriggerOf(event.target as HTMLElement)
+          isLeft.current = false
+        }}
       >
         <LayerScope level={level}>{children}</LayerScope>
       </Primitive.Content>
     </DropdownMenuPortal>
   )
+}
+
+/** Rows show their buttons only while the pointer or the keyboard is there, and what is unseen takes no focus. */
+function showTriggerOf(menu: HTMLElement): void {
+  const trigger = document.getElementById(menu.getAttribute('aria-labelledby') ?? '')
+  if (!trigger || trigger.checkVisibility({ visibilityProperty: true })) return
+  trigger.parentElement?.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })
 }
 
 interface DropdownMenuItemProps extends ComponentProps<typeof Primitive.Item> {

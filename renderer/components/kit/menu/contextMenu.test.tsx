@@ -1,11 +1,15 @@
 import { expect, it, vi } from 'vitest'
-import { page } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 
 import {
   ContextMenu,
   ContextMenuContent,
   ContextMenuItem,
   ContextMenuTrigger,
+  DropdownMenu,
+  DropdownMenuContent,
+  DropdownMenuItem,
+  DropdownMenuTrigger,
   PortalContainerProvider,
 } from '..'
 import { renderUi, stopClock } from '../testing'
@@ -89,4 +93,23 @@ it.each([
   )
   await openUnderPointer()
   expect((place === 'given' ? given : near).querySelector('[role=menu]')).not.toBeNull()
+})
+
+it('gives the keyboard back to a button that its row shows only meanwhile', async () => {
+  await renderUi(
+    <div role="row" tabIndex={0} className="group">
+      <div className="invisible group-focus-within:visible has-data-[state=open]:visible">
+        <DropdownMenu>
+          <DropdownMenuTrigger>More</DropdownMenuTrigger>
+          <DropdownMenuContent>
+            <DropdownMenuItem>Rename</DropdownMenuItem>
+          </DropdownMenuContent>
+        </DropdownMenu>
+      </div>
+    </div>,
+  )
+  await userEvent.keyboard('{Tab}{Tab}{Enter}')
+  await expect.element(page.getByRole('menuitem')).toHaveFocus()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(page.getByRole('button', { name: 'More' })).toHaveFocus()
 })
