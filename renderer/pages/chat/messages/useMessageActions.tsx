@@ -16,6 +16,7 @@ import type { RendererTopic } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { safeOpen } from '@renderer/services/safeOpen'
 import { resolveUniqueModelId } from '@renderer/services/messages/messageListItem'
+import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { openRoute } from '@renderer/services/openRoute'
 import { telling } from '@renderer/services/tellFailure'
 import { useOpenFilePreview } from '@renderer/shell/navigation/useOpenFilePreview'
@@ -58,7 +59,11 @@ export function useMessageActions(options: ActionsOptions): MessageListActions {
     return {
       ...contentActions,
       startEditing,
-      regenerateMessage: asking(regenerate),
+      regenerateMessage: asking(async (...args: Parameters<typeof regenerate>) => {
+        await regenerate(...args)
+        // The pressed button goes with the answer that it belongs to.
+        void EventEmitter.emit(EVENT_NAMES.FOCUS_CHAT_COMPOSER, { topicId: latest.current.topic.id })
+      }),
       setActiveBranch: telling(setActiveBranch),
       deleteMessages,
       startBranchDraft: telling(reserveBranch),
