@@ -10,7 +10,7 @@ export { classNames, cn } from './classes'
 export { generateColorFromChar, getForegroundColor } from './color'
 export { copyBy, copyText } from './copyText'
 export { joinPath } from './joinPath'
-export { leaveBackwards, walkByArrows } from './listKeys'
+export { chooseByArrows, leaveBackwards, walkByArrows } from './listKeys'
 export {
   DialogPortalContainerProvider,
   layers,

@@ -8,6 +8,19 @@ export function leaveBackwards(event: KeyboardEvent<HTMLElement>): void {
   setTimeout(() => (list.tabIndex = 0))
 }
 
+/** For a row of options of which the chosen one alone has a `tabIndex` of 0: the arrow keys choose. */
+export function chooseByArrows(event: KeyboardEvent<HTMLElement>, options: string): void {
+  if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return
+  const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key]
+  const items = [...event.currentTarget.querySelectorAll<HTMLElement>(`${options}:enabled`)]
+  const index = items.indexOf(event.target as HTMLElement)
+  if (!step || index < 0) return
+  event.preventDefault()
+  const next = items.at((index + step) % items.length)!
+  next.focus()
+  next.click()
+}
+
 /** For a list of which one row alone has a `tabIndex` of 0: one press of Tab leads past all of it. */
 export function walkByArrows(event: KeyboardEvent<HTMLElement>, rows: string): void {
   if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return

@@ -1,6 +1,7 @@
 import { type ComponentProps, type ReactNode, useState } from 'react'
 
 import { cn } from '../classes'
+import { chooseByArrows } from '../listKeys'
 import { mergeUiProps } from '../uiProps'
 
 interface SegmentedControlOption<Value extends string = string> {
@@ -36,6 +37,8 @@ export function SegmentedControl<Value extends string = string>({
 }: SegmentedControlProps<Value>) {
   const [ownChoice, setOwnChoice] = useState(defaultValue ?? options[0]?.value)
   const chosen = value ?? ownChoice
+  const usable = options.filter((option) => !option.disabled)
+  const tabStop = usable.find((option) => option.value === chosen) ?? usable[0]
 
   const choose = (option: SegmentedControlOption<Value>) => {
     if (disabled || option.disabled || option.value === chosen) return
@@ -54,6 +57,7 @@ export function SegmentedControl<Value extends string = string>({
         disabled && 'pointer-events-none opacity-50',
         className,
       )}
+      onKeyDown={(event) => chooseByArrows(event, '[role=radio]')}
       {...mergeUiProps(rest, 'ui.segmented-control part:segmented-control')}
     >
       {options.map((option) => (
@@ -62,6 +66,7 @@ export function SegmentedControl<Value extends string = string>({
           type="button"
           role="radio"
           aria-checked={option.value === chosen}
+          tabIndex={option === tabStop ? 0 : -1}
           disabled={disabled || option.disabled}
           data-ui="ui.segmented-control.radio"
           className={cn(

@@ -91,10 +91,15 @@ it('chooses one segment, and only another one', async () => {
   await segment('Dark').click()
   expect(onValueChange.mock.calls).toEqual([['dark']])
   await expect.element(segment('Dark')).toBeChecked()
+  await userEvent.keyboard('{ArrowRight}')
+  await expect.element(segment('Light')).toBeChecked()
+  await userEvent.keyboard('{ArrowLeft}')
+  await expect.element(segment('Dark')).toHaveFocus()
+  onValueChange.mockClear()
 
   await screen.rerender(<SegmentedControl options={modes} value="light" onValueChange={onValueChange} />)
   await segment('Dark').click()
-  expect(onValueChange).toHaveBeenCalledTimes(2)
+  expect(onValueChange).toHaveBeenCalledOnce()
   await expect.element(segment('Light')).toBeChecked()
 })
 

@@ -2,7 +2,7 @@ import { ChevronLeftIcon, ChevronRightIcon } from 'lucide-react'
 import { type ReactNode, startTransition, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn } from '@renderer/components/kit'
+import { Button, chooseByArrows, cn } from '@renderer/components/kit'
 
 import { getTypeFilterLook, MODEL_TYPE_FILTERS } from './modelFilters'
 
@@ -57,7 +57,12 @@ export function ModelTypeFilterTabs<Value extends string>({
   ]
   return (
     <HorizontalScrollContainer className={className}>
-      <div role="tablist" className={cn('flex w-max gap-1', listClassName)}>
+      <div
+        role="tablist"
+        aria-label={t('settings.models.add.type')}
+        className={cn('flex w-max gap-1', listClassName)}
+        onKeyDown={(event) => chooseByArrows(event, '[role=tab]')}
+      >
         {tabs.map((tab) => {
           const isChosen = tab.value === shown.chosen
           return (
@@ -66,6 +71,7 @@ export function ModelTypeFilterTabs<Value extends string>({
               type="button"
               role="tab"
               aria-selected={isChosen}
+              tabIndex={isChosen ? 0 : -1}
               className={cn(
                 'flex h-7 items-center gap-1.5 rounded-full px-2.5 text-xs whitespace-nowrap transition-colors',
                 isChosen ? 'bg-secondary font-medium' : 'text-muted-foreground hover:bg-accent',
