@@ -53,6 +53,8 @@ function Picture({ drawing: { name, viewBox, draw }, ...props }: DrawingProps & 
       height="1em"
       fill="none"
       viewBox={viewBox}
+      // The name stands beside it.
+      aria-hidden
       {...mergeUiProps(props, `ui.${name}`)}
     >
       {draw((letter) => `${instance}-${name}__${letter}`)}

@@ -42,7 +42,6 @@ export function ConversationSidebarToggleButton({
       <NavbarIcon
         tone="conversation"
         aria-label={label}
-        aria-pressed={isOpen}
         {...rest}
         onClick={(event) => {
           rest.onClick?.(event)

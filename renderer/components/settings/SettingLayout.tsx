@@ -121,6 +121,8 @@ export function SettingRow({ label, help, error, className, children, ...rest }:
   return (
     <div
       data-ui="settings.row"
+      // Of several buttons "Install" one hears which.
+      {...(label && children && !isLabel && { role: 'group', 'aria-labelledby': field['aria-labelledby'] })}
       className={cn('flex min-h-12 flex-wrap items-center justify-end gap-x-6 gap-y-2 px-4 py-2', className)}
       {...rest}
     >

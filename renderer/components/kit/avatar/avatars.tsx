@@ -49,7 +49,7 @@ export function ModelAvatar({ model, size, className }: ModelAvatarProps) {
   const icon = useIcon(getModelLogoRef(model))
   if (icon) return <IconAvatar icon={icon} size={size} className={className} />
   return (
-    <Avatar className={cn('rounded-lg', className)} style={{ width: size, height: size }}>
+    <Avatar aria-hidden className={cn('rounded-lg', className)} style={{ width: size, height: size }}>
       <AvatarFallback className="rounded-lg">{firstCharacter(model?.name) || 'M'}</AvatarFallback>
     </Avatar>
   )
@@ -108,7 +108,7 @@ export function ProviderAvatarPrimitive({
     )
   }
   return (
-    <Avatar className={className} style={{ width: size, height: size, ...style }}>
+    <Avatar aria-hidden className={className} style={{ width: size, height: size, ...style }}>
       {shown && <AvatarImage src={shown} alt="" draggable={false} />}
       {letter}
     </Avatar>

@@ -14,6 +14,8 @@ export function EmojiIcon({ emoji, size = 26, fontSize = 15, fluid = false, clas
   return (
     <div
       data-ui="ui.emoji-icon"
+      // Screen readers would say "glowing star" before each name.
+      aria-hidden
       className={cn(
         'relative flex shrink-0 items-center justify-center overflow-hidden rounded-full',
         fluid ? 'size-full' : 'mr-[3px]',
@@ -22,7 +24,6 @@ export function EmojiIcon({ emoji, size = 26, fontSize = 15, fluid = false, clas
       style={{ fontSize, ...(!fluid && { width: size, height: size }) }}
     >
       <span
-        aria-hidden
         // Drawn by the style, so that the emoji is found, read and copied once.
         data-emoji={emoji || '⭐️'}
         className="absolute inset-0 flex scale-150 items-center justify-center text-[200%] opacity-40 blur-[5px] before:content-[attr(data-emoji)]"

@@ -126,7 +126,7 @@ export function EmptyState({
         <EmptyIllustration variant={illustration} width={compact ? 48 : 64} className={pictureLook} />
       )}
       {title && (
-        <h3
+        <h2
           className={cn(
             'text-muted-foreground',
             compact ? 'text-xs' : 'text-sm',
@@ -134,7 +134,7 @@ export function EmptyState({
           )}
         >
           {title}
-        </h3>
+        </h2>
       )}
       {description && (
         <p

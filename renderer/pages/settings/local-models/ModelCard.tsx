@@ -27,7 +27,7 @@ export function ModelCard({ icon: Icon, name, subtitle, status, notice, ...card 
     <li className="flex flex-col gap-3 rounded-xl border bg-card p-4">
       <div className="flex items-center gap-2">
         <Icon aria-hidden size={16} className="shrink-0 text-muted-foreground" />
-        <h3 className="min-w-0 flex-1 text-sm font-medium">{name}</h3>
+        <h2 className="min-w-0 flex-1 text-sm font-medium">{name}</h2>
         {status === 'ready' && <CircleCheckIcon aria-hidden size={16} className="shrink-0 text-success" />}
       </div>
       <p className="text-xs text-pretty text-muted-foreground">{subtitle}</p>

@@ -36,7 +36,13 @@ export function UsageTimelineChart({
   const max = Math.max(0, ...sums)
   return (
     <div className="flex flex-col gap-1.5">
-      <div className="flex h-40 items-end gap-px" role="img" aria-label={formatChartValue(max)}>
+      <div
+        className="flex h-40 items-end gap-px"
+        role="img"
+        aria-label={periodKeys
+          .map((key, index) => `${nameOf(key)}: ${formatChartValue(sums[index]!)}`)
+          .join('; ')}
+      >
         {periodKeys.map((key, index) => {
           const parts = series.filter(({ values }) => values[index]! > 0)
           const details = (

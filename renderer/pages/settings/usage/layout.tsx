@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import { type ReactNode, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { SettingsContentColumn } from '@renderer/components/settings'
@@ -14,9 +14,17 @@ export function UsageResponsiveShell({ children }: { children: ReactNode }) {
 }
 
 export function UsageControlRow({ label, children }: { label: ReactNode; children: ReactNode }) {
+  const id = useId()
   return (
-    <div data-ui="settings.usage-control-row" className="flex max-w-full min-w-0 flex-col gap-1.5">
-      <span className="text-xs text-muted-foreground">{label}</span>
+    <div
+      data-ui="settings.usage-control-row"
+      role="group"
+      aria-labelledby={id}
+      className="flex max-w-full min-w-0 flex-col gap-1.5"
+    >
+      <span id={id} className="text-xs text-muted-foreground">
+        {label}
+      </span>
       <div className="overflow-x-auto">{children}</div>
     </div>
   )
