@@ -6,15 +6,12 @@ import { expect, it } from 'vitest'
 
 import { askDataApi } from '@tests/support/askDataApi'
 import { makeOldProfile, SECRET } from '@tests/support/oldProfile/oldProfile'
-import { startApp } from '@tests/support/startApp'
+import { hasBrowser, startApp } from '@tests/support/startApp'
 
 /** Where a file below the folder holds the word in the clear, in either way that browsers and databases write texts. */
 function findWord(folder: string, word: string): string[] {
-  const files = readdirSync(folder, { recursive: true, withFileTypes: true }).filter(
-    // The browser, on its way out, still renames files that it writes under such names first.
-    (entry) => entry.isFile() && !entry.name.startsWith('.org.chromium'),
-  )
-  return files
+  return readdirSync(folder, { recursive: true, withFileTypes: true })
+    .filter((entry) => entry.isFile())
     .map((entry) => path.join(entry.parentPath, entry.name))
     .filter((file) => {
       const content = readFileSync(file)
@@ -32,6 +29,7 @@ it('takes over what the earlier generation has left, and leaves no key of it beh
   await page.getByRole('heading', { name: 'Your data are here' }).waitFor()
   await page.getByText('settings: odd').waitFor() // The browser had it, but could not hand it over.
   await first.quit()
+  await expect.poll(() => hasBrowser(folder)).toBe(false) // On its way out it still renames and removes files.
   const found = findWord(userData, SECRET).map((file) => path.relative(userData, file))
   expect(found.filter((file) => /^Browser|zentri-studio/.test(file))).toEqual([])
   expect(found).toContain('Data/agents.db') // The old data stay as they are.
