@@ -23,7 +23,7 @@ const MODULES: Record<string, string[] | undefined> = {
   '@napi-rs/canvas': undefined,
   '@tesseract.js-data/chi_sim': ['4.0.0_best_int'],
   '@tesseract.js-data/eng': ['4.0.0_best_int'],
-  'bmp-js': undefined,
+  'bmp-js': ['index.js', 'lib'],
   'is-url': undefined,
   'pdfjs-dist': ['cmaps'],
   'regenerator-runtime': undefined,
@@ -32,7 +32,6 @@ const MODULES: Record<string, string[] | undefined> = {
     ['js', 'wasm'].map((ending) => `tesseract-core${kind}.${ending}`),
   ),
   'wasm-feature-detect': undefined,
-  zlibjs: undefined,
 }
 
 /** One version with all that it needs, its own Node.js included. */
