@@ -1,6 +1,6 @@
 import type { MovedTab } from '@shared/ipc/window'
 import { PinIcon } from 'lucide-react'
-import { type ComponentProps, useState } from 'react'
+import { type ComponentProps, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { BackToMainWindowIcon, cn, NavbarHeader, NavbarIcon, Tooltip } from '@renderer/components/kit'
@@ -31,12 +31,17 @@ export function TitleBar({ tab }: { tab: MovedTab }) {
       logger.error('Failed to keep the window on top', error)
     }
   }
+  /** The window is gone before the second press of a double click has an answer. */
+  const isGoing = useRef(false)
   const goBack = async () => {
+    if (isGoing.current) return
+    isGoing.current = true
     try {
-      if (await tabs?.mayDrop(tab.id)) await ipcApi.request('tab.attach', tab)
+      if (await tabs?.mayDrop(tab.id)) return await ipcApi.request('tab.attach', tab)
     } catch (error) {
       logger.error('Back to main window failed', error)
     }
+    isGoing.current = false
   }
 
   return (

@@ -107,8 +107,11 @@ it('opens a file by typing the beginning of its name', async () => {
   await page.getByRole('option', { name: 'anna.txt' }).waitFor()
   const names = await page.getByRole('option').locator('.name').allTextContents()
   expect(names).toEqual(['anna.txt', 'bert.txt'])
-  await press(page, 'b', 'Shift+ArrowUp', 'Enter')
   const letters = path.join(folder, 'letters')
+  writeFileSync(path.join(letters, 'new.txt'), '')
+  await press(page, 'F5')
+  await page.getByRole('option', { name: 'new.txt' }).waitFor()
+  await press(page, 'b', 'Shift+ArrowUp', 'Enter')
   expect(await answer).toEqual({
     canceled: false,
     filePaths: [path.join(letters, 'anna.txt'), path.join(letters, 'bert.txt')],

@@ -52,6 +52,19 @@ function element(tag, attributes = {}, ...children) {
 // Enter and Escape end the word that an input method is writing, not the dialog.
 addEventListener('keydown', (event) => event.isComposing && event.stopImmediatePropagation(), true)
 
+// The browser would load the page anew or go to a dropped file, and nothing would be left of the dialog.
+addEventListener('keydown', (event) => isReload(event) && event.preventDefault(), true)
+addEventListener('contextmenu', (event) => {
+  if (!event.target.closest('input') && getSelection().isCollapsed) event.preventDefault()
+})
+for (const type of ['dragover', 'drop']) {
+  addEventListener(type, (event) => event.dataTransfer.types.includes('Files') && event.preventDefault())
+}
+
+function isReload({ key, ctrlKey, metaKey }) {
+  return key === 'F5' || ((ctrlKey || metaKey) && key.toLowerCase() === 'r')
+}
+
 // ---- the talk with the process
 
 const wishes = []

@@ -293,6 +293,7 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
     const control = event.ctrlKey || event.metaKey
     if (document.querySelector('dialog')) return
     if (event.key === 'Escape') cancel()
+    else if (isReload(event)) void go(folder.path)
     else if (event.altKey && event.key === 'ArrowLeft') back()
     else if (event.altKey && event.key === 'ArrowUp') up()
     else if (control && event.key === 'l') {
