@@ -307,7 +307,8 @@ export function ItemRenderer<T>({
         ref={activatorRef}
         {...mergeUiProps(rest, 'ui.item')}
         {...listeners}
-        className="relative origin-center rounded-[inherit]"
+        // The next row would cover the ring otherwise.
+        className="relative origin-center rounded-[inherit] focus-visible:z-1"
         style={{
           transform: overlay ? 'scale(1.02)' : undefined,
           opacity: isLeftBehind ? (ghost ? GHOST_OPACITY : 0) : 1,

@@ -5,7 +5,9 @@ import {
   ButtonGroup,
   type ButtonSize,
   type ButtonVariant,
+  FileButton,
   IconButton,
+  toast,
 } from '@renderer/components/kit'
 
 import { Example, type GallerySection } from '../section'
@@ -95,6 +97,13 @@ function Examples() {
         <IconButton label="Delete" disabled>
           <TrashIcon aria-hidden />
         </IconButton>
+      </Example>
+      <Example title="FileButton">
+        <FileButton
+          label="Choose a picture"
+          accept="image/*"
+          onFile={({ name }) => void toast.success(name)}
+        />
       </Example>
     </>
   )

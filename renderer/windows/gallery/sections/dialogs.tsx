@@ -15,6 +15,7 @@ import {
   DropdownMenuContent,
   DropdownMenuItem,
   DropdownMenuTrigger,
+  FormDialog,
   Input,
   Label,
   Select,
@@ -30,6 +31,7 @@ import { Example, type GallerySection } from '../section'
 function Examples() {
   const [isAsking, setIsAsking] = useState(false)
   const [isDeleting, setIsDeleting] = useState(false)
+  const [name, setName] = useState<string>()
 
   const deleteSlowly = async () => {
     setIsDeleting(true)
@@ -96,6 +98,22 @@ function Examples() {
             </DialogFooter>
           </DialogContent>
         </Dialog>
+      </Example>
+      <Example title="Form dialog" note="One button does it; while it is at work the dialog stays.">
+        <Button variant="outline" data-shot="form" onClick={() => setName('Draft')}>
+          Rename topic
+        </Button>
+        <FormDialog
+          open={name !== undefined}
+          title="Rename topic"
+          submitLabel="Rename"
+          canSubmit={Boolean(name?.trim())}
+          error={name === 'Work' && 'There is one called Work.'}
+          onSubmit={() => setName(undefined)}
+          onClose={() => setName(undefined)}
+        >
+          <Input aria-label="Name" value={name ?? ''} onChange={(event) => setName(event.target.value)} />
+        </FormDialog>
       </Example>
       <Example title="Sizes">
         {(['sm', 'default', 'lg', 'xl'] as const).map((size) => (
