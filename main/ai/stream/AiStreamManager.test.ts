@@ -675,6 +675,22 @@ it('forgets a topic that is deleted in the middle of an answer', async () => {
   expect(app.get('CacheService').getShared(`topic.stream.statuses.${topicId}`)).toBeUndefined()
 })
 
+it('asks no further for an answer that is deleted, while another model goes on', async () => {
+  const { addModel, addTopic, server, window, untilStatus } = await testStreams()
+  const models = [addModel('gpt-4o'), addModel('gpt-4.1')]
+  const topicId = addTopic(models[0])
+  const isDeleted = Promise.withResolvers<void>()
+  const held = { text: 'One two three', hold: { after: 1, until: isDeleted.promise } }
+  server.next(held, held)
+  const { placeholderIds } = await window.say(topicId, 'Talk!', { mentionedModelIds: models })
+  await until(() => expect(server.requests).toHaveLength(2))
+  messageService.delete(placeholderIds![0]!)
+  await until(() => expect(server.requests.filter(({ isCutOff }) => isCutOff)).toHaveLength(1))
+  isDeleted.resolve()
+  await untilStatus(topicId, 'done')
+  expect(messageService.getById(placeholderIds![1]!)).toMatchObject({ status: 'success' })
+})
+
 it('holds back what would write while a backup is restored', async () => {
   const { addTopic, server, window, manager, readPath, untilStatus } = await testStreams()
   const topicId = addTopic()

@@ -17,6 +17,7 @@ import {
   ServicePhase,
 } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
+import { messageService } from '../../data/message/MessageService'
 import { topicService } from '../../data/topic/TopicService'
 import { keepAwake } from '../../services/power/keepAwake'
 import { withActiveSpan } from '../observability/spans'
@@ -98,6 +99,7 @@ export class AiStreamManager extends BaseService {
     const windows = application.getReady('WindowManager')
     if (windows) this.registerDisposable(windows.onWindowDestroyed(() => this.forgetClosedWindows()))
     this.registerDisposable(topicService.onDidDelete((ids) => ids.forEach((id) => this.forgetTopic(id))))
+    this.registerDisposable(messageService.onDidDelete((ids) => this.endAnswers(ids)))
   }
 
   protected override async onStop(): Promise<void> {
@@ -364,6 +366,14 @@ export class AiStreamManager extends BaseService {
     this.evictStream(topicId)
     this.steers.drop(topicId, 'deleted')
     application.get('CacheService').deleteShared(`topic.stream.statuses.${topicId}`)
+  }
+
+  /** Of messages that are deleted while they are written; other models go on. */
+  private endAnswers(messageIds: readonly string[]): void {
+    const executions = [...this.streams.values()].flatMap((stream) => stream.getExecutions())
+    for (const execution of executions) {
+      if (messageIds.includes(execution.anchorMessageId ?? '')) execution.abort('message-deleted')
+    }
   }
 
   // ---- what the user says meanwhile ---------------------------------------------------------------------

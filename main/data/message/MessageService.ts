@@ -82,6 +82,9 @@ export class MessageService {
   private readonly finalized = new Emitter<string>()
   /** With the id of an answer that has just been stored whole. Listeners may still add to its stats. */
   readonly onDidFinalize = this.finalized.event
+  private readonly deleted = new Emitter<readonly string[]>()
+  /** With the ids of messages that are gone while their topic stays. */
+  readonly onDidDelete = this.deleted.event
 
   constructor(private readonly database: DataSource = applicationDatabase) {}
 
@@ -425,7 +428,7 @@ export class MessageService {
       const reparentedCount = reparentedIds?.length ?? 0
       logger.info('Deleted message with reparenting', { id, reparentedCount })
     }
-    announce('membership', deletedIds)
+    this.afterDeletion(deletedIds)
     return result
   }
 
@@ -451,7 +454,7 @@ export class MessageService {
       count: deletedIds.length,
       reparentedCount: reparentedIds?.length ?? 0,
     })
-    announce('membership', deletedIds)
+    this.afterDeletion(deletedIds)
     return result
   }
 
@@ -469,9 +472,14 @@ export class MessageService {
     })
     if (deletedIds.length > 0) {
       logger.info('Cleared topic messages', { topicId, count: deletedIds.length })
-      announce('membership', deletedIds, topicId)
+      this.afterDeletion(deletedIds, topicId)
     }
     return { deletedIds }
+  }
+
+  private afterDeletion(ids: string[], topicId?: string): void {
+    this.deleted.fire(ids)
+    announce('membership', ids, topicId)
   }
 }
 
