@@ -167,7 +167,9 @@ export class ComposerEditor {
 
   getSelectedDraft(): ComposerDraft {
     const { content } = this.tiptap.state.selection.content()
-    return serializeComposerDocument({ type: 'doc', content: content.toJSON() as ComposerNode[] })
+    // Null when nothing is selected.
+    const nodes = (content.toJSON() ?? []) as ComposerNode[]
+    return serializeComposerDocument({ type: 'doc', content: nodes })
   }
 
   get chips(): readonly ComposerChip[] {

@@ -58,6 +58,8 @@ it('keeps what is selected when something is added, and replaces it by what is p
     .element()
     .dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true }))
   expect(editor.getText()).toBe('Instead')
+  // Ctrl+C asks for it also when nothing is selected.
+  expect(editor.getSelectedDraft()).toEqual({ text: '', tokens: [] })
 })
 
 it('takes a token out of the text by the keyboard and by its button', async () => {
