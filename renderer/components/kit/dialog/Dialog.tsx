@@ -258,7 +258,7 @@ interface OpenLayerProps {
 
 function OpenLayer({ level, wayBackRef }: OpenLayerProps) {
   // Read before a field of the dialog takes the keyboard.
-  const [opener] = useState(() => withAncestors(lastFocus))
+  const [opener] = useState(getWayBack)
   useEffect(() => {
     wayBackRef.current = opener
   }, [wayBackRef, opener])
@@ -271,12 +271,14 @@ function OpenLayer({ level, wayBackRef }: OpenLayerProps) {
 }
 
 /** A row may be gone when its dialog closes; the list around it is still there. */
+export const getWayBack = () => withAncestors(lastFocus)
+
 function withAncestors(element: HTMLElement | null): HTMLElement[] {
   return element ? [element, ...withAncestors(element.parentElement)] : []
 }
 
 /** Itself, or by handing it on to a row. */
-function takesFocus(element: HTMLElement): boolean {
+export function takesFocus(element: HTMLElement): boolean {
   element.focus()
   return document.activeElement !== document.body && element.contains(document.activeElement)
 }

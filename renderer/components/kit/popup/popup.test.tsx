@@ -1,3 +1,4 @@
+import { useState } from 'react'
 import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 
@@ -109,4 +110,35 @@ it('lies above whatever dialog is open when it is asked', async () => {
   await page.getByRole('button', { name: 'Leave' }).click()
   await ok.click()
   await expect.element(page.getByRole('dialog', { name: 'Leave?' })).not.toBeInTheDocument()
+})
+
+function Shelf() {
+  const [books, setBooks] = useState(['Atlas', 'Bestiary', 'Cookbook'])
+  const remove = async (book: string) => {
+    if (await popup.confirmDeletion({ title: 'Sure?' }))
+      setBooks((all) => all.filter((each) => each !== book))
+  }
+  return books.map((book) => (
+    <div key={book}>
+      <button type="button">{book}</button>
+      <Button onClick={() => void remove(book)}>Burn {book}</Button>
+    </div>
+  ))
+}
+
+it('goes on beside what was deleted, at the same button', async () => {
+  await renderUi(
+    <>
+      <Shelf />
+      <PopupHost />
+    </>,
+  )
+  const burn = (book: string) => page.getByRole('button', { name: `Burn ${book}` })
+  ;(burn('Bestiary').element() as HTMLElement).focus()
+  for (const next of ['Cookbook', 'Atlas']) {
+    await userEvent.keyboard('{Enter}')
+    await expect.element(page.getByRole('button', { name: 'Cancel' })).toHaveFocus()
+    await userEvent.keyboard('{Tab}{Enter}')
+    await expect.element(burn(next)).toHaveFocus()
+  }
 })
