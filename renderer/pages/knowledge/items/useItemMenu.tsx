@@ -68,7 +68,8 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
       id: 'knowledge.item.reindex',
       label: t('knowledge.data_source.actions.reindex'),
       icon: <RotateCwIcon aria-hidden />,
-      enabled: canAdd,
+      // One that is still being read can't begin anew.
+      enabled: canAdd && (item.status === 'completed' || item.status === 'failed'),
       onSelect: () => void telling(reindex)(item),
     },
     { type: 'separator' },

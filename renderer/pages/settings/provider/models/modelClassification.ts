@@ -239,4 +239,5 @@ export const splitModelIds = (text: string): string[] => [
   ),
 ]
 
-export const onlyDigits = (text: string): string => text.replace(/\D/g, '')
+/** The digits of a count that can be kept: from one up, and no more than numbers hold exactly. */
+export const onlyDigits = (text: string): string => text.replace(/\D/g, '').replace(/^0+/, '').slice(0, 15)
