@@ -72,6 +72,11 @@ describe('a failure, for people', () => {
       'The connection ended before the answer was complete. Check the network connection and try again.',
     ],
     [
+      'a download that breaks off',
+      { message: 'terminated: other side closed' },
+      'The connection ended before the answer was complete. Check the network connection and try again.',
+    ],
+    [
       'a service that is not running',
       { message: 'Cannot connect to API: connect ECONNREFUSED 127.0.0.1:11434' },
       'Nothing answers at this address. Check the address, and that the service is running.',

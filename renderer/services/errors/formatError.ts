@@ -101,11 +101,13 @@ function getHttpMessage(failure: unknown): string | undefined {
 const NO_CONNECTION =
   /^(Cannot connect to API|(connect|getaddrinfo) E)|\bfetch failed$|can't be reached \(E[A-Z]+\)$/
 
+const INTERRUPTED = /^(Failed to process successful response|terminated(: |$))/
+
 /** What the model SDK and Node.js call a broken connection says nothing to anybody. */
 function getConnectionMessage(failure: unknown): string | undefined {
   const { message } = fieldsOf(failure)
   const words = isText(message) ? withoutAttempts(message) : ''
-  if (words.startsWith('Failed to process successful response')) return i18n.t('error.diagnosis.interrupted')
+  if (INTERRUPTED.test(words)) return i18n.t('error.diagnosis.interrupted')
   if (!NO_CONNECTION.test(words)) return undefined
   // The network works, but nobody is at home: mostly a service of one's own that was not started.
   return i18n.t(words.includes('ECONNREFUSED') ? 'setup.service.unreachable' : 'error.diagnosis.network')
