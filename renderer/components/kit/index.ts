@@ -37,6 +37,7 @@ export { askToDrop } from './popup/askToDrop'
 export { ConfirmActionPopup } from './popup/ConfirmActionPopup'
 export { ContentPopup } from './popup/ContentPopup'
 export { createPopup, type Popup, popup } from './popup/popup'
+export { rememberPlace } from './popup/rememberPlace'
 export { PopupHost } from './popup/PopupHost'
 export {
   type ConfirmProps,

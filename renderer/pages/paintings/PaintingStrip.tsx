@@ -1,9 +1,9 @@
 import { toFileUrl } from '@shared/data/file'
 import { PlusIcon, Trash2Icon } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn, ConfirmDialog, Spinner, Tooltip } from '@renderer/components/kit'
+import { Button, cn, popup, Spinner, Tooltip } from '@renderer/components/kit'
 import { labelled } from '@renderer/i18n/formats'
 import { toLoadableAddress } from '@renderer/services/fileAddress'
 
@@ -39,8 +39,12 @@ export function PaintingStrip({
 }: PaintingStripProps) {
   const { t } = useTranslation()
   const strip = useRef<HTMLDivElement>(null)
-  const [doomed, setDoomed] = useState<PaintingData>()
   const newLabel = t('paintings.button.new.image')
+
+  const askToDelete = async (painting: PaintingData) => {
+    const isSure = await popup.confirmDeletion({ title: t('paintings.button.delete.image.confirm') })
+    if (isSure) onDeletePainting(painting)
+  }
 
   // Until there is something to scroll, nobody could ask for more.
   useEffect(() => {
@@ -69,22 +73,13 @@ export function PaintingStrip({
           painting={painting}
           selected={painting.id === selectedPaintingId}
           loading={runningPaintingIds.has(painting.id)}
-          onDelete={() => setDoomed(painting)}
+          onDelete={() => void askToDelete(painting)}
           onSelect={() => onSelectPainting(painting)}
           selectLabel={t('paintings.button.select.image')}
           deleteLabel={t('paintings.button.delete.image.label')}
         />
       ))}
       {hasMore && <Spinner className="size-4" />}
-      <ConfirmDialog
-        open={doomed !== undefined}
-        onOpenChange={(isOpen) => isOpen || setDoomed(undefined)}
-        destructive
-        title={t('paintings.button.delete.image.confirm')}
-        confirmText={t('common.delete')}
-        cancelText={t('common.cancel')}
-        onConfirm={() => doomed && onDeletePainting(doomed)}
-      />
     </nav>
   )
 }

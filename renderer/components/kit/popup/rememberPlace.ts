@@ -5,7 +5,8 @@ const LONGEST_DELETION_MS = 10_000
 
 /**
  * What had the keyboard often goes with what is deleted. The keyboard then goes on beside it: at the same button of the
- * next row, or of the one before. Call it before the question, and what it returns when the answer is yes.
+ * next row, or of the one before. Call it before the question, and what it returns when the answer is yes;
+ * both at once where nobody is asked.
  */
 export function rememberPlace(): () => void {
   const way = getWayBack().map((element) => ({
@@ -26,7 +27,10 @@ export function rememberPlace(): () => void {
       const around = way.map(({ element }) => element).filter((element) => element.isConnected)
       for (const place of [...neighbours, ...around]) {
         const controls = place?.isConnected ? controlsOf(place) : []
-        if ([controls[index], ...controls].some((control) => control && takesFocus(control))) return
+        if (!controls.some(takesFocus)) continue
+        // Some buttons are there only while the keyboard is in their row.
+        controls[index]?.focus()
+        return
       }
     })
     observer.observe(document.body, { childList: true, subtree: true })
