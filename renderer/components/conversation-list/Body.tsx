@@ -29,10 +29,12 @@ import {
 } from './context'
 import type { BoundedGroup, VirtualFooter, VirtualGroup, VirtualHeader, VirtualItem } from './derive'
 import { GroupHeader, GroupShowMore, SectionHeader } from './headers'
+import { LevelContext } from './Item'
 import { ErrorState, LoadingState } from './states'
 
 const ROW_HEIGHT = 32
 const HEADER_HEIGHT = 38
+const HEADER = '[data-group-header]'
 
 type RenderItem<Item> = (item: Item) => ReactNode
 
@@ -110,6 +112,7 @@ function VirtualRows<Item>({
         item={item}
         renderItem={renderItem as RenderItem<unknown>}
         isIconVisible={!group.label || Boolean(getGroupHeaderIcon?.(group))}
+        level={group.label ? 2 : 1}
       />
     ),
     renderGroupHeader: (header: VirtualHeader) =>
@@ -152,6 +155,7 @@ interface VirtualItemRowProps {
   item: unknown
   renderItem: RenderItem<unknown>
   isIconVisible: boolean
+  level: number
 }
 
 /** Scrolling and changes beside it leave a row as it is. */
@@ -159,6 +163,7 @@ const VirtualItemRow = memo(function VirtualItemRow({
   item,
   renderItem,
   isIconVisible,
+  level,
 }: VirtualItemRowProps) {
   return (
     <div
@@ -167,7 +172,7 @@ const VirtualItemRow = memo(function VirtualItemRow({
       data-resource-list-group-header-icon-visible={isIconVisible}
       className={cn(!isIconVisible && '[&_[data-resource-list-leading-slot]]:hidden')}
     >
-      {renderItem(item)}
+      <LevelContext value={level}>{renderItem(item)}</LevelContext>
     </div>
   )
 })
@@ -193,7 +198,7 @@ export function useRevealRequestScroll<Item>(
 
 /**
  * The list is one stop of the Tab key. The arrow keys, Home and End go from row to row, also to those that are not drawn
- * yet.
+ * yet; on their way they stop at the headers of groups.
  */
 function useListboxKeys<Item>(
   groups: readonly VirtualGroup<Item>[],
@@ -220,15 +225,33 @@ function useListboxKeys<Item>(
         const ids = idsOf()
         const target = [activeId, selectedId].find((id) => id !== null && ids.includes(id)) ?? ids[0]
         if (target != null) focusItem(target)
+        else box.querySelector<HTMLElement>(HEADER)?.focus()
       }
     },
     onKeyDown(event: KeyboardEvent<HTMLElement>) {
       if (event.defaultPrevented || event.ctrlKey || event.metaKey || event.altKey) return
       leaveBackwards(event)
-      const row = (event.target as HTMLElement).closest<HTMLElement>('[data-item-id]')
-      if (event.target !== event.currentTarget && event.target !== row) return
+      const from = event.target as HTMLElement
+      const rows = [...event.currentTarget.querySelectorAll<HTMLElement>(`[data-item-id], ${HEADER}`)]
+      const at = rows.indexOf(from)
+      if (at < 0 && from !== event.currentTarget) return
+      const isOnHeader = from.matches(HEADER)
+      const beside = {
+        ArrowDown: rows[at + 1],
+        ArrowUp: rows[at - 1],
+        ArrowLeft: isOnHeader
+          ? undefined
+          : rows.slice(0, Math.max(at, 0)).findLast((row) => row.matches(HEADER)),
+      }[event.key]
+      if (beside) {
+        event.preventDefault()
+        if (beside.matches(HEADER)) beside.focus()
+        else focusItem(beside.dataset['itemId']!)
+        return
+      }
+      if (isOnHeader && event.key.startsWith('Arrow')) return
       const ids = idsOf()
-      const index = ids.indexOf(row?.dataset['itemId'] ?? '')
+      const index = ids.indexOf(from.dataset['itemId'] ?? '')
       const targets: Record<string, number> = {
         ArrowDown: Math.min(index + 1, ids.length - 1),
         ArrowUp: Math.max(index - 1, 0),

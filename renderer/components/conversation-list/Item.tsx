@@ -12,6 +12,9 @@ import { cn, mergeUiProps, Tooltip } from '../kit'
 import { useResourceListActions, useResourceListInternals, useResourceListRowState } from './context'
 import { useLabelOverflow } from './useLabelOverflow'
 
+/** 2 for rows below the header of their group. */
+export const LevelContext = createContext(1)
+
 const ItemContext = createContext<unknown>(undefined)
 
 /** The item of the row that a part stands in. */
@@ -58,6 +61,7 @@ export function Item<Item>({
       }}
       id={id ?? optionId(itemId)}
       role="treeitem"
+      aria-level={useContext(LevelContext)}
       aria-selected={selected}
       tabIndex={tabIndex}
       data-item-id={itemId}

@@ -150,22 +150,35 @@ function CollapsibleHeader({ group, icon, action, className, ...rest }: Collapsi
   const { toggleGroup } = useResourceListActions()
   const isAlwaysVisible =
     isValidElement<{ alwaysVisible?: boolean }>(action) && action.props.alwaysVisible === true
+  const toggle = () => toggleGroup(group.id)
   return (
     <div
       {...rest}
       role="treeitem"
       aria-label={group.label}
+      aria-level={1}
+      aria-expanded={!collapsed}
+      tabIndex={-1}
+      data-group-header=""
       className={cn(
-        'group/header flex h-[38px] items-center pt-1.5 pr-1 pl-2 text-xs text-muted-foreground',
+        'group/header flex h-[38px] items-center rounded-md pt-1.5 pr-1 pl-2 text-xs text-muted-foreground -outline-offset-2',
         className,
       )}
       onContextMenu={openMenuOf}
+      onKeyDown={(event) => {
+        if (event.target !== event.currentTarget) return
+        const isMeant = { Enter: true, ' ': true, ArrowLeft: !collapsed, ArrowRight: collapsed }[event.key]
+        if (!isMeant) return
+        event.preventDefault()
+        toggle()
+      }}
     >
       <button
         type="button"
+        tabIndex={-1}
         aria-expanded={!collapsed}
         className="flex h-full min-w-0 flex-1 items-center gap-1.5 rounded-md text-left -outline-offset-2"
-        onClick={() => toggleGroup(group.id)}
+        onClick={toggle}
       >
         {icon}
         <span className="min-w-0 truncate" title={group.label}>
@@ -175,7 +188,7 @@ function CollapsibleHeader({ group, icon, action, className, ...rest }: Collapsi
           aria-hidden
           size={14}
           className={cn(
-            'shrink-0 opacity-0 transition-transform duration-150 group-hover/header:opacity-100 in-focus-visible:opacity-100',
+            'shrink-0 opacity-0 transition-transform duration-150 group-hover/header:opacity-100 group-focus-visible/header:opacity-100',
             !collapsed && 'rotate-90',
           )}
         />
@@ -185,7 +198,8 @@ function CollapsibleHeader({ group, icon, action, className, ...rest }: Collapsi
           className={cn(
             'flex items-center',
             !isAlwaysVisible &&
-              'opacity-0 group-hover/header:opacity-100 focus-within:opacity-100 has-[[data-state=open]]:opacity-100',
+              // Invisible, so that the Tab key doesn't stop at those of all groups.
+              'invisible group-focus-within/header:visible group-hover/header:visible has-[[data-state=open]]:visible',
           )}
         >
           {action}

@@ -236,6 +236,19 @@ it('is one stop of the keyboard, and reaches rows that are far away', async () =
   await expect.element(row('Shelf 4999')).toHaveFocus()
 })
 
+it('goes to the headers of groups with the arrow keys, which also fold them', async () => {
+  await renderUi(<List items={chats(3)} />)
+  const header = page.getByRole('treeitem', { name: 'Shelf', exact: true })
+  await userEvent.keyboard('{Tab}{Tab}')
+  await expect.element(row('Shelf 0')).toHaveFocus()
+  await userEvent.keyboard('{ArrowDown}{ArrowLeft}')
+  await expect.element(header).toHaveFocus()
+  await userEvent.keyboard('{ArrowLeft}')
+  await expect.element(row('Shelf 0')).not.toBeInTheDocument()
+  await userEvent.keyboard('{ArrowRight}{ArrowDown}')
+  await expect.element(row('Shelf 0')).toHaveFocus()
+})
+
 it('stores a new name once, and none after Escape', async () => {
   const onRename = vi.fn()
   await renderUi(<List items={chats(3)} onRename={onRename} />)
