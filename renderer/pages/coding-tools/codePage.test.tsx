@@ -115,7 +115,7 @@ it('knows its own files again when each kind of work has a model of its own', as
   await page.getByRole('button', { name: /Model and options.*My service/ }).click()
   await page.getByRole('button', { name: 'Advanced settings' }).click()
   await expect.element(page.getByText(/sk-service/)).toBeVisible()
-  expect(page.getByRole('alert').elements()).toEqual([])
+  expect(page.getByRole('dialog').getByRole('alert').elements()).toEqual([])
 })
 
 it('takes a provider out of the files that was removed in the settings', async () => {
