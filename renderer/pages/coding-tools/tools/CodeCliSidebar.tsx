@@ -56,23 +56,20 @@ export function CodeCliSidebar({
             >
               <CliIcon id={id} />
               <span className="min-w-0 flex-1">
-                <span className="flex flex-wrap items-center gap-x-2">
-                  <span title={CLI_TOOL_NAMES[id]} className="max-w-full grow truncate text-sm">
-                    {CLI_TOOL_NAMES[id]}
-                  </span>
+                <span title={CLI_TOOL_NAMES[id]} className="block truncate text-sm">
+                  {CLI_TOOL_NAMES[id]}
+                </span>
+                <span className="flex items-center gap-2 text-[11px] text-muted-foreground">
                   <SidebarStatusTag
                     status={statuses[id]}
                     isBusy={installingTools.has(id) || upgradingTools.has(id)}
                   />
+                  {summary && (
+                    <span title={summary} className="truncate font-mono">
+                      {summary}
+                    </span>
+                  )}
                 </span>
-                {summary && (
-                  <span
-                    title={summary}
-                    className="block truncate font-mono text-[11px] text-muted-foreground"
-                  >
-                    {summary}
-                  </span>
-                )}
               </span>
             </button>
           )
@@ -95,7 +92,7 @@ export function SidebarStatusTag({ status, isBusy }: StatusTagProps) {
   return (
     <span
       data-ui="code.sidebar-status-tag"
-      className="flex shrink-0 items-center gap-1 text-[11px] text-muted-foreground"
+      className="flex shrink-0 items-center gap-1"
     >
       {isBusy && spinner}
       {t(isBusy ? 'code.installing' : 'code.not_installed')}
