@@ -30,7 +30,7 @@ export function LaunchpadPage() {
             items={apps}
             itemKey={(id) => id}
             layout="grid"
-            className="max-w-160 justify-center gap-x-4 gap-y-6"
+            className="max-w-160 justify-center gap-x-2 gap-y-6"
             onReorder={({ oldIndex, newIndex }) => move(oldIndex, newIndex)}
           >
             {(id, guardClick) => (
@@ -76,14 +76,14 @@ function AppTile({ id, guardClick, onMove }: AppTileProps) {
     <CommandContextMenu location="webcontents.context" extraItems={[pin]}>
       <button
         type="button"
-        className="group flex w-28 flex-col items-center gap-2.5 rounded-xl text-sm select-none"
+        className="group flex w-30 flex-col items-center gap-2.5 rounded-xl text-sm select-none"
         onClick={guardClick(id, () => openHere(getSidebarApp(id)!.path))}
         onKeyDown={moveByKey}
       >
         <span className="flex size-14 items-center justify-center rounded-2xl border bg-raised text-icon shadow-xs transition-colors group-hover:bg-raised-hover group-hover:text-foreground">
           <Icon aria-hidden size={22} strokeWidth={1.6} />
         </span>
-        <span className="max-w-full text-balance [word-break:auto-phrase]">{t(titleKey)}</span>
+        <span className="max-w-full text-balance">{t(titleKey)}</span>
       </button>
     </CommandContextMenu>
   )
