@@ -100,7 +100,7 @@ it.runIf(process.platform === 'linux')(
     expect(readFileSync(path.join(folder, 'opened'), 'utf8')).toBe(url)
     expect(existsSync(path.join(folder, 'owned'))).toBe(false)
     vi.stubEnv('CODE', '3')
-    await expect(desktop.openExternal(url)).rejects.toThrow('No program is installed for it')
+    await expect(desktop.openExternal(url)).rejects.toThrow('no program is installed for it')
   },
 )
 

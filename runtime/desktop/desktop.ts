@@ -51,10 +51,13 @@ async function existing(file: string): Promise<string> {
   return whole
 }
 
+const NO_PROGRAM = 'ENOPROGRAM: no program is installed for it, open'
+
+/** Written as the system writes its own errors, without the address, which may hold secrets. */
 const XDG_OPEN_CODES: Record<number, string> = {
-  2: 'It does not exist',
-  3: 'No program is installed for it',
-  4: 'The program for it could not be started',
+  2: 'ENOENT: it does not exist, open',
+  3: NO_PROGRAM,
+  4: 'ENOTOPENED: the program for it could not be started, open',
 }
 
 /**
@@ -66,7 +69,7 @@ function start(program: string, args: string[]): Promise<void> {
   child.unref()
   return new Promise((resolve, reject) => {
     const started = setTimeout(resolve, STARTED_MS)
-    child.on('error', reject)
+    child.on('error', (error) => reject(new Error(NO_PROGRAM, { cause: error })))
     child.on('exit', (code) => {
       clearTimeout(started)
       if (code === 0) resolve()

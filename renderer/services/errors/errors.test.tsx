@@ -97,6 +97,11 @@ describe('a failure, for people', () => {
       { message: "It was not saved: EACCES: permission denied, rename '/a' -> '/b'" },
       'No permission (/a)',
     ],
+    [
+      'a file that nothing opens',
+      { message: 'ENOPROGRAM: no program is installed for it, open' },
+      'No program is installed for it',
+    ],
     ['a rare one', { message: 'EMFILE: too many open files, open' }, 'too many open files'],
     ['nothing', null, ''],
   ])('%s', (_, failure, text) => {

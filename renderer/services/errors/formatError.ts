@@ -30,6 +30,8 @@ const FILE_ERRORS: Record<string, string> = {
   EBUSY: 'error.file.in_use',
   EROFS: 'error.file.read_only',
   ENOSPC: 'error.diagnosis.disk_full',
+  ENOPROGRAM: 'error.file.no_program',
+  ENOTOPENED: 'globalSearch.open_failed',
 }
 
 /** "ENOENT: no such file, open '/a'" is what the system says of a file. */
