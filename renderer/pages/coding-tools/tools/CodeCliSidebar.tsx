@@ -90,10 +90,7 @@ export function SidebarStatusTag({ status, isBusy }: StatusTagProps) {
   if (status?.operation?.status === 'removing') return spinner
   if (!isBusy && (!status || status.installed)) return null
   return (
-    <span
-      data-ui="code.sidebar-status-tag"
-      className="flex shrink-0 items-center gap-1"
-    >
+    <span data-ui="code.sidebar-status-tag" className="flex shrink-0 items-center gap-1">
       {isBusy && spinner}
       {t(isBusy ? 'code.installing' : 'code.not_installed')}
     </span>
