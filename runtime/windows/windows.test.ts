@@ -8,7 +8,7 @@ import { text } from 'node:stream/consumers'
 import { setTimeout as delay } from 'node:timers/promises'
 import { pathToFileURL } from 'node:url'
 
-import { afterEach, beforeAll, expect, it, vi } from 'vitest'
+import { afterEach, beforeAll, expect, it, onTestFinished, vi } from 'vitest'
 
 import { failures, fixture, next, openWindow, PAGE, profile, soon, startRuntime } from '../fixtures/runtime'
 import { releaseSingleInstanceLock } from '../instance'
@@ -59,6 +59,10 @@ it('gives a page its bridge before the first script, and the page knows nothing 
   expect(page.getURL()).toBe(HOME)
 })
 
+/** Until the end of the test, also of one that fails: it may be tried again. */
+const handle = (...handler: Parameters<typeof messages.handle>): void =>
+  onTestFinished(messages.handle(...handler))
+
 it('carries values of all kinds both ways', async () => {
   const { page } = await freshWindow()
   const heard = vi.fn((_event: MessageEvent, value: { at: Date; bytes: Uint8Array }) => ({
@@ -66,12 +70,11 @@ it('carries values of all kinds both ways', async () => {
     size: value.bytes.length,
     missing: undefined,
   }))
-  const stop = messages.handle('echo', heard)
+  handle('echo', heard)
   const answer = await page.executeScript<string>(`(async () => {
     const reply = await api.invoke('echo', { at: new Date(5), bytes: new Uint8Array(1_000_000).fill(7) })
     return [reply.at.getTime(), reply.bytes[999_999], reply.size, 'missing' in reply].join()
   })()`)
-  stop()
   expect(answer).toBe('5,7,1000000,true')
   const [event, value] = heard.mock.calls[0]!
   expect(value.bytes).toEqual(new Uint8Array(1_000_000).fill(7))
@@ -80,14 +83,13 @@ it('carries values of all kinds both ways', async () => {
 
 it('tells the page why a request failed', async () => {
   const { page } = await freshWindow()
-  const stop = messages.handle('fail', () => Promise.reject(new RangeError('Too much')))
+  handle('fail', () => Promise.reject(new RangeError('Too much')))
   const failure = (channel: string) =>
     page.executeScript(
       `api.invoke('${channel}').catch((error) => [error instanceof RangeError, error.message])`,
     )
   expect(await failure('fail')).toEqual([true, 'Too much'])
   expect(await failure('nowhere')).toEqual([false, 'Nobody answers on the channel "nowhere"'])
-  stop()
 })
 
 it('pushes to the right window in order, also before its page listens', async () => {
@@ -107,7 +109,7 @@ it('pushes to the right window in order, also before its page listens', async ()
 it('loses nothing when the line to a page breaks', async () => {
   const { page } = await freshWindow()
   await page.loadFile(fixture('pages/listener.html'))
-  const stop = messages.handle('double', (_event, value: number) => value * 2)
+  handle('double', (_event, value: number) => value * 2)
   const cutLine = () => (page as BrowserPage)['admission']!.connection['socket']?.terminate()
   const answers = page.executeScript<number[]>(`(async () => {
     const answers = []
@@ -122,7 +124,6 @@ it('loses nothing when the line to a page breaks', async () => {
   expect(await answers).toEqual(Array.from({ length: 300 }, (_, number) => number * 2))
   const heard = Array.from({ length: 300 }, (_, count) => count)
   await soon(async () => expect(await page.executeScript('heard')).toEqual(heard))
-  stop()
 })
 
 it('asks before a close by the window itself, and keeps the window when refused', async () => {
@@ -172,10 +173,8 @@ it('hears the last words of a page that closes', async () => {
 it.each(['user', 'program'])('lets a page store everything before the %s closes it', async (who) => {
   const window = await freshWindow()
   const stored = vi.fn()
-  const stops = [
-    messages.handle('look', () => {}),
-    messages.handle('store', (_event, text: string) => stored(text.length)),
-  ]
+  handle('look', () => {})
+  handle('store', (_event, text: string) => stored(text.length))
   await window.page.executeScript(`{
     const field = document.body.appendChild(document.createElement('input'))
     field.onblur = async () => {
@@ -188,14 +187,13 @@ it.each(['user', 'program'])('lets a page store everything before the %s closes 
   else void app.closeWindows()
   await next(window, 'closed')
   expect(stored).toHaveBeenCalledWith(3_000_000)
-  for (const stop of stops) stop()
 })
 
 it('knows when everything is done that pages have asked for, also those that are gone', async () => {
   const window = await freshWindow()
   const [asked, done] = [Promise.withResolvers<void>(), Promise.withResolvers<void>()]
   const isDone = vi.fn()
-  const stop = messages.handle('store', async () => {
+  handle('store', async () => {
     asked.resolve()
     await done.promise
     isDone()
@@ -207,7 +205,6 @@ it('knows when everything is done that pages have asked for, also those that are
   done.resolve()
   await heard
   expect(isDone).toHaveBeenCalled()
-  stop()
 })
 
 it('knows a close from a reload and from a step within the page', async () => {
@@ -305,10 +302,9 @@ it('tells of a page that crashes, and loads it again', async () => {
 
 it("goes on when the browser's network process has died", async () => {
   const { page } = await freshWindow()
-  const stop = messages.handle('ping', () => 'pong')
+  handle('ping', () => 'pong')
   signalProcesses(NETWORK, 'SIGKILL')
   expect(await page.executeScript(`api.invoke('ping')`)).toBe('pong')
-  stop()
 })
 
 it('says when a page cannot be loaded', async () => {
