@@ -139,7 +139,12 @@ export function FilesPage() {
                 />
               )
             ) : (
-              <div role="grid" aria-multiselectable className="flex min-h-0 flex-1 flex-col">
+              <div
+                role="grid"
+                aria-label={t('files.title')}
+                aria-multiselectable
+                className="flex min-h-0 flex-1 flex-col"
+              >
                 {layout === 'list' && (
                   <FileListHeader
                     visibleSelectionState={selection.state}

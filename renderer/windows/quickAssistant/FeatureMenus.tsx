@@ -55,29 +55,35 @@ export function FeatureMenus({ text, setRoute, onSend, ref }: FeatureMenusProps)
     resetSelectedIndex: () => setSelectedIndex(0),
   }))
   return (
-    <ul className="flex flex-col gap-0.5 p-2">
-      {FEATURES.map(({ route, Glyph }, index) => (
-        <li key={route}>
-          <button
-            type="button"
-            // The caret stays where the text is written.
-            onMouseDown={(event) => event.preventDefault()}
-            onClick={() => run(index)}
-            aria-current={index === selectedIndex}
-            disabled={!text}
-            className={cn(
-              'flex h-9 w-full items-center gap-2.5 rounded-md px-2.5 text-left text-sm enabled:hover:bg-accent disabled:text-muted-foreground',
-              index === selectedIndex && 'bg-accent',
-            )}
-          >
-            <Glyph aria-hidden className="size-4 text-icon" />
-            <span className="flex-1">{t(`quickAssistant.feature.${route}`)}</span>
-            {index === selectedIndex && text && (
-              <CornerDownLeftIcon aria-hidden className="size-3.5 text-muted-foreground" />
-            )}
-          </button>
-        </li>
-      ))}
-    </ul>
+    <>
+      {/* The keyboard stays in the field above, so screen readers wouldn't hear what the arrow keys choose. */}
+      <p role="status" className="sr-only">
+        {text && t(`quickAssistant.feature.${FEATURES[selectedIndex]!.route}`)}
+      </p>
+      <ul className="flex flex-col gap-0.5 p-2">
+        {FEATURES.map(({ route, Glyph }, index) => (
+          <li key={route}>
+            <button
+              type="button"
+              // The caret stays where the text is written.
+              onMouseDown={(event) => event.preventDefault()}
+              onClick={() => run(index)}
+              aria-current={index === selectedIndex}
+              disabled={!text}
+              className={cn(
+                'flex h-9 w-full items-center gap-2.5 rounded-md px-2.5 text-left text-sm enabled:hover:bg-accent disabled:text-muted-foreground',
+                index === selectedIndex && 'bg-accent',
+              )}
+            >
+              <Glyph aria-hidden className="size-4 text-icon" />
+              <span className="flex-1">{t(`quickAssistant.feature.${route}`)}</span>
+              {index === selectedIndex && text && (
+                <CornerDownLeftIcon aria-hidden className="size-3.5 text-muted-foreground" />
+              )}
+            </button>
+          </li>
+        ))}
+      </ul>
+    </>
   )
 }

@@ -36,8 +36,8 @@ export function ModelListHeader(props: ModelListHeaderProps) {
     <div className="flex flex-col gap-2.5 pt-7 pb-2">
       <div className="flex min-h-8 flex-wrap items-center justify-between gap-2 pl-4">
         <h2 className="text-xs text-muted-foreground">
-          {t('settings.models.title')}
-          {!hasNoModels && <span className="ml-2 tabular-nums">{props.typeCounts.all}</span>}
+          {t('settings.models.title')}{' '}
+          {!hasNoModels && <span className="ml-1 tabular-nums">{props.typeCounts.all}</span>}
         </h2>
         <div className="flex flex-wrap items-center gap-1.5">
           {!hasNoModels && (
