@@ -5,7 +5,8 @@ const SDK = '@anthropic-ai/claude-agent-sdk'
 /** The program comes with the SDK, in a package for each system. */
 export function resolveClaudeExecutablePath(): string {
   const { platform, arch } = process
-  const systems = platform === 'linux' ? [`linux-${arch}-musl`, `linux-${arch}`] : [`${platform}-${arch}`]
+  // Some versions of npm install both builds for Linux. That for musl starts on few systems.
+  const systems = platform === 'linux' ? [`linux-${arch}`, `linux-${arch}-musl`] : [`${platform}-${arch}`]
   const { resolve } = createRequire(createRequire(import.meta.url).resolve(SDK))
   for (const system of systems) {
     try {
