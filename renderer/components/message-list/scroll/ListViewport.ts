@@ -92,7 +92,7 @@ export class ListViewport {
     observer.observe(scroller)
     observer.observe(content)
     const stopFollowing = onGrown(() => {
-      if (this.mode === 'following' && !this.isPressed) this.stickToEnd()
+      if (this.mode === 'following' && !this.isPressed) this.follow()
     })
     const listening = new AbortController()
     const options = { passive: true, signal: listening.signal }
@@ -123,7 +123,7 @@ export class ListViewport {
     if (!this.scroller) return
     this.measure()
     if (this.isDrawingElsewhere) return
-    if (this.mode === 'following') this.stickToEnd()
+    if (this.mode === 'following') this.follow()
     this.redraw()
     this.tellMove()
   }
@@ -248,7 +248,7 @@ export class ListViewport {
   private onResize = (): void => {
     if (!this.scroller) return
     if (this.mode === 'following') {
-      if (!this.isPressed) this.stickToEnd()
+      if (!this.isPressed) this.follow()
     } else {
       // Where somebody has scrolled, the event of it comes yet.
       const { scrollTop } = this.scroller
@@ -283,7 +283,7 @@ export class ListViewport {
     this.isPressed = false
     if (!this.scroller || this.mode !== 'following') return
     if (this.hasSelection()) this.setMode('reading')
-    else this.stickToEnd()
+    else this.follow()
   }
 
   /** The browser copies what is in the page. */
@@ -442,6 +442,16 @@ export class ListViewport {
 
   private hold(): void {
     this.held = HeldPlace.atTop(this.content, this.scroller!)
+  }
+
+  /** Stays at the end, unless somebody has just scrolled up and the event of it comes yet. */
+  private follow(): void {
+    const { scrollTop, scrollHeight, clientHeight } = this.scroller!
+    const { top, height, viewHeight } = this.noted
+    // The browser moves the view by itself only when the list has shrunk or the view has another height.
+    const isMoved = scrollTop < top - AT_END && scrollHeight >= height && clientHeight === viewHeight
+    if (isMoved) this.setMode('reading')
+    else this.stickToEnd()
   }
 
   private stickToEnd(): void {

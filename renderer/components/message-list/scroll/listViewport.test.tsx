@@ -143,6 +143,17 @@ it('follows what is added until the reader turns the wheel up, and again from th
   expect(rest()).toBeLessThanOrEqual(1)
 })
 
+it('lets go of the end when the list grows before the event of a scroll has come', async () => {
+  places.clear()
+  const screen = await render(<List count={100} />)
+  await frame()
+  list().scrollTop -= 500
+  const top = list().scrollTop
+  await screen.rerender(<List count={103} />)
+  await frame()
+  expect(list().scrollTop).toBe(top)
+})
+
 function Growing({ name }: { name: string }) {
   const [isOpen, setIsOpen] = useState(false)
   return (
