@@ -37,6 +37,8 @@ export interface Call {
   prompt: string
   isToolAnswer: boolean
   tools: string[]
+  /** Stands under the thoughts of the answer. */
+  signature?: string
 }
 
 export interface Frame {

@@ -9,6 +9,7 @@ import { ollama } from './dialects/ollama.ts'
 import { openaiChat } from './dialects/openaiChat.ts'
 import { openaiResponses } from './dialects/openaiResponses.ts'
 import { friendly } from './friendly.ts'
+import { refuseAs } from './services.ts'
 import { findTable, MODELS } from './tables.ts'
 import { closeServer } from '../support/closeServer.ts'
 
@@ -22,9 +23,11 @@ export type { Answer, BreakOff, Refusal } from './answer.ts'
  *     server.next('Good morning', { refuse: { status: 429, headers: { 'retry-after': '1' } } })
  *     … point a provider at server.url and ask its model twice …
  *     expect(server.requests[0].headers['authorization']).toBe('Bearer key-1')
+ *
+ * With `as` it refuses what that service refuses, and so it does below "/as/<id>": several services may be asked at once.
  */
 export async function startModelServer(options: ModelServerOptions = {}): Promise<ModelServer> {
-  const { port = 0, keys, models = MODELS, anyAddress = false } = options
+  const { port = 0, keys, models = MODELS, anyAddress = false, as } = options
   const requests: ServedRequest[] = []
   const scripted: Reply[] = []
   const served = new Map<string, { status: number; body: Served }>()
@@ -60,6 +63,8 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
       checkKey(speaker.key(request) ?? request.headers['x-api-key'] ?? request.headers['x-goog-api-key'])
       const body = table?.(request, models)
       const call = dialect?.read(request)
+      const played = /^\/as\/([^/]+)/.exec(request.path)?.[1] ?? as
+      if (played && request.method === 'POST') refuseAs(played, request, call?.model)
       request.call = call
       // Lists are never scripted: an application may ask for them at any time.
       const script = request.method === 'GET' ? {} : await nextAnswer(request)
@@ -141,6 +146,8 @@ export interface ModelServerOptions {
   /** What its model lists name. Any other model answers too. */
   models?: string[]
   reply?: Reply
+  /** The preset of the service that it plays; see `services.ts`. Without it, it takes whatever makes sense. */
+  as?: string
   /** Takes addresses with no version, or with two, which the real services don't know. */
   anyAddress?: boolean
 }

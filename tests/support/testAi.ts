@@ -16,6 +16,7 @@ import { modelService } from '@main/data/model/ModelService'
 import { providerService } from '@main/data/provider/ProviderService'
 
 import { type ModelServerOptions, startModelServer } from '../modelServer'
+import { answerForServices } from '../modelServer/realAddresses'
 import { testApp } from './testApp'
 
 const SERVICES = { DbService, CacheService, PreferenceService, AiService }
@@ -29,6 +30,7 @@ export async function testAi<More extends Record<string, ServiceClass> = {}>(
   onTestFinished(() => app.stop())
   const server = await startModelServer(options)
   onTestFinished(() => server.stop())
+  onTestFinished(answerForServices(server.url))
   const ai: AiService = application.get('AiService')
 
   /** A provider that speaks one dialect, with one model; answers the model's unique id. */
@@ -59,6 +61,20 @@ export async function testAi<More extends Record<string, ServiceClass> = {}>(
     return `${providerId}::${modelId}`
   }
 
+  /** A service as the program knows it, with its own address, played by the model server; answers the model's unique id. */
+  const addService = (
+    presetId: string,
+    modelId: string,
+    provider: Partial<CreateProviderDto> = {},
+  ): string => {
+    const found = providerService.list({}).find(({ id }) => id === (provider.providerId ?? presetId))
+    const endpoint = { defaultChatEndpoint: undefined, endpointConfigs: undefined }
+    const record = { providerId: presetId, presetProviderId: presetId, ...endpoint, ...provider }
+    if (!found) return addModel(modelId, { provider: record })
+    modelService.create(modelService.enrichCreateItems([{ providerId: found.id, modelId }]))
+    return `${found.id}::${modelId}`
+  }
+
   /** The whole answer as a window would put it together. */
   const answer = async (uniqueModelId: string, request: Partial<ChatRequest> | string = {}) => {
     const given = typeof request === 'string' ? { messages: [userMessage(request)] } : request
@@ -71,7 +87,7 @@ export async function testAi<More extends Record<string, ServiceClass> = {}>(
     return readAnswer(stream, given.messages?.at(-1))
   }
 
-  return { app, ai, server, addModel, answer }
+  return { app, ai, server, addModel, addService, answer }
 }
 
 export const userMessage = (text: string): ChatMessage => ({

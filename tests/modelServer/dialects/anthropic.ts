@@ -1,7 +1,9 @@
+import { createHash } from 'node:crypto'
+
 import { z } from 'zod'
 
 import type { Content } from '../answer.ts'
-import { bad, check, type Dialect, event, halves, newId, textOf, without } from '../dialect.ts'
+import { bad, type Call, check, type Dialect, event, halves, newId, textOf, without } from '../dialect.ts'
 
 const STOP = { stop: 'end_turn', length: 'max_tokens', 'content-filter': 'refusal', 'tool-calls': 'tool_use' }
 const ERRORS: Record<number, string> = {
@@ -31,25 +33,26 @@ export const anthropic: Dialect = {
       prompt: textOf(content),
       isToolAnswer: Array.isArray(content) && content.some(({ type }) => type === 'tool_result'),
       tools: request.tools?.flatMap((tool) => (tool.input_schema ? [tool.name] : [])) ?? [],
+      signature: signatureAt(request, request.messages.length),
     }
   },
 
-  whole: (content, { model }) => ({
-    ...message(model),
-    content: toBlocks(content).map(({ whole }) => whole),
+  whole: (content, call) => ({
+    ...message(call.model),
+    content: toBlocks(content, call).map(({ whole }) => whole),
     stop_reason: STOP[content.finish],
     usage: { ...inputUsage(content), output_tokens: content.usage.outputTokens },
   }),
 
-  *stream(content, { model }) {
+  *stream(content, call) {
     const send = (type: string, data: object = {}) => event({ type, ...data }, type)
     yield {
       data: send('message_start', {
-        message: { ...message(model), usage: { ...inputUsage(content), output_tokens: 1 } },
+        message: { ...message(call.model), usage: { ...inputUsage(content), output_tokens: 1 } },
       }),
     }
     yield { data: send('ping') }
-    for (const [index, { start, deltas, end }] of toBlocks(content).entries()) {
+    for (const [index, { start, deltas, end }] of toBlocks(content, call).entries()) {
       yield { data: send('content_block_start', { index, content_block: start }) }
       for (const delta of deltas) yield { data: send('content_block_delta', { index, delta }), isPiece: true }
       if (end) yield { data: send('content_block_delta', { index, delta: end }) }
@@ -94,10 +97,21 @@ interface Block {
   end?: object
 }
 
-function toBlocks({ reasoning, text, toolCalls }: Content): Block[] {
+/** Under a thought stands what the model had been told until then. */
+export function signatureAt(
+  request: { system?: unknown; tools?: unknown; messages: unknown[] },
+  index: number,
+) {
+  const { system, tools, messages } = request
+  const told = JSON.stringify([system, tools, messages.slice(0, index)], (name, value: unknown) =>
+    name === 'cache_control' ? undefined : value,
+  )
+  return createHash('sha256').update(told).digest('base64')
+}
+
+function toBlocks({ reasoning, text, toolCalls }: Content, { signature }: Call): Block[] {
   const blocks: Block[] = []
   if (reasoning.length) {
-    const signature = Buffer.from(reasoning.join('')).toString('base64').slice(0, 40)
     blocks.push({
       whole: { type: 'thinking', thinking: reasoning.join(''), signature },
       start: { type: 'thinking', thinking: '', signature: '' },
@@ -164,7 +178,7 @@ const RequestSchema = z.looseObject({
   temperature: z.number().min(0).max(1).optional(),
   top_p: z.number().min(0).max(1).optional(),
   thinking: z
-    .looseObject({ type: z.string(), budget_tokens: z.number().int().min(1024).optional() })
+    .looseObject({ type: z.string().optional(), budget_tokens: z.number().int().min(1024).optional() })
     .optional(),
   tools: z
     .array(
