@@ -31,6 +31,7 @@ import {
 import { explainDiskFailure } from './failures'
 import { makeArchive } from './makeArchive'
 import { commitRestore, discardRestore, type StagedRestore, stageRestore } from './restore/stageRestore'
+import { calmStrangeBackup } from './restore/strangeBackup'
 import type { BackupStore } from './targets/BackupStore'
 import { folderStore } from './targets/folderStore'
 import { openTarget } from './targets/openTarget'
@@ -164,9 +165,10 @@ class BackupManager {
   cancelRestore = (): Promise<void> => this.runBackupWorkflow(() => this.discardWaiting())
 
   private async finishRestore(staged: StagedRestore): Promise<RestoreProgress> {
-    dropCarriedKeys(staged.workPath)
     try {
-      await commitRestore(staged)
+      const switchedOff = staged.isStrange && calmStrangeBackup(staged.workPath)
+      dropCarriedKeys(staged.workPath)
+      await commitRestore(staged, switchedOff)
     } catch (error) {
       await this.discardWaiting()
       throw error

@@ -12,6 +12,7 @@ import { fsyncDirectoryOf } from '../../core/atomicFiles/atomicWrite'
 import { untilFree } from '../../core/atomicFiles/heldFiles'
 import { isNodeError, isThere } from '../../core/fs'
 import { loggerService } from '../../core/logger'
+import { isCopyOfHere } from '../../data/db/carriedKeys'
 import type { ThreadOptions } from '../../files/archive/archiveThread'
 import { findIdsInNotes } from '../../files/store/notePictures'
 import { isOwnEntry, isRealFolder, readEarlierFiles } from '../../services/userData/ownEntries'
@@ -26,7 +27,7 @@ import {
   writeRestoreJournal,
 } from './journal'
 import { chainIsBundledPrefix, fingerprintOf } from './liveDatabase'
-import { calmStrangeBackup } from './strangeBackup'
+import { dropOwnModes, dropTriggers } from './strangeBackup'
 import { archivedTranscripts, stagedTranscripts } from './transcripts'
 
 const logger = loggerService.withContext('BackupManager')
@@ -41,8 +42,8 @@ export interface StagedRestore {
   /** The database that will take the place of the live one. */
   workPath: string
   chain: MigrationChain
-  /** What it would begin by itself, since it comes from another computer. */
-  switchedOff: boolean
+  /** Of another computer, so anybody can have made it. */
+  isStrange: boolean
   fileResources: FileResource[]
 }
 
@@ -65,8 +66,11 @@ export async function stageRestore(archive: string, options: ThreadOptions): Pro
     }
     await untilFree(() => rename(database, workPath))
     const chain = await validateStagedDatabase(workPath, options)
-    const switchedOff = calmStrangeBackup(workPath)
+    dropTriggers(workPath)
+    // Before its keys are among those of this computer.
+    const isStrange = !isCopyOfHere(workPath)
     if (bringsFiles(metadata)) {
+      if (isStrange) await dropOwnModes(data)
       await keepPicturesOfNotes(data)
       const transcripts = path.join(data, archivedTranscripts())
       if (isRealFolder(transcripts)) await untilFree(() => rename(transcripts, stagedTranscripts(folder)))
@@ -76,7 +80,7 @@ export async function stageRestore(archive: string, options: ThreadOptions): Pro
       ...(bringsFiles(metadata) ? await createDataJournalResources(folder, data) : []),
     ]
     await syncFolders(folder)
-    return { restoreId, folder, workPath, chain, switchedOff, fileResources }
+    return { restoreId, folder, workPath, chain, isStrange, fileResources }
   } catch (error) {
     await discardRestore({ folder })
     throw error
@@ -90,13 +94,10 @@ export const discardRestore = ({ folder }: Pick<StagedRestore, 'folder'>): Promi
  * Orders the next start to take the staged data. Nobody writes from now on, since whatever came now would be lost; so
  * the program must start anew at once. When this fails, all goes on as before.
  */
-export async function commitRestore({
-  restoreId,
-  folder,
-  chain,
-  switchedOff,
-  fileResources,
-}: StagedRestore): Promise<void> {
+export async function commitRestore(
+  { restoreId, folder, chain, fileResources }: StagedRestore,
+  switchedOff: boolean,
+): Promise<void> {
   const writers = findServices(WRITERS)
   const holds = writers.map((writer) => writer.pause('restore'))
   try {

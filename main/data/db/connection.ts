@@ -32,8 +32,11 @@ function prepare(client: Database.Database): Db {
   client.pragma('foreign_keys = ON')
   // Only as a last resort: upkeep.ts folds the log in earlier, and without holding up a write.
   client.pragma('wal_autocheckpoint = 16384')
-  return drizzle(client, { casing: 'snake_case' })
+  return asDb(client)
 }
+
+/** For a database that nobody works with, such as a copy. */
+export const asDb = (client: Database.Database): Db => drizzle(client, { casing: 'snake_case' })
 
 /** SQLite gives its log files the permissions of the database, so this one file decides for all. */
 function makePrivate(file: string): void {

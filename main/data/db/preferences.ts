@@ -1,6 +1,6 @@
 import { DefaultScope, SECRET_PREFERENCE_KEYS } from '@shared/data/preference'
 import { secretsInAddresses } from '@shared/utils/addressSecrets'
-import { and, eq } from 'drizzle-orm'
+import { and, eq, inArray } from 'drizzle-orm'
 
 import type { DbOrTx } from './connection'
 import { preferenceTable } from './schema'
@@ -28,6 +28,14 @@ export function insertMissingPreference(db: DbOrTx, key: string, value: unknown)
     .values({ scope: DefaultScope, key, value: toStored(key, value) })
     .onConflictDoNothing()
     .run()
+}
+
+/** Makes some settings in `to` what they are in `from`, another database of this device; secrets stay sealed. */
+export function copyPreferences(from: DbOrTx, to: DbOrTx, keys: readonly string[]): void {
+  const areMeant = inArray(preferenceTable.key, [...keys])
+  to.delete(preferenceTable).where(areMeant).run()
+  const rows = from.select().from(preferenceTable).where(areMeant).all()
+  if (rows.length > 0) to.insert(preferenceTable).values(rows).run()
 }
 
 /** Undefined when nothing is stored, or when it is a secret that can't be opened any more. */

@@ -6,6 +6,7 @@ import { parseJSONOrText } from '@shared/utils/parseJson'
 
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
+import { changesWhatRuns } from '../../services/environment/takeoverVariables'
 
 const logger = loggerService.withContext('McpPackageService')
 
@@ -116,22 +117,6 @@ export function validateArgs(args: unknown): string[] {
   return args as string[]
 }
 
-/** Variables by which something else would run than the package names. */
-const DXT_ENV_DENYLIST: ReadonlySet<string> = new Set([
-  'PATH',
-  'LD_PRELOAD',
-  'LD_LIBRARY_PATH',
-  'LD_AUDIT',
-  'NODE_OPTIONS',
-  'PYTHONSTARTUP',
-  'PYTHONHOME',
-  'BASH_ENV',
-  'ENV',
-  'PERL5OPT',
-  'RUBYOPT',
-  'JAVA_TOOL_OPTIONS',
-])
-
 export function buildResolvedEnv(
   env: Readonly<Record<string, string>>,
   extractDir: string,
@@ -140,9 +125,7 @@ export function buildResolvedEnv(
   const refuse = (reason: string) => new Error(`Invalid MCP package env: ${reason}`)
   const resolved = Object.entries(env).map(([name, value]) => {
     if (name.includes('\0')) throw refuse('null byte detected in environment variable name')
-    const plain = name.toUpperCase()
-    if (DXT_ENV_DENYLIST.has(plain) || plain.startsWith('DYLD_'))
-      throw refuse(`environment variable "${name}" is not allowed`)
+    if (changesWhatRuns(name)) throw refuse(`environment variable "${name}" is not allowed`)
     const text = performVariableSubstitution(String(value), extractDir, userConfig)
     if (text.includes('\0')) throw refuse(`null byte detected in value of environment variable "${name}"`)
     return [name, text]
