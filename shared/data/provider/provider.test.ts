@@ -140,11 +140,25 @@ describe('web tools', () => {
       ['server', 'none no-backend'],
     ],
     [
+      'client preferred, but only the server can search',
+      model('gpt-4o'),
+      openai,
+      { clientToolsPreferred: true, clientFetchAvailable: true },
+      ['server', 'server'],
+    ],
+    [
       'minimal effort blocks the search of OpenAI',
       model('gpt-5'),
       openai,
-      { clientSearchAvailable: true, reasoningEffort: 'minimal' },
+      { clientFetchAvailable: true, reasoningEffort: 'minimal' },
       ['none openai-minimal-reasoning', 'server'],
+    ],
+    [
+      'minimal effort blocks the search of OpenAI, not that of a search service',
+      model('gpt-5'),
+      openai,
+      { clientSearchAvailable: true, reasoningEffort: 'minimal' },
+      ['client', 'none no-backend'],
     ],
     [
       'an older Gemini with functions',

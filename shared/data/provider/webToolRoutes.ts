@@ -103,9 +103,9 @@ export function resolveWebToolRoutes(
     { side: 'server', tools: server },
     { side: 'client', tools: client },
   ] as const
-  const chosen = (options.clientToolsPreferred ? sides.toReversed() : sides).find(
-    ({ tools }) => tools.webSearch || tools.webFetch,
-  )
+  const ranked = options.clientToolsPreferred ? sides.toReversed() : sides
+  // Reading pages needs no search service, so the application can nearly always do that: it must not win by it.
+  const chosen = ranked.find(({ tools }) => tools.webSearch) ?? ranked.find(({ tools }) => tools.webFetch)
   const webSearch = chosen?.tools.webSearch ? chosen.side : 'none'
   const webFetch = chosen?.tools.webFetch ? chosen.side : 'none'
   if (webSearch !== 'none' && webFetch !== 'none') return { webSearch, webFetch }

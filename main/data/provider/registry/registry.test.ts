@@ -79,14 +79,30 @@ describe('the shipped files', () => {
   })
 })
 
+const offeredChatModels = () => {
+  const loader = loaderOf(SHIPPED)
+  return loader.loadProviderModels().filter(({ modelId, disabled, endpointTypes }) => {
+    const capabilities = loader.findModel(modelId)?.capabilities ?? []
+    const isOther = capabilities.some((one) =>
+      /^(?:embedding|rerank|.*-generation|audio-transcript)$/.test(one),
+    )
+    return !disabled && !isOther && !endpointTypes?.includes('openai-text-to-speech')
+  })
+}
+
+it('knows of every chat model that is still offered how much it reads', () => {
+  const loader = loaderOf(SHIPPED)
+  const unknown = offeredChatModels().filter(
+    ({ modelId, limits }) => !(limits?.contextWindow ?? loader.findModel(modelId)?.contextWindow),
+  )
+  expect(unknown.map(({ providerId, modelId }) => `${providerId} ${modelId}`)).toEqual([])
+})
+
 /** Chat models whose price nobody has found, or which have one that the registry can't express. */
 const UNPRICED = {
-  vertexai: ['gemini-2.5-pro', 'gemini-2.5-flash', 'gemini-2.5-flash-lite'],
+  doubao: ['seed-2.1-turbo', 'seed-2.1-pro'],
   zhipu: ['glm-5.3-flashx', 'glm-4.6', 'glm-4.5', 'glm-4.5v'],
-  minimax: ['minimax-m4', 'minimax-m3.1-flash', 'minimax-m2'],
-  mistral: ['magistral-medium-latest', 'magistral-small-latest'],
-  longcat: ['longcat-flash-chat', 'longcat-flash-thinking'],
-  stepfun: ['step-5'],
+  minimax: ['minimax-m4', 'minimax-m3.1-flash'],
   perplexity: ['sonar', 'sonar-pro', 'sonar-reasoning-pro', 'sonar-deep-research'],
   groq: ['gpt-oss-120b', 'gpt-oss-20b'],
 }
@@ -94,16 +110,9 @@ const UNPRICED = {
 const UNBILLED = [CLAUDE_CODE_PROVIDER_ID, OPENAI_CODEX_PROVIDER_ID, GROK_CLI_PROVIDER_ID, 'ollama']
 
 it('has a price for every chat model that is still offered, but for those known to have none', () => {
-  const loader = loaderOf(SHIPPED)
-  const unpriced = loader.loadProviderModels().filter((override) => {
-    const { providerId, modelId, pricing, disabled, endpointTypes } = override
-    const capabilities = loader.findModel(modelId)?.capabilities ?? []
-    const isOther = capabilities.some((one) =>
-      /^(?:embedding|rerank|.*-generation|audio-transcript)$/.test(one),
-    )
-    const isSpeech = endpointTypes?.includes('openai-text-to-speech')
-    return !pricing && !disabled && !isOther && !isSpeech && !UNBILLED.includes(providerId)
-  })
+  const unpriced = offeredChatModels().filter(
+    ({ providerId, pricing }) => !pricing && !UNBILLED.includes(providerId),
+  )
   const found = Object.groupBy(unpriced, ({ providerId }) => providerId)
   const names = Object.entries(found).map(([id, models]) => [id, models!.map(({ modelId }) => modelId)])
   expect(Object.fromEntries(names)).toEqual(UNPRICED)
