@@ -5,9 +5,9 @@ const HAS_LATEX = /\\[[(]|\$\$|\\begin\{/
 const LINK = /\[(?:[^[\]]|\[[^[\]]*\])*\]\([^)]*\)/g
 
 const DISPLAYED = /\$\$(?!\$)(?:[^$]|\$(?!\$))+\$\$/g
-/** What stands in a line of its own without any mark around it. */
+/** What begins a line without any mark around it; further in it is part of a formula. */
 const ENVIRONMENT =
-  /\\begin\{((?:equation|align|alignat|gather|CD|array|aligned|alignedat|gathered|[pbBvV]?matrix|cases)\*?)\}[^]{0,5000}?\\end\{\1\}/g
+  /\\begin\{(?<=^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*\\begin\{)((?:equation|align|alignat|gather|CD|array|aligned|alignedat|gathered|[pbBvV]?matrix|cases)\*?)\}[^]{0,5000}?\\end\{\1\}/gm
 /** No line of a list or a quote begins further in. */
 const INDENT_LENGTH = 100
 /** Marks that have lines of their own. */

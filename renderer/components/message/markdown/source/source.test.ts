@@ -32,6 +32,11 @@ it.each([
     '`\\begin{cases}a\\end{cases}` $$\\begin{cases}a\\end{cases}$$',
     '`\\begin{cases}a\\end{cases}` $$\\begin{cases}a\\end{cases}$$',
   ],
+  ['- \\begin{cases}a\\end{cases}', '- $$\\begin{cases}a\\end{cases}$$'],
+  ...[
+    'Let $A = \\begin{pmatrix} 1 \\\\ 2 \\end{pmatrix}$ be',
+    '$f = \\begin{cases}\n1\n\\end{cases}$ so',
+  ].map((text) => [text, text]),
   ['\\(a `$&` b\\) __ZENTRI_STUDIO_PROTECTED_0__', '$a `$&` b$ __ZENTRI_STUDIO_PROTECTED_0__'],
 ])('reads the formulas of %j', (text, result) => {
   expect(processLatexBrackets(text)).toBe(result)
