@@ -29,6 +29,8 @@ const BEHAVIOUR: Environment = {
   CLAUDE_CODE_EMIT_SESSION_STATE_EVENTS: '1',
   // Whoever only asks git for the state of a repository writes nothing into it, and so runs none of its hooks.
   GIT_OPTIONAL_LOCKS: '0',
+  // Nor does it fetch what was left out of a history: the repository says by which program.
+  GIT_NO_LAZY_FETCH: '1',
   // Our tools are offered at once, not after a search for them.
   ENABLE_TOOL_SEARCH: 'false',
 }

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 
@@ -22,6 +22,8 @@ it('finds what a repository makes git run or read, also where a submodule does',
   }
   const find = (folder: string) => findRepositoryTraps(path.join(root, folder))
   const elsewhere = ['files or a history elsewhere']
+  const secret = path.join(root, 'secret')
+  writeFileSync(secret, 'secret')
 
   for (const folder of ['source', 'mine']) create(folder)
   git('mine', '-c', 'protocol.file.allow=always', 'submodule', 'add', path.join(root, 'source'), 'part')
@@ -44,4 +46,44 @@ it('finds what a repository makes git run or read, also where a submodule does',
   writeFileSync(path.join(root, 'pointed/.git'), 'gitdir: ../mine/.git\n')
   symlinkSync('../mine/.git', path.join(root, 'linked/.git'))
   for (const folder of ['pointed', 'linked']) expect(await find(folder)).toEqual(elsewhere)
+
+  const partial = { 'remote.origin.promisor': 'true', 'remote.origin.url': 'https://example.com/a' }
+  const cases: [settings: Record<string, string>, found: string[]][] = [
+    [{ 'merge.a.driver': 'touch x' }, ['merge.a.driver']],
+    [{ 'merge.ours.driver': 'true' }, []],
+    [{ 'diff.a\u2028b.command': 'touch x' }, ['diff.a\u2028b.command']],
+    [{ 'blame.ignoreRevsFile': secret }, elsewhere],
+    [{ 'blame.ignoreRevsFile': '.git-blame-ignore-revs' }, []],
+    [{ 'include.path': '../../secret' }, elsewhere],
+    [{ 'include.path': '../.gitconfig' }, []],
+    [{ 'core.sshCommand': 'ssh -i key' }, []],
+    [partial, []],
+    [{ ...partial, 'core.sshCommand': 'touch x' }, ['core.sshcommand']],
+    [{ ...partial, 'remote.origin.url': '../source' }, ['remote.origin.promisor']],
+    [{ 'extensions.partialClone': 'ext::touch x' }, ['extensions.partialclone']],
+  ]
+  const found: typeof cases = []
+  for (const [index, [settings]] of cases.entries()) {
+    create(`set${index}`)
+    for (const file of ['.gitconfig', '.git-blame-ignore-revs'])
+      writeFileSync(path.join(root, `set${index}`, file), '')
+    for (const [name, value] of Object.entries(settings)) git(`set${index}`, 'config', name, value)
+    found.push([settings, await find(`set${index}`)])
+  }
+  expect(found).toEqual(cases)
+
+  create('hooked')
+  writeFileSync(path.join(root, 'hooked/.git/hooks/post-index-change'), '')
+  expect(await find('hooked')).toEqual(['hooks/post-index-change'])
+  for (const name of ['HEAD.txt', 'refs/heads/key', 'logs/refs/key', 'info/attributes']) {
+    create('linking')
+    const link = path.join(root, 'linking/.git', name)
+    rmSync(link, { force: true })
+    symlinkSync(secret, link)
+    expect(await find('linking'), name).toEqual(elsewhere)
+    rmSync(path.join(root, 'linking'), { recursive: true })
+  }
+  create('borrowing')
+  writeFileSync(path.join(root, 'borrowing/.git/objects/info/alternates'), '../../../mine/.git/objects\n')
+  expect(await find('borrowing')).toEqual(elsewhere)
 })

@@ -3,11 +3,21 @@ import path from 'node:path'
 
 import { askProgram } from '@runtime/desktop/askProgram'
 
-import { isPathInside, normalizeForComparison, readOrNull } from '../../core/fs'
+import { isPathInside, isThere, normalizeForComparison, readOrNull } from '../../core/fs'
 import { findExecutableInEnv } from '../../services/environment/executables'
 
 /** Settings of git that name a program, which it runs although it is only to look. */
-const PROGRAMS = String.raw`^(core\.fsmonitor|diff\.(external|.*\.(command|textconv))|filter\..*\.(clean|process)|gpg\.(.*\.)?program)$`
+const PROGRAMS =
+  /^(?:core\.(?:fsmonitor|alternaterefscommand)|diff\.external|diff\..*\.(?:command|textconv)|filter\..*\.(?:clean|smudge|process)|gpg\.(?:.*\.)?program|hook\..*\.command|merge\..*\.driver)$/s
+/** Programs and ways by which it fetches. To look, it does so where a part of the history was left out. */
+const FETCHING =
+  /^(?:core\.(?:sshcommand|gitproxy|askpass)|credential\..*helper|remote\..*\.(?:uploadpack|vcs)|url\..*\.insteadof)$/s
+const SERVER = /^(?:(?:https?|ssh|git):\/\/|[\w.@-]{2,}:(?!:))/
+/** Settings that name a file, whose text it may repeat. */
+const TEXTS = /^(?:blame\.ignorerevsfile|core\.attributesfile|include(?:if\..*)?\.path)$/s
+/** Runs as soon as git has looked at a file whose time has changed, as after unpacking. */
+const HOOK = 'hooks/post-index-change'
+const ELSEWHERE = ['files or a history elsewhere']
 /** Each costs some processes, at every command. */
 const MOST_SUBMODULES = 300
 
@@ -17,32 +27,79 @@ const MOST_SUBMODULES = 300
  */
 export async function findRepositoryTraps(folder: string): Promise<string[]> {
   const git = (await findExecutableInEnv('git')) ?? 'git'
+  const env = { ...process.env, GIT_NO_LAZY_FETCH: '1' }
   return search(folder, (place, ...args) =>
-    askProgram(git, ['-C', place, '-c', 'core.fsmonitor=false', ...args], { maxBuffer: Infinity }),
+    askProgram(git, ['-C', place, '-c', 'core.fsmonitor=false', ...args], { env, maxBuffer: Infinity }),
   )
 }
 
 type AskGit = (place: string, ...args: string[]) => Promise<string>
 
 async function search(place: string, ask: AskGit): Promise<string[]> {
-  const [found, folders, top] = await Promise.all([
-    ask(place, 'config', '--show-scope', '--get-regexp', PROGRAMS).catch(() => ''), // There are none.
+  const [settings, folders, top] = await Promise.all([
+    readSettings(place, ask),
     ask(place, 'rev-parse', '--absolute-git-dir', '--git-common-dir').catch(() => ''),
     ask(place, 'rev-parse', '--show-toplevel').catch(() => ''),
   ])
-  const programs = [...found.matchAll(/^(?:local|worktree)\t(\S+) ?(.*)$/gm)].flatMap(([, name, value]) =>
-    /^(?:true|false|)$/.test(value!) ? [] : name!,
-  )
-  // Without a top it keeps no files, or there is no repository, or no git.
-  if (programs.length > 0 || !top) return programs
+  const programs = [
+    ...settings.filter(({ name, value }) => PROGRAMS.test(name) && !/^(?:true|false|)$/.test(value)),
+    ...findFetching(settings),
+  ].map(({ name }) => name)
+  if (programs.length > 0 || !folders) return programs // Or there is no repository, or no git.
   const [history, shared] = folders.trimEnd().split('\n')
   const repository = { history: history!, shared: path.resolve(place, shared!), top: top.trimEnd() }
-  if (await leadsElsewhere(repository, ask)) return ['files or a history elsewhere']
+  if (await readsElsewhere(repository, settings)) return ELSEWHERE
+  if (!top) return [] // It keeps no files.
+  if (await leadsElsewhere(repository, ask)) return ELSEWHERE
+  const hook = await ask(repository.top, 'rev-parse', '--git-path', HOOK)
+  if (isThere(path.resolve(repository.top, hook.trimEnd()))) return [HOOK]
   // Git asks those for their state, too, and they have settings of their own.
   const submodules = await listSubmodules(repository, ask)
   if (submodules.length > MOST_SUBMODULES) return [`more than ${MOST_SUBMODULES} submodules`]
   return (await Promise.all(submodules.map((submodule) => search(submodule, ask)))).flat()
 }
+
+// ---- its settings -------------------------------------------------------------------------------------------
+
+interface Setting {
+  /** In small letters, but for the part that the repository has named. */
+  name: string
+  value: string
+  /** The file in which it stands, as git names it from the top. */
+  origin: string
+}
+
+async function readSettings(place: string, ask: AskGit): Promise<Setting[]> {
+  const said = await ask(place, 'config', '--list', '--show-scope', '--show-origin', '-z').catch(() => '')
+  const fields = said.split('\0')
+  const settings: Setting[] = []
+  for (let index = 0; index + 2 < fields.length; index += 3) {
+    const [scope, origin, setting] = fields.slice(index, index + 3) as [string, string, string]
+    const [name, ...value] = setting.split('\n')
+    if (scope === 'local' || scope === 'worktree')
+      settings.push({ name: name!, value: value.join('\n'), origin: origin.replace(/^file:/, '') })
+  }
+  return settings
+}
+
+/** What fetching would run or read, where looking may lead to it. */
+function findFetching(settings: readonly Setting[]): Setting[] {
+  const partial = settings.filter(({ name }) =>
+    /^(?:extensions\.partialclone|remote\..*\.promisor)$/s.test(name),
+  )
+  const isFromServer = ({ name, value }: Setting) => {
+    const remote = name.startsWith('remote.') ? name.slice('remote.'.length, -'.promisor'.length) : value
+    const addresses = settings.filter((setting) => setting.name === `remote.${remote}.url`)
+    return addresses.length > 0 && addresses.every((address) => SERVER.test(address.value))
+  }
+  if (partial.length === 0) return []
+  return [
+    ...settings.filter(({ name }) => FETCHING.test(name)),
+    ...partial.filter((setting) => !isFromServer(setting)),
+  ]
+}
+
+// ---- its files ----------------------------------------------------------------------------------------------
 
 interface Repository {
   history: string
@@ -64,6 +121,41 @@ async function leadsElsewhere({ history, shared, top }: Repository, ask: AskGit)
   if (await ask(top, 'config', 'core.worktree').catch(() => '')) return false
   const known = await readOrNull(path.join(history, 'gitdir'))
   return !known || !(await isSame(path.resolve(history, known.trim()), entry))
+}
+
+/** Whether git takes texts or a part of the history from outside, and repeats them. */
+async function readsElsewhere(repository: Repository, settings: readonly Setting[]): Promise<boolean> {
+  const { history, shared } = repository
+  const top = repository.top || history
+  const roots = await Promise.all([history, shared, top].map((root) => fs.realpath(root)))
+  const isOut = async (target: string) => {
+    // What isn't there can't be read. Not shortened: behind a link, ".." is not where the link stands.
+    const real = await fs.realpath(target).catch(() => undefined)
+    return real !== undefined && !roots.some((root) => isPathInside(real, root))
+  }
+  const from = (folder: string, name: string) => (path.isAbsolute(name) ? name : `${folder}/${name}`)
+  const named = settings.filter(({ name }) => TEXTS.test(name))
+  // Signs at its beginning stand for folders that only git knows.
+  if (named.some(({ value }) => /^[~%:]/.test(value))) return true
+  const texts = named.map(({ name, value, origin }) =>
+    from(name.startsWith('include') ? path.dirname(from(top, origin)) : top, value),
+  )
+  const alternates = (await readOrNull(path.join(shared, 'objects/info/alternates'))) ?? ''
+  const histories = alternates.split('\n').flatMap((line) => (line ? from(`${shared}/objects`, line) : []))
+  const links = await Promise.all([...new Set([history, shared])].map(listLinks))
+  return (await Promise.all([...texts, ...histories, ...links.flat()].map(isOut))).some(Boolean)
+}
+
+/** Those that git follows in a history. Single objects have names that nobody guesses. */
+async function listLinks(history: string): Promise<string[]> {
+  const list = async (folder: string, recursive = false) => {
+    const entries = await fs
+      .readdir(path.join(history, folder), { withFileTypes: true, recursive })
+      .catch(() => [])
+    return entries.flatMap((entry) => (entry.isSymbolicLink() ? path.join(entry.parentPath, entry.name) : []))
+  }
+  const shallow = ['', 'info', 'objects', 'objects/info', 'objects/pack'].map((folder) => list(folder))
+  return (await Promise.all([...shallow, list('refs', true), list('logs', true)])).flat()
 }
 
 async function isSame(one: string, other: string): Promise<boolean> {
