@@ -4,6 +4,8 @@ import { expect, it, vi } from 'vitest'
 
 import { testAgents } from '@tests/support/testAgents'
 
+import { SessionProgram } from './session/SessionProgram'
+
 const program = vi.hoisted(() => ({ path: '/nowhere/claude' }))
 vi.mock('./settings/executable', () => ({ resolveClaudeExecutablePath: () => program.path }))
 
@@ -30,4 +32,18 @@ it.each([
   expect(answer).toMatchObject({ status: 'error' })
   expect(JSON.stringify(answer!.data.parts)).toMatch(message)
   expect(spawn.mock.calls.length).toBeLessThan(2)
+})
+
+it('says so when the program ends before it is told anything', async () => {
+  program.path = '/bin/false'
+  const { fits } = SessionProgram.prototype
+  vi.spyOn(SessionProgram.prototype, 'fits').mockImplementation(async function (this: SessionProgram, turn) {
+    await vi.waitUntil(() => !this.running)
+    return fits.call(this, turn)
+  })
+  const { openSession } = await testAgents()
+  const session = openSession()
+  await session.say('Hello')
+  const [, answer] = await session.untilQuiet()
+  expect(answer).toMatchObject({ status: 'error' })
 })

@@ -52,6 +52,8 @@ export class ClaudeCodeRuntimeConnection {
   /** Why nothing more is expected of the program. */
   private despair: Error | undefined
   private isClosed = false
+  /** Why it says nothing any more. */
+  private end: Error | undefined
 
   constructor(private readonly options: ConnectionOptions) {
     const { request, resumeToken } = options
@@ -98,6 +100,8 @@ export class ClaudeCodeRuntimeConnection {
   // ---- turns --------------------------------------------------------------------------------------------
 
   send(content: Content): void {
+    // It may have ended while the message was prepared.
+    if (this.end) throw this.end
     this.adapter.beginTurn()
     this.push(content)
   }
@@ -217,7 +221,8 @@ export class ClaudeCodeRuntimeConnection {
         serializeError(error),
       )
     }
-    this.options.onEvent({ type: 'end', ...(error && { error }) })
+    this.end = error ?? new Error('The program of the agent has ended')
+    this.options.onEvent({ type: 'end', error: this.end })
   }
 
   /** True when the conversation that it was to go on with is gone. */

@@ -36,5 +36,5 @@ export type ConnectionEvent =
   | { type: 'permission-mode'; permissionMode: string }
   /** The program goes on by this from now on, also after a restart. */
   | { type: 'resume-token'; resumeToken: string }
-  /** The program is gone; with an error, unasked. Nothing comes after it. */
-  | { type: 'end'; error?: Error }
+  /** The program is gone. Nothing comes after it. */
+  | { type: 'end'; error: Error }

@@ -139,10 +139,10 @@ export class LiveSession {
     }
     // The program was quicker, and the turn comes again after it.
     if (turn !== this.current || turn.isBegun) return
+    connection.send(content)
     turn.isBegun = true
     this.speaker = turn
     this.last = turn.content
-    connection.send(content)
     noteHeard(said)
   }
 
@@ -219,7 +219,7 @@ export class LiveSession {
         return this.endTurn(event.error)
       case 'end':
         this.flows.finish()
-        return this.endTurn(event.error ?? new Error('The program of the agent has ended'))
+        return this.endTurn(event.error)
       case 'compaction-end':
         if (event.anchor) {
           this.write({ type: 'data-compaction-anchor', id: crypto.randomUUID(), data: event.anchor })
