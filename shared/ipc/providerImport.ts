@@ -10,10 +10,12 @@ const ProviderImportSchema = z.object({
   name: z.string(),
   isNew: z.boolean(),
   maskedKey: z.string(),
-  /** Where the keys of the provider will go … */
-  host: z.string(),
-  /** … and where they have gone so far, if that is elsewhere. */
-  formerHost: z.string().optional(),
+  /** Where requests will go, with the key. */
+  address: z.string(),
+  /** The provider is there, and its own keys would go to a place that it doesn't know. */
+  movesKeys: z.boolean(),
+  /** Where they go now, if they go to an address. */
+  formerAddress: z.string().optional(),
 })
 export type ProviderImport = z.infer<typeof ProviderImportSchema>
 

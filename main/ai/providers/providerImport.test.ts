@@ -41,7 +41,7 @@ it('adds a provider with its key once the person agrees', async () => {
   }
   const requestId = follow(base64(JSON.stringify(data)))
   const question = get(requestId)
-  expect(question).toMatchObject({ providerId: 'new-one', isNew: true, host: 'api.example.com' })
+  expect(question).toMatchObject({ providerId: 'new-one', isNew: true, movesKeys: false })
   expect(JSON.stringify(question)).not.toContain('key-of-the-link')
   expect(providerService.list()).toEqual([])
 
@@ -56,7 +56,7 @@ it('adds a provider with its key once the person agrees', async () => {
   expect(() => accept(requestId)).toThrow('dealt with')
 })
 
-it('changes of a provider only one endpoint, and names the host that its keys leave', async () => {
+it('changes of a provider only one endpoint, and names the address that its keys leave', async () => {
   providerService.create({
     providerId: 'mine',
     name: 'Mine',
@@ -72,8 +72,9 @@ it('changes of a provider only one endpoint, and names the host that its keys le
   expect(get(requestId)).toMatchObject({
     name: 'Mine',
     isNew: false,
-    host: 'new.example.com',
-    formerHost: 'old.example.com',
+    address: 'https://new.example.com',
+    movesKeys: true,
+    formerAddress: 'https://old.example.com',
   })
   await accept(requestId)
   expect(providerService.getByProviderId('mine')).toMatchObject({
@@ -84,6 +85,28 @@ it('changes of a provider only one endpoint, and names the host that its keys le
     },
   })
   expect(providerService.getApiKeys('mine').map(({ key }) => key)).toEqual(['stored-key', 'linked-key'])
+})
+
+it.each([
+  ['https://api.example.com/v1/', undefined, false],
+  ['https://claude.example.com', 'gemini', false],
+  ['http://api.example.com/v1', undefined, true],
+  ['https://api.example.com/v2', undefined, true],
+  ['https://api.example.com@evil.example.com/v1', undefined, true],
+  ['https://evil.example.com', 'gemini', true],
+])('says whether %s (%s) takes the keys of a service elsewhere', (baseUrl, type, movesKeys) => {
+  providerService.create({
+    providerId: 'mine',
+    name: 'Mine',
+    defaultChatEndpoint: 'openai-chat-completions',
+    endpointConfigs: {
+      'openai-chat-completions': { baseUrl: 'https://api.example.com/v1' },
+      'anthropic-messages': { baseUrl: 'https://claude.example.com' },
+    },
+  })
+  const link = { id: 'mine', apiKey: 'k', baseUrl, type }
+  const former = movesKeys ? 'https://api.example.com/v1' : undefined
+  expect(get(follow(base64(JSON.stringify(link))))).toMatchObject({ movesKeys, formerAddress: former })
 })
 
 it('leaves the address of the provider that the application manages', async () => {

@@ -65,19 +65,27 @@ export const providerImportHandlers: HandlersOf<typeof providerImportRoutes> = {
   'provider_import.decline': ({ requestId }) => void waiting.delete(requestId),
 }
 
-function describe(linked: LinkedProvider): ProviderImport {
-  const { id, apiKey, baseUrl, type } = linked
+function describe({ id, apiKey, baseUrl, name }: LinkedProvider): ProviderImport {
   const provider = findProvider(id)
-  const { host } = new URL(baseUrl)
-  const former = URL.parse(provider?.endpointConfigs?.[resolveDefaultEndpoint(type)]?.baseUrl ?? '')?.host
+  const endpoints = provider?.endpointConfigs ?? {}
+  const isKnown = Object.values(endpoints).some((endpoint) => isSameAddress(endpoint?.baseUrl, baseUrl))
+  const movesKeys = provider !== undefined && !isKnown
+  const current = provider?.defaultChatEndpoint && endpoints[provider.defaultChatEndpoint]
   return {
     providerId: id,
-    name: linked.name ?? provider?.name ?? id,
+    name: name ?? provider?.name ?? id,
     isNew: !provider,
     maskedKey: maskApiKey(apiKey),
-    host,
-    formerHost: former === host ? undefined : former,
+    address: baseUrl,
+    movesKeys,
+    formerAddress: (movesKeys && (current || Object.values(endpoints)[0])?.baseUrl) || undefined,
   }
+}
+
+/** The whole of it: another scheme, port or path can belong to somebody else. */
+function isSameAddress(one: string | undefined, other: string): boolean {
+  const [a, b] = [one, other].map((address) => URL.parse(address ?? '')?.href.replace(/\/+$/, ''))
+  return a !== undefined && a === b
 }
 
 /** Of a provider that is there it changes the name, the endpoint for chats and the address of that one. */

@@ -53,7 +53,7 @@ export function useProviderDeepLinkImport(
   }, [requestId])
 }
 
-function LinkedProvider({ host, formerHost, maskedKey }: ProviderImport) {
+function LinkedProvider({ address, movesKeys, formerAddress, maskedKey }: ProviderImport) {
   const { t } = useTranslation()
   return (
     <div className="flex flex-col gap-2">
@@ -62,9 +62,14 @@ function LinkedProvider({ host, formerHost, maskedKey }: ProviderImport) {
         <dt>{t('settings.provider.link.key')}</dt>
         <dd className="font-mono">{maskedKey}</dd>
         <dt>{t('settings.provider.api_host')}</dt>
-        <dd className="font-mono break-all">{host}</dd>
+        <dd className="font-mono break-all">{address}</dd>
       </dl>
-      {formerHost && <p>{t('settings.provider.link.moves', { host, formerHost })}</p>}
+      {movesKeys && (
+        <p className="font-medium break-words text-foreground">
+          {formerAddress && <>{t('settings.provider.link.former', { formerAddress })} </>}
+          {t('settings.provider.link.moves', { address })}
+        </p>
+      )}
     </div>
   )
 }
