@@ -7,7 +7,6 @@ import { endsWithin } from '@shared/utils/endsWithin'
 import { application } from '../../core/application'
 import { t } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
-import { stricterMode } from '../settings/permissionModes'
 import type { QueryRequest } from '../settings/queryRequest'
 import { toStartOptions, type WarmProgram } from './ClaudeCodeWarmQueryManager'
 import { ClaudeCodeStreamAdapter } from './ClaudeCodeStreamAdapter'
@@ -42,6 +41,8 @@ export class ClaudeCodeRuntimeConnection {
   private readonly usage: InvocationUsage | undefined
   private readonly abortController = new AbortController()
   private config: ConnectionConfig
+  /** What the agent may do now. */
+  permissionMode: string
   private input = new SdkInputQueue()
   private query: Query | undefined
   private reading: Promise<void> = Promise.resolve()
@@ -59,6 +60,7 @@ export class ClaudeCodeRuntimeConnection {
     const { request, resumeToken } = options
     this.resumeToken = resumeToken
     this.config = request.connectionConfig
+    this.permissionMode = request.permissionMode
     this.adapter = new ClaudeCodeStreamAdapter((event) => this.tell(event), request.toolMetadata)
     if (request.usageCapture.owner === 'agent-sdk') {
       this.usage = new InvocationUsage(request.options.model ?? '', (invocation) =>
@@ -123,25 +125,21 @@ export class ClaudeCodeRuntimeConnection {
 
   // ---- the program --------------------------------------------------------------------------------------
 
-  get permissionMode(): string {
-    return this.config.live.permissionMode
+  /** That of the running turn. */
+  get turnMode(): string | undefined {
+    return this.adapter.isTurnActive ? this.permissionMode : undefined
   }
 
-  /** Whether the program can go on under these settings. A running turn may lose rights, and gets none. */
-  async reconcile(fresh: ConnectionConfig): Promise<ReconcileVerdict> {
+  /** Whether the program can go on under these settings. */
+  async reconcile(fresh: ConnectionConfig, permissionMode: string): Promise<ReconcileVerdict> {
     const { sessionId } = this.options
     if (!this.query) return 'rebuild'
-    const { isTurnActive } = this.adapter
-    const { permissionMode } = this.config.live
-    const strictest = stricterMode(permissionMode, fresh.live.permissionMode)
-    const live = isTurnActive ? { ...fresh.live, permissionMode: strictest } : fresh.live
-    const wanted = { facts: this.config.facts, live }
-    const isPatched = !hasSameToolPolicy(this.config, wanted)
-    if (isPatched) {
-      if (live.permissionMode !== permissionMode)
-        await this.query.setPermissionMode(live.permissionMode as PermissionMode)
-      this.config = wanted
+    const isPatched = !hasSameToolPolicy(this.config, fresh) || permissionMode !== this.permissionMode
+    if (permissionMode !== this.permissionMode) {
+      await this.query.setPermissionMode(permissionMode as PermissionMode)
+      this.permissionMode = permissionMode
     }
+    this.config = { facts: this.config.facts, live: fresh.live }
     const changed = getChangedRebuildFacts(this.config, fresh)
     if (changed.length === 0) return isPatched ? 'patched' : 'current'
     logger.info('Connection configuration requires rebuild', { sessionId, changed })
@@ -267,9 +265,8 @@ export class ClaudeCodeRuntimeConnection {
   }
 
   private followMode(permissionMode: string | undefined): void {
-    const { facts, live } = this.config
-    if (!permissionMode || permissionMode === live.permissionMode) return
-    this.config = { facts, live: { ...live, permissionMode } }
+    if (!permissionMode || permissionMode === this.permissionMode) return
+    this.permissionMode = permissionMode
     // Between turns we have changed it.
     if (this.adapter.isTurnActive) this.tell({ type: 'permission-mode', permissionMode })
   }

@@ -39,7 +39,7 @@ interface Entry {
 /** With what the program is started, whoever starts it. */
 export const toStartOptions = ({ request, resumeToken }: WarmStart): Options => ({
   ...request.options,
-  permissionMode: request.connectionConfig.live.permissionMode as Options['permissionMode'],
+  permissionMode: request.permissionMode as Options['permissionMode'],
   ...(resumeToken && { resume: resumeToken }),
 })
 

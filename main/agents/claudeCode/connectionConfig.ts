@@ -18,7 +18,6 @@ import { providerService } from '../../data/provider/ProviderService'
 import { getShellEnv } from '../../services/environment/shellEnvironment'
 import { getProxyEnvironment } from '../../services/network/proxy/environment'
 import type { TurnOptions } from '../session/Turn'
-import { toPermissionMode } from '../settings/permissionModes'
 import { listSessionSkills } from '../skills/sessionSkills'
 import { deriveRouteFacts } from './modelRoute'
 
@@ -27,7 +26,7 @@ export interface ConnectionConfig {
   /** By name, as digests: there are keys among them. A program with others must be started anew. */
   facts: Record<string, string>
   /** A running program can be told of these. */
-  live: { permissionMode: string; disabledTools: string[]; mcps: string[] }
+  live: { disabledTools: string[]; mcps: string[] }
 }
 
 /** Fails when there is nothing left that could be run: the session, its agent or its model is gone. */
@@ -37,15 +36,11 @@ export async function deriveConnectionConfig(
 ): Promise<ConnectionConfig> {
   const session = agentSessionService.getById(sessionId)
   const agent = getAgentOf(session)
-  const { configuration = {}, disabledTools = [], mcps } = agent
+  const { disabledTools = [], mcps } = agent
   const facts = { ...(await collectFacts(session, agent, options)), disabledTools: disabledTools.toSorted() }
   return {
     facts: Object.fromEntries(Object.entries(facts).map(([name, value]) => [name, digest(value)])),
-    live: {
-      permissionMode: toPermissionMode(options.permissionMode ?? configuration.permission_mode),
-      disabledTools: disabledTools.toSorted(),
-      mcps: mcps.toSorted(),
-    },
+    live: { disabledTools: disabledTools.toSorted(), mcps: mcps.toSorted() },
   }
 }
 

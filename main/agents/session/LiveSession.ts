@@ -8,7 +8,6 @@ import { prepareTraceEnv } from '../../ai/observability/OtlpReceiver'
 import type { StreamListener } from '../../ai/stream/StreamListener'
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
-import { agentChannelService } from '../../data/channel/AgentChannelService'
 import { agentService, type AgentUpdated } from '../../data/agent/AgentService'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
 import { claudeCodeWarmQueryManager } from '../claudeCode/ClaudeCodeWarmQueryManager'
@@ -20,6 +19,7 @@ import { BackgroundFlows } from './BackgroundFlows'
 import { describeAgent, sourceOf } from './describeAgent'
 import { followEnd, prepareModel, reservedAnswer, storeAnswer, traceContextOf } from './prepareModel'
 import { recordInvocation } from './recordInvocation'
+import { readChannelMode } from './sessionModes'
 import { SessionProgram } from './SessionProgram'
 import { findUnheard, noteHeard, noteUnheard } from './unheardMessages'
 import { isSameTurnOptions, Turn, type TurnContent, type TurnOptions } from './Turn'
@@ -326,9 +326,12 @@ export class LiveSession {
     const content = (this.speaker ?? this.current)?.content ?? this.last
     if (!program.running || !content) return
     if (!model) return this.stop()
-    const permissionMode = readChannelMode(this.id, content)
-    const options = { ...content.options, modelId: model, permissionMode }
-    const fits = await program.fits({ options, headless: content.headless })
+    const { headless } = content
+    const channelMode = readChannelMode(this.id, headless, content.options.channelMode)
+    const fits = await program.fits({
+      options: { ...content.options, modelId: model, channelMode },
+      headless,
+    })
     if (!fits && !this.isBusy && !program.background) await program.close()
   }
 
@@ -392,20 +395,14 @@ function readAgent(
   sessionId: string,
   content: TurnContent,
 ): Pick<TurnContent, 'messageSnapshot' | 'options'> {
-  const { messageSnapshot, options } = content
+  const { messageSnapshot, options, headless } = content
   const agent = agentService.getAgent(messageSnapshot.id ?? '')
   if (!agent?.model) throw new Error(`Agent ${messageSnapshot.id} has no model configured`)
-  const permissionMode = readChannelMode(sessionId, content)
+  const channelMode = readChannelMode(sessionId, headless, options.channelMode)
   return {
     messageSnapshot: describeAgent(agent),
-    options: { ...options, modelId: agent.model, permissionMode },
+    options: { ...options, modelId: agent.model, channelMode },
   }
-}
-
-/** As it is now; a channel that was removed leaves its mode to what it has sent. */
-function readChannelMode(sessionId: string, { headless, options }: TurnContent): string | undefined {
-  const channel = headless ? agentChannelService.findBySessionId(sessionId) : undefined
-  return channel ? (channel.permissionMode ?? undefined) : options.permissionMode
 }
 
 /** Texts alone can be slipped in, and only where they are to be answered in the same way. */

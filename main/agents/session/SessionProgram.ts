@@ -1,9 +1,7 @@
 import { serializeError } from '@shared/ai/serializedError'
 
 import { loggerService } from '../../core/logger'
-import { agentService } from '../../data/agent/AgentService'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
-import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { ClaudeCodeRuntimeConnection } from '../claudeCode/ClaudeCodeRuntimeConnection'
 import {
   claudeCodeWarmQueryManager,
@@ -12,12 +10,12 @@ import {
 } from '../claudeCode/ClaudeCodeWarmQueryManager'
 import { deriveConnectionConfig } from '../claudeCode/connectionConfig'
 import type { BackgroundTask, ConnectionEvent } from '../claudeCode/ConnectionEvent'
-import { getModeAfterPlan, stricterMode } from '../settings/permissionModes'
+import type { Sender } from '../settings/permissionModes'
 import { buildClaudeCodeQueryRequestForAgentSession, type QueryRequest } from '../settings/queryRequest'
 import { toolApprovalRegistry } from '../settings/toolApprovals'
-import { findOwnMode, forgetOwnModes, keepOwnMode } from './ownModes'
+import { keepOwnMode, readMode, senderOf } from './sessionModes'
 import { SessionState } from './SessionState'
-import type { TurnContent, TurnOptions } from './Turn'
+import type { TurnContent, TurnRequest } from './Turn'
 
 const logger = loggerService.withContext('AgentSessionRuntimeService')
 
@@ -34,21 +32,10 @@ interface RunningProgram {
 
 interface BackgroundWork {
   isHeadless: boolean
-  /** That of the turn that began it. */
-  permissionMode: string | undefined
-  /** Once turns with another one come in between, which may begin more of it: the least that any of them may do. */
-  limit?: string
+  /** Who began it, and who has come since and may have begun more of it. */
+  senders: Sender[]
   ended: PromiseWithResolvers<void>
 }
-
-type TurnRequest = Pick<TurnContent, 'options' | 'headless'>
-
-const isSameSender = (background: BackgroundWork, { options, headless }: TurnRequest): boolean =>
-  background.isHeadless === headless && background.permissionMode === options.permissionMode
-
-/** What the person has set for the agent everywhere. */
-const readSetting = (agentId: string | null | undefined): string | undefined =>
-  agentService.getAgent(agentId ?? '')?.configuration?.permission_mode
 
 interface Surroundings {
   sessionId: string
@@ -105,7 +92,7 @@ export class SessionProgram {
     await this.closing
     if (this.running) return this.running
     const { sessionId, onEvent } = this.session
-    const wanted = await buildClaudeCodeQueryRequestForAgentSession(sessionId, this.withOwnMode(turn))
+    const wanted = await buildClaudeCodeQueryRequestForAgentSession(sessionId, turn)
     const { resumeToken } = this
     const warm = await this.takeWarm({ request: wanted, resumeToken }, traceEnv)
     if (warm) wanted.close()
@@ -165,35 +152,20 @@ export class SessionProgram {
   private async reconcile(turn: TurnRequest): Promise<boolean> {
     const { sessionId } = this.session
     try {
-      const { facts, live } = await deriveConnectionConfig(sessionId, this.withOwnMode(turn))
+      const config = await deriveConnectionConfig(sessionId, turn.options)
       const { background, running } = this
       if (!running) return true
-      // Whoever works in the background was sent by somebody else, and gets no more rights from this turn.
-      if (background && (background.limit || !isSameSender(background, turn))) {
-        const { limit = running.connection.permissionMode } = background
-        background.limit = live.permissionMode = stricterMode(live.permissionMode, limit)
-      }
-      const verdict = await running.connection.reconcile({ facts, live })
+      const { connection } = running
+      const sender = senderOf(turn)
+      background?.senders.push(sender)
+      const facts = { ...sender, background: background?.senders, running: connection.turnMode }
+      const verdict = await connection.reconcile(config, readMode(sessionId, facts))
       this.showRunningMode()
       return verdict !== 'rebuild'
     } catch (error) {
       logger.warn('Connection reconcile threw; starting anew', { sessionId }, serializeError(error))
       return false
     }
-  }
-
-  private withOwnMode({ options, headless }: TurnRequest): TurnOptions {
-    const { sessionId } = this.session
-    const { agentId } = agentSessionService.getById(sessionId)
-    // What one agent was allowed for its plan is nothing to the next, nor to itself once the person has decided anew.
-    forgetOwnModes(
-      (own) =>
-        own.sessionId === sessionId && (own.agentId !== agentId || own.setting !== readSetting(agentId)),
-    )
-    const ownMode = findOwnMode(sessionId)?.mode
-    // A plan that the person has accepted allows nothing to a channel or a task.
-    const isForOthers = headless && ownMode !== 'plan'
-    return { ...options, permissionMode: options.permissionMode ?? (isForOthers ? undefined : ownMode) }
   }
 
   private showRunningMode(): void {
@@ -288,9 +260,7 @@ export class SessionProgram {
     const content = this.session.getContent()
     // Without a person it can neither begin to plan nor end it.
     if (!content || content.headless) return
-    const { id: agentId } = content.messageSnapshot
-    const mode = stricterMode(permissionMode, getModeAfterPlan(agentId ?? ''))
-    keepOwnMode({ sessionId: this.session.sessionId, agentId, mode, setting: readSetting(agentId) })
+    keepOwnMode(this.session.sessionId, content.messageSnapshot.id, permissionMode)
     // The person may have taken rights from it in that very moment.
     void this.fits(content)
   }
@@ -303,9 +273,12 @@ export class SessionProgram {
 
   private beginBackgroundWork(): void {
     clearTimeout(this.idleTimer)
-    const { headless: isHeadless = true, options } = this.session.getContent() ?? {}
-    const permissionMode = options?.permissionMode
-    this.background ??= { isHeadless, permissionMode, ended: Promise.withResolvers() }
+    const content = this.session.getContent()
+    this.background ??= {
+      isHeadless: content?.headless ?? true,
+      senders: content ? [senderOf(content)] : [],
+      ended: Promise.withResolvers(),
+    }
   }
 
   private endBackgroundWork(): void {

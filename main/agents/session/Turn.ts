@@ -12,8 +12,8 @@ export interface TurnOptions {
   fastMode: boolean
   /** Knowledge bases that the person chose for the turn. */
   knowledgeBaseIds?: string[]
-  /** For turns of a chat channel that has a mode of its own. */
-  permissionMode?: string
+  /** What an agent may do for the chat channel that has sent it, where that has a mode of its own. */
+  channelMode?: string
 }
 
 export function isSameTurnOptions(a: TurnOptions, b: TurnOptions): boolean {
@@ -23,7 +23,7 @@ export function isSameTurnOptions(a: TurnOptions, b: TurnOptions): boolean {
     a.modelId === b.modelId &&
     a.reasoningEffort === b.reasoningEffort &&
     a.fastMode === b.fastMode &&
-    a.permissionMode === b.permissionMode
+    a.channelMode === b.channelMode
   )
 }
 
@@ -39,6 +39,9 @@ export interface TurnContent {
   /** Nobody sits before it. */
   headless: boolean
 }
+
+/** What a program has to know of a turn to serve it. */
+export type TurnRequest = Pick<TurnContent, 'options' | 'headless'>
 
 /**
  * One message of the agent on its way. The program may speak before anybody listens: what it says waits here until the

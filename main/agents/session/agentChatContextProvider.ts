@@ -15,11 +15,11 @@ import type { ChatContextProvider } from '../../ai/stream/turns/ChatContextProvi
 import { agentService } from '../../data/agent/AgentService'
 import { agentSessionMessageService } from '../../data/agent/AgentSessionMessageService'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
-import { agentChannelService } from '../../data/channel/AgentChannelService'
 import { prepareClaudeCodeWorkspaceDirectory } from '../settings/workspaceDirectory'
 import { describeAgent } from './describeAgent'
 import type { LiveSession } from './LiveSession'
 import { prepareModel, reservedAnswer } from './prepareModel'
+import { readChannelMode } from './sessionModes'
 
 /** Prepares the turns of sessions: stores what is said, and reserves a message for the answer. */
 export const createAgentChatContextProvider = (
@@ -52,13 +52,12 @@ export const createAgentChatContextProvider = (
     // Made in this order: of messages of one moment the ids tell which comes first.
     const question = { id: v7(), role: 'user' as const, data }
     const knowledgeBaseIds = getKnowledgeBaseIdsFromParts(parts)
-    const channel = headless ? agentChannelService.findBySessionId(session.id) : undefined
-    const permissionMode = channel?.permissionMode ?? undefined
+    const channelMode = readChannelMode(session.id, headless)
     const reservation = {
       assistantMessageId: v7(),
       messageSnapshot: describeAgent(agent),
       headless,
-      options: { modelId: agent.model, reasoningEffort, fastMode, knowledgeBaseIds, permissionMode },
+      options: { modelId: agent.model, reasoningEffort, fastMode, knowledgeBaseIds, channelMode },
     }
     const reserved = agentSessionMessageService.saveMessages({
       sessionId: session.id,

@@ -12,9 +12,9 @@ import {
   resolveClaudeCodeRuntimeRoute,
   resolveClaudeCodeThinkingOptions,
 } from '../claudeCode/modelRoute'
-import { findOwnMode } from '../session/ownModes'
 import { readUsualOptions } from '../session/readUsualOptions'
-import type { TurnOptions } from '../session/Turn'
+import { readMode, senderOf } from '../session/sessionModes'
+import type { TurnRequest } from '../session/Turn'
 import { buildSessionSkills } from '../skills/sessionSkills'
 import { resolveClaudeExecutablePath } from './executable'
 import { buildProgramSettings } from './programSettings'
@@ -25,7 +25,9 @@ import { buildMcpServers } from './toolServers'
 /** Everything with which the agent's program is started for a session. */
 export interface QueryRequest {
   /** What the connection adds itself: how the program is started and ended, and which conversation it goes on with. */
-  options: Omit<Options, 'abortController' | 'spawnClaudeCodeProcess' | 'resume'>
+  options: Omit<Options, 'abortController' | 'spawnClaudeCodeProcess' | 'resume' | 'permissionMode'>
+  /** What the agent may do at first. */
+  permissionMode: string
   /** What all of this was made from; with it the connection sees later whether the program still fits. */
   connectionConfig: ConnectionConfig
   usageCapture: ModelRoute['usageCapture']
@@ -42,9 +44,11 @@ export interface QueryRequest {
 /** Fails with what the person can do about it. */
 export async function buildClaudeCodeQueryRequestForAgentSession(
   sessionId: string,
-  turn: TurnOptions,
+  request: TurnRequest,
 ): Promise<QueryRequest> {
   // Before everything else: what changes while the rest is read shows up as a difference.
+  const { options: turn } = request
+  const permissionMode = readMode(sessionId, senderOf(request))
   const connectionConfig = await deriveConnectionConfig(sessionId, turn)
   const session = agentSessionService.getById(sessionId)
   const agent = getAgentOf(session)
@@ -59,6 +63,7 @@ export async function buildClaudeCodeQueryRequestForAgentSession(
     const { mcpServers, toolMetadata } = await buildMcpServers(context)
     return {
       toolMetadata,
+      permissionMode,
       options: {
         model: route.modelIds.primary,
         cwd: session.workspace.path,
@@ -66,7 +71,7 @@ export async function buildClaudeCodeQueryRequestForAgentSession(
         env: await buildChildEnvironment(agent, route),
         systemPrompt: await buildSystemPrompt(context),
         mcpServers,
-        ...(await buildToolPermissions(context, connectionConfig.live.permissionMode)),
+        ...(await buildToolPermissions(context, permissionMode)),
         ...resolveClaudeCodeThinkingOptions(turn.modelId, turn.reasoningEffort),
         ...(await buildSessionSkills(agent, session.workspace.path)),
         ...(agent.configuration?.max_turns && { maxTurns: agent.configuration.max_turns }),
@@ -97,6 +102,5 @@ export async function buildClaudeCodeWarmQueryRequestForAgentSession(
   sessionId: string,
 ): Promise<QueryRequest | undefined> {
   const usual = readUsualOptions(sessionId)
-  const permissionMode = findOwnMode(sessionId)?.mode
-  return usual && buildClaudeCodeQueryRequestForAgentSession(sessionId, { ...usual, permissionMode })
+  return usual && buildClaudeCodeQueryRequestForAgentSession(sessionId, { options: usual, headless: false })
 }

@@ -20,7 +20,7 @@ import {
 } from './commandTables'
 import { deletesFiles, onlyMovesFiles } from './fileCommands'
 import { findLinkOut } from './linksOut'
-import { hasFewerRights, toPermissionMode } from './permissionModes'
+import { hasFewerRights, modeOf } from './permissionModes'
 import { findRepositoryTraps } from './repositoryTraps'
 import { findServerTool } from './serverTools'
 import type { InteractionState } from './SessionContext'
@@ -112,7 +112,7 @@ const TABLE: readonly Row[] = [
   ['deny', 'every tool', (call) => isDisabled(call) && `The ${call.tool} tool is disabled for this agent.`],
   ['deny', [...INTERACTIVE, ...APPROVAL_REQUIRED], (call) => isNobodyThere(call) && NOBODY_ANSWERS],
   ['deny', CONFIG, (call) => isUnattended(call) && changesAgent(call) && NO_CONFIG_CHANGE],
-  ['deny', CRON, (call) => isUnattended(call) && plansWork(call) && isStricterThanAgent(call) && NO_PLANNING],
+  ['deny', CRON, (call) => isUnattended(call) && plansWork(call) && isStricterThanTasks(call) && NO_PLANNING],
   ['deny', INSTALL_SKILL, (call) => isUnattended(call) && !isBypassing(call) && NO_SKILL_INSTALL],
   ['deny', 'every tool', (call) => isAssistant(call) && explainSafeguard(call)],
   ['deny', SHELLS, (call) => sendsFeedback(call) && isUnattended(call) && NO_FEEDBACK],
@@ -185,8 +185,8 @@ const isAcceptingEdits = ({ mode }: ToolCall): boolean => mode === 'acceptEdits'
 const isBypassing = ({ mode }: ToolCall): boolean => mode === 'bypassPermissions'
 
 /** As in a channel that the person has made stricter than its agent, since strangers write there. */
-const isStricterThanAgent = ({ mode, agent }: ToolCall): boolean =>
-  hasFewerRights(mode, toPermissionMode(agent.configuration?.permission_mode))
+const isStricterThanTasks = ({ mode, agent: { configuration } }: ToolCall): boolean =>
+  hasFewerRights(mode, modeOf({ setting: configuration?.permission_mode, isForOthers: true }))
 
 const plansWork = ({ input }: ToolCall): boolean => input['action'] === 'add'
 

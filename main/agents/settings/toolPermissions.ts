@@ -14,9 +14,10 @@ import { isRecord } from '@shared/utils/isRecord'
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { agentService } from '../../data/agent/AgentService'
+import { readModeSetting } from '../session/sessionModes'
 import { steerHooks } from '../session/steerHooks'
 import { rewriteCommand } from './commandRewrite'
-import { getModeAfterPlan } from './permissionModes'
+import { modeAfterPlan } from './permissionModes'
 import type { SessionContext } from './SessionContext'
 import { APPROVAL_REQUIRED, decideToolAccess, INTERACTIVE, NO_CONSENT, NOBODY_ANSWERS } from './toolAccess'
 import { toolApprovalRegistry } from './toolApprovals'
@@ -25,7 +26,6 @@ const logger = loggerService.withContext('ClaudeCodeSettingsBuilder')
 
 type ToolPermissions = Pick<
   Options,
-  | 'permissionMode'
   | 'allowDangerouslySkipPermissions'
   | 'additionalDirectories'
   | 'canUseTool'
@@ -49,7 +49,6 @@ export async function buildToolPermissions(context: SessionContext, mode: string
   const isOffered = (name: string) => name !== 'EnterWorktree' || isRepository
   const disallowedTools = resolveDisallowedTools(agent.disabledTools, isOffered)
   return {
-    permissionMode: mode as ToolPermissions['permissionMode'],
     // The person may choose it later, as when a plan waits for its answer. As root the program doesn't start with it.
     allowDangerouslySkipPermissions: mode === 'bypassPermissions' || process.getuid?.() !== 0,
     additionalDirectories: [dataPath],
@@ -157,7 +156,7 @@ const askThePerson =
     })
     if (toolName !== 'ExitPlanMode' || answer.behavior !== 'allow' || isSubagent) return answer
     // By itself the program would go back to the mode before, which the person may have taken from it since.
-    const mode = getModeAfterPlan(agent.id) as PermissionMode
+    const mode = modeAfterPlan(readModeSetting(agent.id)) as PermissionMode
     return { ...answer, updatedPermissions: [{ type: 'setMode', mode, destination: 'session' }] }
   }
 
