@@ -565,6 +565,13 @@ describe('other models', () => {
     expect((await statistics()).totals).toMatchObject({ requestCount: 4 })
   })
 
+  it('embed as many texts as the person has, however few a service takes at once', async () => {
+    const { ai, addService } = await testAi()
+    const uniqueModelId = addService('dashscope', 'text-embedding-v4')
+    const values = Array.from({ length: 32 }, (_, at) => `page ${at}`)
+    expect((await ai.embedMany({ uniqueModelId, values })).embeddings).toHaveLength(32)
+  })
+
   it('can be asked before they are added, where the application itself knows what a service offers', async () => {
     const { ai, addModel, server } = await testAi()
     addModel('own', { provider: { providerId: 'minimax', presetProviderId: 'minimax' } })

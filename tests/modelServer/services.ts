@@ -377,6 +377,12 @@ const SERVICES: Record<string, readonly Habit[]> = {
 function alibaba(): Habit[] {
   return [
     {
+      at: 'input',
+      models: /text-embedding-v/,
+      takes: z.union([z.string(), z.array(z.string()).max(10)]),
+      says: '<400> InternalError.Algo.InvalidParameter: Value error, batch size is invalid, it should not be larger than 10.: input.contents',
+    },
+    {
       at: 'enable_thinking',
       models: /thinking|qwq|qvq/i,
       takes: z.literal(true),

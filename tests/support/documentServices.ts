@@ -57,7 +57,7 @@ export async function startDocumentServices(text: string) {
       case 'GET /v1/files/f1/url':
         return json({ url: `${url}/signed` })
       case 'POST /v1/ocr':
-        return json({ pages: [{ markdown: text }, { markdown: ' ' }] })
+        return json({ pages: [mistralPage(text, body.includes('"table_format"')), { markdown: ' ' }] })
       // PaddleOCR
       case 'POST /api/v2/ocr/jobs':
         return json({ data: { jobId: 'p1' } })
@@ -82,6 +82,17 @@ export async function startDocumentServices(text: string) {
   const url = `http://127.0.0.1:${(server.address() as { port: number }).port}`
   const stop = () => closeServer(server)
   return { url, requests, state, stop, [Symbol.asyncDispose]: stop }
+}
+
+/** Asked for tables in a form of its own, Mistral tells them apart from the text. */
+const mistralPage = (text: string, isApart: boolean) => {
+  const tables: { id: string; content: string }[] = []
+  const markdown = text.replace(/<table>.*?<\/table>/gs, (content) => {
+    const id = `tbl-${tables.length}.html`
+    tables.push({ id, content })
+    return `[${id}](${id})`
+  })
+  return isApart ? { markdown, tables } : { markdown: text }
 }
 
 async function readBody(incoming: IncomingMessage): Promise<Buffer> {

@@ -116,7 +116,9 @@ class RuntimeExecutor {
   }
 
   async embedMany({ model: wanted, onProviderCall, ...params }: EmbeddingCall): Promise<sdk.EmbedManyResult> {
-    const model = typeof wanted === 'string' ? this.registry.embeddingModel(this.address(wanted)) : wanted
+    const model = limitEmbeddings(
+      typeof wanted === 'string' ? this.registry.embeddingModel(this.address(wanted)) : wanted,
+    )
     return sdk.embedMany({
       ...params,
       model: onProviderCall ? reportEmbeddings(model, this.reporter('embedding', onProviderCall)) : model,
@@ -227,6 +229,20 @@ const reportImages = (model: ImageModelV4, begin: Report): ImageModelV4 =>
       },
     },
   })
+
+/** How many texts a model takes at once, whoever offers it, where that is less than anybody would ask for. */
+const EMBEDDINGS_PER_CALL: readonly [RegExp, number][] = [[/\btext-embedding-v\d/i, 10]]
+
+/** The SDK shares what is more among several calls. */
+const limitEmbeddings = (model: EmbeddingModelV4): EmbeddingModelV4 => {
+  const limit = EMBEDDINGS_PER_CALL.find(([name]) => name.test(model.modelId))?.[1]
+  return limit === undefined
+    ? model
+    : sdk.wrapEmbeddingModel({
+        model,
+        middleware: { specificationVersion: 'v4', overrideMaxEmbeddingsPerCall: () => limit },
+      })
+}
 
 const reportEmbeddings = (model: EmbeddingModelV4, begin: Report): EmbeddingModelV4 =>
   sdk.wrapEmbeddingModel({

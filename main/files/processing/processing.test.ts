@@ -22,7 +22,7 @@ import { FileProcessingService } from './FileProcessingService'
 import { remotePollJobHandler } from './processingJobs'
 import type { FileProcessingJobInput } from './types'
 
-const TEXT = '# Found\n\nThe scanned words.'
+const TEXT = '# Found\n\n<table><tr><td>Tea</td><td>$1.20</td></tr></table>\n\nThe scanned words.'
 
 async function testProcessing() {
   const services = {

@@ -13,7 +13,12 @@ const logger = loggerService.withContext('MistralOcr')
 
 const uploadAnswer = z.object({ id: z.string() })
 const addressAnswer = z.object({ url: z.string() })
-const ocrAnswer = z.object({ pages: z.array(z.object({ markdown: z.string().nullish() })) })
+const ocrPage = z.object({
+  markdown: z.string().nullish(),
+  /** The text has a link in the place of each, such as "[tbl-0.html](tbl-0.html)". */
+  tables: z.array(z.object({ id: z.string(), content: z.string() })).nullish(),
+})
+const ocrAnswer = z.object({ pages: z.array(ocrPage) })
 
 export const mistralDocument: CapabilityHandler = {
   mode: 'background',
@@ -71,6 +76,12 @@ export const mistralImage: CapabilityHandler = {
   },
 }
 
+const withTables = ({ markdown, tables }: z.infer<typeof ocrPage>): string =>
+  (markdown ?? '').replace(
+    /\[([^\]]+)\]\(\1\)/g,
+    (link, name: string) => tables?.find(({ id }) => id === name)?.content ?? link,
+  )
+
 function connect({ apiHost, apiKey, modelId }: ReturnType<typeof getService>) {
   const headers = { Authorization: `Bearer ${apiKey}`, Accept: 'application/json' }
   const files = `${apiHost}/v1/files`
@@ -92,7 +103,7 @@ function connect({ apiHost, apiKey, modelId }: ReturnType<typeof getService>) {
       const request = postJson({ model: modelId, document, ...options }, headers, signal)
       const { pages } = await askJson('Mistral OCR request', `${apiHost}/v1/ocr`, request, ocrAnswer)
       return pages
-        .map(({ markdown }) => markdown?.trim())
+        .map((page) => withTables(page).trim())
         .filter(Boolean)
         .join('\n\n')
         .trim()
