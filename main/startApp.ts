@@ -7,6 +7,7 @@ import { keepForTrial, postponeTrial } from './core/installation/trial'
 import { answerRoutes } from './core/ipc/IpcApiService'
 import { askAboutMissingUserData } from './core/startDialogs'
 import { getMissingUserData } from './core/userDataLocation'
+import { modelService } from './data/model/ModelService'
 import { ipcHandlers } from './ipcHandlers'
 import { linkActions } from './linkActions'
 import { serviceList } from './serviceList'
@@ -42,6 +43,8 @@ export async function startApp(runtime: Promise<void>): Promise<void> {
   application.registerApplicationIpc()
   await Promise.all([runtime, application.bootstrap()])
   versionService.recordCurrentVersion()
+  // The first page asks for them in a moment, and the catalogue behind them is put in order with the first question.
+  setImmediate(() => modelService.list({ enabled: true }))
 }
 
 /** What an old version can no longer read once a new one had it. */

@@ -1,56 +1,42 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { readdirSync, rmSync, statSync } from 'node:fs'
+import { rmSync } from 'node:fs'
 import path from 'node:path'
+import { Worker } from 'node:worker_threads'
 
 import { endWithNpm } from './endWithNpm.ts'
 import { requireBrowser } from './requireBrowser.ts'
 
 const root = path.resolve(import.meta.dirname, '..')
-const program = new URL('../dist/main/index.js', import.meta.url)
+const program = new URL('../dist/main/program.js', import.meta.url)
 
 /** What `npm start` runs: builds when something changed, then becomes the program itself. */
 endWithNpm()
 requireBrowser()
-if (isOutdated()) await build()
 process.env.NODE_ENV = 'production'
-await import(program.href)
+const outdated = isOutdated()
+// Most starts find nothing new, and then the program is loaded when that is known.
+let loaded = load(program.href)
+if (await outdated) {
+  await build()
+  loaded = load(`${program.href}?built`)
+}
+await (await loaded).run()
 
-function isOutdated(): boolean {
-  const built = [
-    'dist/main/index.js',
-    'dist/scripts/services/network/printMissingCertificates.js',
-    'dist/bridge/index.js',
-    'dist/renderer/windows/main/index.html',
-  ]
-  const oldest = Math.min(...built.map((file) => changedAt(path.join(root, file))))
-  const settings = [
-    'vite.config.ts',
-    'vite.bridge.config.ts',
-    'vite.main.config.ts',
-    'vite.scripts.config.ts',
-    'package-lock.json',
-  ]
-  return (
-    settings.some((file) => changedAt(path.join(root, file)) > oldest) ||
-    ['bridge', 'main', 'renderer', 'runtime', 'shared'].some(
-      (folder) => newestIn(path.join(root, folder)) > oldest,
-    )
-  )
+interface Program {
+  run(): Promise<void>
 }
 
-/** Folders count as well: a deleted file leaves its mark only there. */
-function newestIn(folder: string): number {
-  let newest = changedAt(folder)
-  for (const entry of readdirSync(folder, { withFileTypes: true })) {
-    const inside = `${folder}/${entry.name}` // Every start waits for this walk, and `path.join` is half of it.
-    newest = Math.max(newest, entry.isDirectory() ? newestIn(inside) : changedAt(inside))
-  }
-  return newest
+function load(address: string): Promise<Program> {
+  const loading = import(address) as Promise<Program>
+  loading.catch(() => {}) // Whoever needs it waits for it: an old build may be broken, or there is none.
+  return loading
 }
 
-function changedAt(file: string): number {
-  return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
+async function isOutdated(): Promise<boolean> {
+  const looking = new Worker(new URL('lookForChanges.js', import.meta.url))
+  const [answer] = (await once(looking, 'message')) as [boolean]
+  return answer
 }
 
 /** In a process of its own, whose memory goes with it. */

@@ -10,7 +10,7 @@ import { reportError } from '../errors'
 import { DevTools, GoneError } from './devtools'
 import { findBrowser } from './findBrowser'
 import { preparePreferences } from './preferences'
-import { freeProfile } from './profileLock'
+import { freeProfile, noteHolder } from './profileLock'
 import { reachableProfile, toBrowserCommand } from './shutIn'
 import { keepNoSessions } from './sessions'
 import { isRoot, NO_SECOND_THOUGHTS, switchesFor, type SwitchOptions } from './switches'
@@ -78,7 +78,7 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
     profile,
     ended,
     ready: devtools.send('Browser.getVersion', undefined, { patience: START_PATIENCE_MS }).then(
-      () => {},
+      () => void noteHolder(profile).catch(() => {}), // The next start then looks for it in its own way.
       async (error) => {
         const hangs = !(error instanceof GoneError)
         if (hangs) child.kill('SIGKILL')

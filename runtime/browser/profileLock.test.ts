@@ -8,7 +8,7 @@ import { setImmediate as nextTurn } from 'node:timers/promises'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
 import { setErrorHook } from '../errors'
-import { freeProfile } from './profileLock'
+import { freeProfile, noteHolder } from './profileLock'
 
 const PATIENCE_MS = 300
 
@@ -43,9 +43,9 @@ describe.skipIf(process.platform === 'win32')('a lock that a crash has left', ()
   })
 })
 
-it.runIf(process.platform === 'linux')(
-  'waits for a browser that still puts away what pages stored',
-  async () => {
+it.runIf(process.platform === 'linux').each(['was noted', 'crashed before that'])(
+  'waits for a browser that still puts away what pages stored, when it %s',
+  async (how) => {
     const file = path.join(profile, 'Default/Local Storage/leveldb/LOCK')
     mkdirSync(path.dirname(file), { recursive: true })
     const script = `
@@ -55,6 +55,12 @@ it.runIf(process.platform === 'linux')(
     process.stdin.resume()`
     const browser = spawn(process.execPath, ['-e', script, '--', file, `--user-data-dir=${profile}`])
     await once(browser.stdout, 'data')
+    if (how === 'was noted') {
+      lock(`${os.hostname()}-${browser.pid}`)
+      await noteHolder(profile)
+      rmSync(path.join(profile, 'SingletonLock'))
+      rmSync(file)
+    }
     const free = freeProfile(profile).then(() => 'free')
     expect(await Promise.race([free, nextTurn('held')])).toBe('held')
     browser.stdin.end()

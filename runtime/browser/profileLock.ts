@@ -1,5 +1,6 @@
 import { execFileSync } from 'node:child_process'
 import { closeSync, openSync, readFileSync, readlinkSync, rmSync, statSync } from 'node:fs'
+import { readlink, writeFile } from 'node:fs/promises'
 import os from 'node:os'
 import path from 'node:path'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -15,9 +16,10 @@ const PATIENCE_MS = 10_000
  */
 export async function freeProfile(profile: string, patience = PATIENCE_MS): Promise<void> {
   if (process.platform === 'win32') return untilFree(profile, 2 * patience)
+  const last = takeNoted(profile)
   let ended = 0
   for (let since = Date.now(); ; await delay(20)) {
-    const holder = findHolder(profile) ?? findWriter(profile)
+    const holder = findHolder(profile) ?? (last ? findRunning(last, profile) : findWriter(profile))
     if (!holder) return
     if (Date.now() - since < patience) continue
     if (ended === holder) throw new Error(`The browser of the last run can't be ended (process ${holder})`)
@@ -25,6 +27,26 @@ export async function freeProfile(profile: string, patience = PATIENCE_MS): Prom
     ended = holder
     since = Date.now()
     reportError(new Error(`Process ${holder} had to be ended`), 'waiting for the browser of the last run')
+  }
+}
+
+const noteOf = (profile: string): string => path.join(profile, 'Last Process')
+
+/** For the next start: to find the browser by the files that it holds takes the kernel up to 26 ms. */
+export async function noteHolder(profile: string): Promise<void> {
+  if (process.platform !== 'linux') return
+  const [pid] = /\d+$/.exec(await readlink(path.join(profile, 'SingletonLock'))) ?? []
+  if (pid) await writeFile(noteOf(profile), pid)
+}
+
+/** The next browser may crash before it is noted. */
+function takeNoted(profile: string): string | undefined {
+  try {
+    const pid = readFileSync(noteOf(profile), 'utf8')
+    rmSync(noteOf(profile))
+    return pid
+  } catch {
+    return undefined
   }
 }
 
@@ -60,17 +82,25 @@ function findHolder(profile: string): number | undefined {
 }
 
 /** On its way out a browser gives up its lock before it has put away what pages have stored. */
+function findRunning(pid: string, profile: string): number | undefined {
+  try {
+    return commandOf(pid).includes(`--user-data-dir=${profile}`) ? Number(pid) : undefined
+  } catch {
+    return undefined // It is gone.
+  }
+}
+
+/** The same, where nobody has noted which browser it was. */
 function findWriter(profile: string): number | undefined {
   if (process.platform !== 'linux') return undefined
   try {
     const { ino } = statSync(path.join(profile, 'Default/Local Storage/leveldb/LOCK'))
     const lock = new RegExp(`^\\d+: POSIX .* (\\d+) [\\da-f]+:[\\da-f]+:${ino} `, 'm')
     const [, pid] = lock.exec(readFileSync('/proc/locks', 'utf8')) ?? []
-    if (pid && commandOf(pid).includes(`--user-data-dir=${profile}`)) return Number(pid)
+    return pid ? findRunning(pid, profile) : undefined
   } catch {
-    // Nothing was ever stored, or its process is gone.
+    return undefined // Nothing was ever stored.
   }
-  return undefined
 }
 
 function commandOf(pid: string): string {

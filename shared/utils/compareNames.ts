@@ -2,4 +2,6 @@
 export const createNameOrder = (language?: string): ((one: string, other: string) => number) =>
   new Intl.Collator(language, { numeric: true, sensitivity: 'accent' }).compare
 
-export const compareNames = createNameOrder()
+let usual: ReturnType<typeof createNameOrder> | undefined
+/** Made when it is first used: it takes 9 ms, and the start needs none. */
+export const compareNames = (one: string, other: string): number => (usual ??= createNameOrder())(one, other)
