@@ -11,6 +11,14 @@ export function resolveInputWindow({ contextWindow, maxInputTokens }: ModelLimit
     : contextWindow || maxInputTokens
 }
 
+/**
+ * What most models hold that nobody knows anything of. Without any limit a long chat with them would end in an error that
+ * comes back with every question.
+ */
+const USUAL_WINDOW = 128_000
+
+export const assumeInputWindow = (model: ModelLimits): number => resolveInputWindow(model) ?? USUAL_WINDOW
+
 /** Share of the window that one output of a tool may fill. */
 const IN_FLIGHT_TOOL_OUTPUT_WINDOW_RATIO = 0.25
 const CHARS_PER_TOKEN = 3
@@ -21,7 +29,7 @@ export const CONTEXT_COMPACT_TRIGGER_RATIO = 0.8
 export const CONTEXT_COMPACT_KEEP_BUDGET_RATIO = 0.3
 
 /** In characters. Outputs of tools that are longer are put aside while an answer is made. */
-export function resolveInFlightTruncateThreshold(configured: number, contextWindow = Infinity): number {
+export function resolveInFlightTruncateThreshold(configured: number, contextWindow: number): number {
   const budget = Math.floor(contextWindow * IN_FLIGHT_TOOL_OUTPUT_WINDOW_RATIO * CHARS_PER_TOKEN)
   return Math.max(MIN_IN_FLIGHT_TRUNCATE_THRESHOLD, Math.min(configured, budget))
 }

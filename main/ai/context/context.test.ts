@@ -126,6 +126,20 @@ it.each([
   expect(isSummary(server.requests[0]!.call!.prompt)).toBe(true)
 })
 
+it('keeps a long chat going with a model of which nobody knows how much it reads', async () => {
+  modelService.create(modelService.enrichCreateItems([{ providerId: 'mine', modelId: 'unheard-of' }]))
+  await application.get('PreferenceService').set('chat.default_model_id', 'mine::unheard-of')
+  for (let turn = 0; turn < 10; turn += 1) {
+    remember('user', `Go on with chapter ${turn}.`)
+    remember('assistant', 'The cat went on to the next house. '.repeat(2000))
+  }
+  await say('And then?')
+  const [first] = server.requests
+  expect(isSummary(first!.call!.prompt)).toBe(true)
+  const sent = estimateTokenCount(JSON.stringify(sentMessages(server.requests.at(-1)!.body)))
+  expect(sent).toBeLessThan(128_000)
+})
+
 it('counts what attached texts say, and sums them up once', async () => {
   const attach = (name: string, text: string): MessagePart => ({
     type: 'file',

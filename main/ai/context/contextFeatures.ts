@@ -13,12 +13,12 @@ import { definePlugin } from '../core/plugins'
 import type { RequestFeature, RequestScope } from '../requests/features'
 import type { ToolRegistry } from '../tools/ToolRegistry'
 import {
+  assumeInputWindow,
   CONTEXT_COMPACT_KEEP_BUDGET_RATIO,
   CONTEXT_COMPACT_TRIGGER_RATIO,
   resolveCompressionInputTokens,
   resolveCompressionOutputTokens,
   resolveInFlightTruncateThreshold,
-  resolveInputWindow,
   SLIDING_WINDOW_RATIO,
 } from './budgets'
 import { compactModelMessages, createCompressor, planModelCompaction } from './compaction'
@@ -42,12 +42,7 @@ export const contextBuildFeature: RequestFeature = {
   shouldRun: ({ request, contextSettings }) => request.contextOwner !== 'caller' && contextSettings.enabled,
   contributeModelAdapters(scope) {
     const { model, contextSettings, registry } = scope
-    const contextWindow = resolveInputWindow(model)
-    if (!contextWindow) {
-      logger.debug('model declares no contextWindow — window-relative budgets disabled for this request', {
-        model: model.id,
-      })
-    }
+    const contextWindow = assumeInputWindow(model)
     const middleware = createContextMiddleware({
       truncate: {
         threshold: resolveInFlightTruncateThreshold(contextSettings.truncateThreshold, contextWindow),
@@ -57,10 +52,9 @@ export const contextBuildFeature: RequestFeature = {
         perTool: policiesOf(registry),
       },
       // Also behind a summary: the model that writes it may fail.
-      ...(contextWindow &&
-        contextSettings.compress.enabled && {
-          slidingWindow: Math.floor(contextWindow * SLIDING_WINDOW_RATIO),
-        }),
+      ...(contextSettings.compress.enabled && {
+        slidingWindow: Math.floor(contextWindow * SLIDING_WINDOW_RATIO),
+      }),
       logger,
     })
     return [
@@ -110,11 +104,8 @@ function resolveTruncateStorage({
 /** Puts a summary in the place of older steps when an answer with many tool calls outgrows the window. */
 export const inLoopCompactionFeature: RequestFeature = {
   name: 'in-loop-compaction',
-  shouldRun: ({ request, compressionModel, model }) =>
-    request.contextOwner !== 'caller' &&
-    !request.hasFailedSummary &&
-    compressionModel !== null &&
-    resolveInputWindow(model) !== undefined,
+  shouldRun: ({ request, compressionModel }) =>
+    request.contextOwner !== 'caller' && !request.hasFailedSummary && compressionModel !== null,
   contributeHooks: (scope) => createInLoopCompaction(scope),
 }
 
@@ -128,7 +119,7 @@ function createInLoopCompaction({
   contextSettings,
   requestContext,
 }: RequestScope): HookSet {
-  const window = resolveInputWindow(model)!
+  const window = assumeInputWindow(model)
   const trigger = Math.floor(window * CONTEXT_COMPACT_TRIGGER_RATIO)
   const keepBudget = Math.floor(window * CONTEXT_COMPACT_KEEP_BUDGET_RATIO)
   const compressionWindow = compressionModel!.contextWindow ?? window

@@ -15,9 +15,9 @@ import { mayTakePdf } from '../providers/request/documents'
 import type { CompactionSink } from '../requests/AiRequest'
 import { collectFileAttachments, prepareDocuments } from '../requests/messages/attachments'
 import {
+  assumeInputWindow,
   CONTEXT_COMPACT_KEEP_BUDGET_RATIO,
   CONTEXT_COMPACT_TRIGGER_RATIO,
-  resolveInputWindow,
 } from './budgets'
 import { estimateHistoryMessage, estimatePartsTokens } from './estimates'
 import { getCompactSummaryWrapper } from './prompts'
@@ -56,12 +56,12 @@ interface HistoryScope extends HistoryProgress {
  */
 export async function resolveCompactedHistory(scope: HistoryScope): Promise<TurnHistory> {
   const rows = await readRows(scope)
-  const window = Math.min(...scope.models.map((each) => resolveInputWindow(each) ?? Infinity))
+  const window = Math.min(...scope.models.map(assumeInputWindow))
   const [model] = scope.models
   const { compressionModel } = model
     ? resolveRequestContextSettings(model, scope.assistant?.settings.contextSettings)
     : { compressionModel: null }
-  if (!compressionModel || window === Infinity) return { messages: rows.map(toServed) }
+  if (!compressionModel) return { messages: rows.map(toServed) }
 
   const known = findSummary(rows)
   const recent = rows.slice(known?.boundary)

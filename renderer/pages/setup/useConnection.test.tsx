@@ -55,7 +55,8 @@ it('lets go of a model that is no longer wanted, and gives its assistants anothe
   mainProcess.serve('PATCH', '/providers/own', note(provider))
 
   const { result } = await renderHook(() => useConnection())
-  const connection = { provider, offered: [model('new', 'Brand New')] as never }
+  const offered = { ...model('new', 'Brand New'), contextWindow: 64_000 }
+  const connection = { provider, offered: [offered] as never }
   await expect
     .poll(async () => {
       calls.length = 0
@@ -63,7 +64,10 @@ it('lets go of a model that is no longer wanted, and gives its assistants anothe
       return calls
     })
     .toEqual([
-      { toAdd: [{ providerId: 'own', modelId: 'new', name: 'Brand New' }], toRemove: [] },
+      {
+        toAdd: [{ providerId: 'own', modelId: 'new', name: 'Brand New', contextWindow: 64_000 }],
+        toRemove: [],
+      },
       { modelId: 'own::new' },
       { ids: ['own::old'] },
       { isEnabled: true },

@@ -1,4 +1,10 @@
-import { isEmbeddingModel, isNonChatModel, isTextToImageModel, type Model } from '@shared/data/model'
+import {
+  isEmbeddingModel,
+  isNonChatModel,
+  isTextToImageModel,
+  type Model,
+  tokenLimitsOf,
+} from '@shared/data/model'
 import { type ApiKeyInput, createProviderId, getPrimaryEndpoint, type Provider } from '@shared/data/provider'
 
 import { useAssistants } from '@renderer/hooks/assistants'
@@ -73,14 +79,17 @@ export function useConnection() {
     const params = { providerId: provider.id }
     const stored = await dataApiService.get('/models', { query: params })
     const known = new Set(stored.map(({ apiModelId }) => apiModelId))
-    const names = new Map([...offered, ...helpers].map(({ apiModelId, name }) => [apiModelId, name]))
+    const listed = new Map([...offered, ...helpers].map((model) => [model.apiModelId, model]))
     const wanted = new Set([...modelIds, ...helpers.map(({ apiModelId }) => apiModelId)])
     const models = await dataApiService.post('/providers/:providerId/models:reconcile', {
       params,
       body: {
         toAdd: [...wanted]
           .filter((id) => !known.has(id))
-          .map((modelId) => ({ ...params, modelId, name: names.get(modelId) })),
+          .map((modelId) => {
+            const model = listed.get(modelId)
+            return { ...params, modelId, name: model?.name, ...(model && tokenLimitsOf(model)) }
+          }),
         toRemove: [],
       },
     })
@@ -166,7 +175,7 @@ async function listModels({ id: providerId, modelListSource }: Provider): Promis
     query: { ids: listed.map(({ apiModelId }) => apiModelId) },
   })
   const known = new Map(resolved.map((model) => [model.apiModelId, model]))
-  return listed.map((model) => known.get(model.apiModelId) ?? model)
+  return listed.map((model) => ({ ...(known.get(model.apiModelId) ?? model), ...tokenLimitsOf(model) }))
 }
 
 /** The list of some services comes with the program; only a question tells whether the service is there and takes the key. */

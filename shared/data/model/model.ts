@@ -1,3 +1,4 @@
+import { withoutAbsent } from '../../utils/withoutAbsent'
 import { z } from 'zod'
 
 import { ModalitySchema, ModelCapabilitySchema } from './capability'
@@ -55,6 +56,13 @@ const ModelSchema = z.object({
   replaceWith: UniqueModelIdSchema.optional(),
 })
 export type Model = z.infer<typeof ModelSchema>
+
+/** What the model reads and writes at most. */
+export type TokenLimits = Pick<Model, 'contextWindow' | 'maxInputTokens' | 'maxOutputTokens'>
+
+/** Only those that are known, so that they can be laid over others. */
+export const tokenLimitsOf = ({ contextWindow, maxInputTokens, maxOutputTokens }: TokenLimits): TokenLimits =>
+  withoutAbsent({ contextWindow, maxInputTokens, maxOutputTokens })
 
 export const CreateModelSchema = z.strictObject({
   providerId: z.string().min(1),

@@ -16,6 +16,8 @@ describe('normalizeModelId', () => {
     ['gpt-4-0613', 'gpt-4'],
     ['mistral-large-2411', 'mistral-large'],
     ['us.anthropic.claude-sonnet-4-20250514-v1:0', 'claude-sonnet-4'],
+    ['us-gov.anthropic.claude-sonnet-4-5-20250929-v1:0', 'claude-sonnet-4-5'],
+    ['claude-opus-5@default', 'claude-opus-5'],
     ['anthropic--claude-3.5-sonnet', 'claude-3-5-sonnet'],
     ['claude-3-5-sonnet-20241022', 'claude-3-5-sonnet'],
     ['mm-m2', 'minimax-m2'],

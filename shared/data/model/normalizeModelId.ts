@@ -97,8 +97,8 @@ export const DATE_SNAPSHOT_PATTERN = new RegExp(
 
 const BEDROCK_VENDOR = 'anthropic|amazon|meta|google|mistralai|cohere|openai|ai21|microsoft|nvidia'
 const BEDROCK_DOTTED_VENDOR = `${BEDROCK_VENDOR}|deepseek|minimax|mistral|moonshot|moonshotai|qwen|writer|xai|zai`
-/** Region words, then the vendor: "us.anthropic." */
-export const BEDROCK_VENDOR_DOTTED = new RegExp(`^(?:[a-z]+\\.)*(?:${BEDROCK_DOTTED_VENDOR})\\.`)
+/** Region words, then the vendor: "us.anthropic.", "us-gov.anthropic." */
+export const BEDROCK_VENDOR_DOTTED = new RegExp(`^(?:[a-z]+(?:-gov)?\\.)*(?:${BEDROCK_DOTTED_VENDOR})\\.`)
 const BEDROCK_VENDOR_DASH = new RegExp(`^(?:${BEDROCK_VENDOR})--?`)
 export const BEDROCK_REVISION_PATTERN = /(?:[-_]v?\d+)?:\d+$/i
 
@@ -140,7 +140,7 @@ export function stripVariantSuffixes(modelId: string, options: VariantSuffixOpti
 export function normalizeModelId(modelId: string, { keepParameterSize = false } = {}): string {
   // Replacing "_" or "." can bring out another prefix or date, hence until nothing changes.
   return untilStable(modelId, (id) => {
-    let base = stripVendorPrefixes(lastSegment(id, '/').toLowerCase())
+    let base = stripVendorWrapping(lastSegment(id, '/').toLowerCase())
     base = keepSomething(base, base.replace(BEDROCK_REVISION_PATTERN, ''))
     for (const [short, long] of PREFIX_EXPANSIONS) {
       if (base.startsWith(short)) base = long + base.slice(short.length)
@@ -156,9 +156,12 @@ export function normalizeModelId(modelId: string, { keepParameterSize = false } 
   })
 }
 
-/** "azure-gpt-4o" → "gpt-4o", "us.anthropic.claude-sonnet-4" → "claude-sonnet-4"; expects lower case. */
-const stripVendorPrefixes = (baseName: string): string =>
-  untilStable(baseName, (name) => {
+/**
+ * "azure-gpt-4o" → "gpt-4o", "us.anthropic.claude-sonnet-4" → "claude-sonnet-4", "claude-opus-5@default" (Vertex AI) →
+ * "claude-opus-5"; expects lower case.
+ */
+const stripVendorWrapping = (baseName: string): string =>
+  untilStable(baseName.replace(/(?<=.)@default$/, ''), (name) => {
     const aggregator = COMMON_AGGREGATOR_PREFIXES.find((prefix) => name.startsWith(prefix))
     const bare = aggregator ? keepSomething(name, name.slice(aggregator.length)) : name
     return keepSomething(bare, bare.replace(BEDROCK_VENDOR_DOTTED, '').replace(BEDROCK_VENDOR_DASH, ''))
@@ -187,7 +190,7 @@ export function getLowerBaseModelName(id: string, delimiter = '/'): string {
 }
 
 /** The name by which a model's family is known, without the wrapping of aggregators and clouds. */
-export const getFamilyName = (modelId: string): string => stripVendorPrefixes(getLowerBaseModelName(modelId))
+export const getFamilyName = (modelId: string): string => stripVendorWrapping(getLowerBaseModelName(modelId))
 
 /** These aggregators name models "vendor-model-…", so the first word alone is the group. */
 const SINGLE_WORD_GROUP_PROVIDERS = ['aihubmix', 'silicon', 'ocoolai', 'o3', 'dmxapi']

@@ -21,7 +21,7 @@ import {
   type ModelListFetcher,
   toModels,
 } from './request'
-import { OpenAIModelsResponseSchema } from './single'
+import { OpenAIModelsResponseSchema, readWindow } from './single'
 
 const logger = loggerService.withContext('ModelList')
 
@@ -75,10 +75,11 @@ export const openRouterFetcher: ModelListFetcher = {
       provider,
       [...chat.data, ...embedding.data, ...image.data],
       ({ id }) => id,
-      ({ id, name, owned_by }) => ({
+      ({ id, name, owned_by, ...entry }) => ({
         apiModelId: id,
         name: images.has(id) ? images.get(id)?.name : name,
         ownedBy: owned_by ?? undefined,
+        ...readWindow(entry),
         ...(images.has(id) && {
           capabilities: [MODEL_CAPABILITY.IMAGE_GENERATION],
           endpointTypes: [ENDPOINT_TYPE.OPENAI_IMAGE_GENERATION],
@@ -121,11 +122,19 @@ export const ppioFetcher: ModelListFetcher = {
       optional('reranker'),
     ])
 
-    const models = new Map<string, { id: string; ownedBy?: string; capabilities: ModelCapability[] }>()
+    const models = new Map<
+      string,
+      { id: string; ownedBy?: string; capabilities: ModelCapability[]; contextWindow?: number }
+    >()
     const merge = ({ data }: OpenAIList, capability?: ModelCapability) => {
-      for (const { id: listedId, owned_by } of data) {
+      for (const { id: listedId, owned_by, ...entry } of data) {
         const id = listedId.trim()
-        const model = models.get(id) ?? { id, ownedBy: owned_by ?? undefined, capabilities: [] }
+        const model = models.get(id) ?? {
+          id,
+          ownedBy: owned_by ?? undefined,
+          capabilities: [],
+          ...readWindow(entry),
+        }
         if (capability && !model.capabilities.includes(capability)) model.capabilities.push(capability)
         if (id) models.set(id, model)
       }

@@ -156,6 +156,17 @@ describe('the models of a service', () => {
       )
   })
 
+  it.each<[preset: string | undefined, path: string, served: object]>([
+    [undefined, '/v1/models', { data: [{ id: 'm', max_model_len: 4000, context_length: null }] }],
+    ['groq', '/v1/models', { data: [{ id: 'm', context_window: 4000 }] }],
+    ['gemini', '/v1beta/models', { models: [{ name: 'models/m', inputTokenLimit: 4000 }] }],
+    ['together', '/v1/models', [{ id: 'm', context_length: 4000 }]],
+  ])('tell how much they read at %s', async (preset, path, served) => {
+    const provider = world.createProvider(preset, 'openai-chat-completions', 'SERVER')
+    world.server.serve(path, served)
+    expect(await listModels(provider)).toMatchObject([{ apiModelId: 'm', contextWindow: 4000 }])
+  })
+
   it('come from the publishers of Vertex AI, page by page', async () => {
     vi.spyOn(vertexAiService, 'getAuthHeaders').mockResolvedValue({ authorization: 'Bearer google' })
     const { createProvider, server } = world

@@ -4,6 +4,7 @@ import {
   EndpointTypeSchema,
   endpointImpliedCapability,
   type Model,
+  type TokenLimits,
 } from '@shared/data/model'
 import {
   formatApiHost,
@@ -64,13 +65,29 @@ const getData = <Entry>({ data }: { data: Entry[] }) => data
 const getId = ({ id }: { id: string }) => id
 const listUrl = (provider: Provider) => `${getVersionedHost(provider)}/models`
 
-/** What OpenAI answers, and with a name whoever speaks like it. */
-export const OpenAIModelsResponseSchema = dataOf(z.object({ id: z.string(), name: text, owned_by: text }))
+const count = z.number().int().positive().optional().catch(undefined)
+/** How much a model reads, which each kind of server calls by a name of its own. */
+const windowFields = {
+  context_length: count,
+  context_window: count,
+  max_context_length: count,
+  max_model_len: count,
+}
+export const readWindow = (entry: { [Field in keyof typeof windowFields]?: number }): TokenLimits => ({
+  contextWindow:
+    entry.context_length ?? entry.context_window ?? entry.max_context_length ?? entry.max_model_len,
+})
+
+/** What OpenAI answers, and with a name and a window whoever speaks like it. */
+export const OpenAIModelsResponseSchema = dataOf(
+  z.object({ id: z.string(), name: text, owned_by: text, ...windowFields }),
+)
 type OpenAIEntry = z.infer<typeof OpenAIModelsResponseSchema>['data'][number]
-const describeOpenAI = ({ id, name, owned_by }: OpenAIEntry) => ({
+const describeOpenAI = ({ id, name, owned_by, ...entry }: OpenAIEntry) => ({
   apiModelId: id,
   name,
   ownedBy: owned_by ?? undefined,
+  ...readWindow(entry),
 })
 
 export const openAICompatibleFetcher = lists(undefined, {
@@ -117,6 +134,8 @@ const GeminiModelSchema = z.object({
   displayName: text,
   description: text,
   supportedGenerationMethods: z.array(z.string()).nullish().catch(null),
+  inputTokenLimit: count,
+  outputTokenLimit: count,
 })
 const withoutModelsPrefix = (name: string) => name.replace(/^models\//, '')
 
@@ -133,10 +152,12 @@ export const geminiFetcher = lists('gemini', {
   schema: z.object({ models: listOf(GeminiModelSchema) }),
   entries: ({ models }) => models.filter(isSupportedGeminiModel),
   key: ({ name }) => name,
-  describe: ({ name, displayName, description }) => ({
+  describe: ({ name, displayName, description, inputTokenLimit, outputTokenLimit }) => ({
     apiModelId: withoutModelsPrefix(name),
     name: displayName,
     description: description ?? undefined,
+    contextWindow: inputTokenLimit,
+    maxOutputTokens: outputTokenLimit,
   }),
 })
 
@@ -150,13 +171,14 @@ export const ollamaFetcher = lists('ollama', {
 
 export const aiHubMixFetcher = lists('aihubmix', {
   url: (provider) => `${withoutSuffix(getHost(provider), '/v1')}/api/v1/models`,
-  schema: dataOf(z.object({ model_id: z.string(), model_name: text, desc: text })),
+  schema: dataOf(z.object({ model_id: z.string(), model_name: text, desc: text, ...windowFields })),
   entries: getData,
   key: ({ model_id }) => model_id,
-  describe: ({ model_id, model_name, desc }) => ({
+  describe: ({ model_id, model_name, desc, ...entry }) => ({
     apiModelId: model_id,
     name: model_name,
     description: desc ?? undefined,
+    ...readWindow(entry),
   }),
 })
 
@@ -184,6 +206,22 @@ const isSupportedCopilotModel = ({ id, policy }: { id: string; policy?: { state?
   !/^accounts\/[^/]+\/routers(?:\/|$)/i.test(id) &&
   !/^(?:tts|whisper|speech)/i.test(id.split('/').at(-1)!)
 
+const CopilotModelSchema = z.object({
+  id: z.string(),
+  owned_by: text,
+  policy: z.object({ state: text }).nullish(),
+  capabilities: z
+    .object({
+      limits: z.object({
+        max_context_window_tokens: count,
+        max_prompt_tokens: count,
+        max_output_tokens: count,
+      }),
+    })
+    .optional()
+    .catch(undefined),
+})
+
 export const copilotFetcher = lists('copilot', {
   url: (provider) =>
     `${withoutTrailingSlashes(getBaseUrl(provider, ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS))}/models`,
@@ -192,10 +230,16 @@ export const copilotFetcher = lists('copilot', {
     const { token } = await copilotService.getToken(headers)
     return mergeHeaders(headers, { Authorization: `Bearer ${token}` })
   },
-  schema: dataOf(z.object({ id: z.string(), owned_by: text, policy: z.object({ state: text }).nullish() })),
+  schema: dataOf(CopilotModelSchema),
   entries: ({ data }) => data.filter(isSupportedCopilotModel),
   key: getId,
-  describe: ({ id, owned_by }) => ({ apiModelId: id, ownedBy: owned_by ?? undefined }),
+  describe: ({ id, owned_by, capabilities }) => ({
+    apiModelId: id,
+    ownedBy: owned_by ?? undefined,
+    contextWindow: capabilities?.limits.max_context_window_tokens,
+    maxInputTokens: capabilities?.limits.max_prompt_tokens,
+    maxOutputTokens: capabilities?.limits.max_output_tokens,
+  }),
 })
 
 const OvmsModelSchema = z.object({
@@ -215,14 +259,23 @@ export const ovmsFetcher = lists('ovms', {
 
 export const togetherFetcher = lists('together', {
   url: listUrl,
-  schema: listOf(z.object({ id: z.string(), display_name: text, description: text, organization: text })),
+  schema: listOf(
+    z.object({
+      id: z.string(),
+      display_name: text,
+      description: text,
+      organization: text,
+      ...windowFields,
+    }),
+  ),
   entries: (models) => models,
   key: getId,
-  describe: ({ id, display_name, description, organization }) => ({
+  describe: ({ id, display_name, description, organization, ...entry }) => ({
     apiModelId: id,
     name: display_name,
     description: description ?? undefined,
     ownedBy: organization ?? undefined,
+    ...readWindow(entry),
   }),
 })
 
@@ -253,11 +306,12 @@ export const newApiFetcher = lists('new-api', {
       id: z.string(),
       owned_by: text,
       supported_endpoint_types: z.array(z.string()).nullish().catch(null),
+      ...windowFields,
     }),
   ),
   entries: getData,
   key: getId,
-  describe({ id, owned_by, supported_endpoint_types }) {
+  describe({ id, owned_by, supported_endpoint_types, ...entry }) {
     const endpointTypes = normalizeEndpointTypes(supported_endpoint_types)
     const capability = endpointImpliedCapability(endpointTypes?.[0])
     return {
@@ -265,6 +319,7 @@ export const newApiFetcher = lists('new-api', {
       ownedBy: owned_by ?? undefined,
       endpointTypes,
       capabilities: capability && [capability],
+      ...readWindow(entry),
     }
   },
 })

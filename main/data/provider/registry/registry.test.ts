@@ -122,6 +122,8 @@ it.each([
   ['openai/gpt-4o:free', 'gpt-4o'],
   ['gpt-4o-2024-11-20', 'gpt-4o'],
   ['us.anthropic.claude-sonnet-4-20250514-v1:0', 'claude-sonnet-4'],
+  ['us-gov.anthropic.claude-sonnet-4-5-20250929-v1:0', 'claude-sonnet-4-5'],
+  ['claude-opus-5@default', 'claude-opus-5'],
   ['anthropic/claude-3.7-sonnet:thinking', 'claude-3-7-sonnet'],
   ['Pro/deepseek-ai/DeepSeek-V3.2', 'deepseek-v3.2'],
   ['qwen3:8b', 'qwen3-8b'],

@@ -4,6 +4,8 @@ import {
   isNonChatModel,
   type Model,
   MODELS_CREATE_MAX_ITEMS,
+  type TokenLimits,
+  tokenLimitsOf,
 } from '@shared/data/model'
 import { getPrimaryEndpoint, type Provider } from '@shared/data/provider'
 import { useCallback } from 'react'
@@ -39,7 +41,7 @@ const isEmpty = (value: unknown) => value == null || (Array.isArray(value) && va
 
 export function toCreateModelDto(
   providerId: string,
-  model: Pick<Model, 'apiModelId' | 'name' | 'group' | 'endpointTypes'>,
+  model: Pick<Model, 'apiModelId' | 'name' | 'group' | 'endpointTypes'> & TokenLimits,
   endpointTypes?: readonly EndpointType[],
 ): CreateModelDto {
   const types = endpointTypes?.length ? endpointTypes : model.endpointTypes
@@ -48,6 +50,7 @@ export function toCreateModelDto(
     modelId: model.apiModelId,
     name: model.name,
     group: model.group,
+    ...tokenLimitsOf(model),
     ...(types?.length && { endpointTypes: [...types] }),
   }
 }
@@ -74,7 +77,8 @@ function enrich(model: Model, entry: Model): Model {
     if (field === 'endpointTypes') return isEmpty(model.endpointTypes)
     return field !== 'name' || !hasOwnName
   })
-  return { ...model, ...Object.fromEntries(fields.map((field) => [field, entry[field]])) }
+  const known = Object.fromEntries(fields.map((field) => [field, entry[field]]))
+  return { ...model, ...known, ...tokenLimitsOf(model) }
 }
 
 /** What the service offers now. */
