@@ -1,3 +1,4 @@
+import { type FailureKind, kindOf } from '@shared/errors/failureKinds'
 import { type BackupErrorCode, backupErrorCodes } from '@shared/ipc/backup'
 import { IpcError } from '@shared/ipc/IpcError'
 
@@ -5,20 +6,18 @@ import { runInThread, type ThreadOptions } from '../files/archive/archiveThread'
 import type { ArchiveOrder } from '../files/archive/archiveWorker'
 import { UNFINISHED_ENDING } from './archiveNames'
 
-/** What the system and the database say of a disk. */
-const DISK_FAILURES: Record<string, BackupErrorCode> = {
-  ENOSPC: backupErrorCodes.DISK_FULL,
-  EDQUOT: backupErrorCodes.DISK_FULL,
-  SQLITE_FULL: backupErrorCodes.DISK_FULL,
-  EROFS: backupErrorCodes.NOT_WRITABLE,
+const DISK_FAILURES: Partial<Record<FailureKind, BackupErrorCode>> = {
+  disk_full: backupErrorCodes.DISK_FULL,
+  disk_read_only: backupErrorCodes.NOT_WRITABLE,
 }
 
 /** The same failure, with a code where it lies with the disk or the folder. */
 export function explainDiskFailure(error: unknown): unknown {
   if (!(error instanceof Error) || error instanceof IpcError) return error
-  const { code = '', path = '' } = error as NodeJS.ErrnoException
-  const isRefusedArchive = ['EACCES', 'EPERM'].includes(code) && path.includes(UNFINISHED_ENDING)
-  const known = isRefusedArchive ? backupErrorCodes.NOT_WRITABLE : DISK_FAILURES[code]
+  const kind = kindOf(error) ?? 'other'
+  const { path = '' } = error as NodeJS.ErrnoException
+  const isRefusedArchive = kind === 'file_refused' && path.includes(UNFINISHED_ENDING)
+  const known = isRefusedArchive ? backupErrorCodes.NOT_WRITABLE : DISK_FAILURES[kind]
   return known ? new IpcError(known, error.message) : error
 }
 

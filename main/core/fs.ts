@@ -2,6 +2,7 @@ import { lstatSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
+import { kindOf } from '@shared/errors/failureKinds'
 // Not the whole runtime: an installed program would load it twice at its start.
 import { getPath } from '@runtime/instance/system'
 
@@ -15,10 +16,7 @@ export function isNodeError(error: unknown, code: string): error is NodeJS.Errno
   return error instanceof Error && (error as NodeJS.ErrnoException).code === code
 }
 
-/** SQLite has codes of its own for it; the last one is how it fails to open a database there. */
-const DISK_FULL = ['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE']
-
-export const isDiskFull = (error: unknown): boolean => DISK_FULL.some((code) => isNodeError(error, code))
+export const isDiskFull = (error: unknown): boolean => error instanceof Error && kindOf(error) === 'disk_full'
 
 interface FileFacts {
   isFile: boolean

@@ -6,6 +6,7 @@ import {
   type LocalModelStatus,
   type LocalModelStatusInfo,
 } from '@shared/data/localModel'
+import { KnownError } from '@shared/errors/failureKinds'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../core/application'
@@ -52,7 +53,7 @@ export class LocalModelDownloadService {
     await this.running?.outcome.catch(() => {}) // Whoever has started it hears of it.
     if (this.modelFilesState() === 'ready') return
     const message = `The local ${this.kind} model is not on this computer yet. Download it in the settings, under "Local models".`
-    throw Object.assign(new Error(message), { i18nKey: 'local_model_missing' })
+    throw new KnownError('local_model_missing', message)
   }
 
   /** Who asks while a download runs waits for that one. */

@@ -1,10 +1,11 @@
 import { randomUUID } from 'node:crypto'
 import { accessSync, constants, mkdirSync } from 'node:fs'
 
+import { describeFailure } from '@shared/errors/failureKinds'
 import type { AppUpdaterEvents, appUpdaterRoutes, ReleaseInfo } from '@shared/ipc/appUpdater'
 import type { IpcEvents, IpcOutput } from '@shared/ipc'
 import type { HandlersOf } from '@shared/ipc/define'
-import { getErrorMessage } from '@shared/utils/errorMessage'
+import { toError } from '@shared/utils/errorMessage'
 
 import { application } from '../core/application'
 import { STARTER, UPDATES_FOLDER } from '../core/installation/installation'
@@ -217,7 +218,8 @@ export class AppUpdaterService extends BaseService {
 
   private tellFailure(error: unknown): void {
     logger.error('update error', error)
-    this.tell('app.updater.error', { message: getErrorMessage(error) })
+    const failure = toError(error)
+    this.tell('app.updater.error', { message: failure.message, kind: describeFailure(failure).kind })
   }
 
   private tell<Event extends keyof AppUpdaterEvents>(event: Event, payload: IpcEvents[Event]): void {

@@ -2,6 +2,8 @@ import { existsSync, readdirSync, readFileSync } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
+import { KnownError } from '@shared/errors/failureKinds'
+
 import { atomicWriteFileSync } from '../core/atomicFiles/atomicWrite'
 import { describeCurrent } from '../core/installation/installation'
 import { readRefused, type Trial, trialFile } from '../core/installation/trial'
@@ -45,15 +47,15 @@ export class UpdateClient {
     const child = spawnScript(scriptFile('updates/placeVersion'), [JSON.stringify(order)], options)
     const end = () => child.kill('SIGKILL')
     signal.addEventListener('abort', end)
-    let failure = 'The download has ended too early'
+    let failure = new KnownError('other', 'The download has ended too early')
     child.on('message', (reply: PlaceReply) => {
-      if ('failure' in reply) failure = reply.failure
+      if ('failure' in reply) failure = new KnownError(reply.kind, reply.failure)
       else onProgress(reply.progress)
     })
     try {
       const code = await new Promise((resolve, reject) => child.on('error', reject).on('exit', resolve))
       signal.throwIfAborted()
-      if (code !== 0) throw new Error(failure)
+      if (code !== 0) throw failure
     } catch (error) {
       await this.tidy()
       throw error

@@ -4,6 +4,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { promisify } from 'node:util'
 
+import { describeFailure, type FailureKind, KnownError } from '@shared/errors/failureKinds'
 import { extract } from 'tar'
 
 import { untilFree } from '../core/atomicFiles/heldFiles.ts'
@@ -21,7 +22,7 @@ export interface PlaceOrder {
   release: Pick<Release, 'version' | 'file' | 'size' | 'sha512'>
 }
 /** Progress from 0 to 1; a failure is the last word. */
-export type PlaceReply = { progress: number } | { failure: string }
+export type PlaceReply = { progress: number } | { failure: string; kind: FailureKind }
 
 /** The archive and what is in it lie side by side for a while. */
 const ROOM = 4.5
@@ -37,8 +38,9 @@ async function placeVersion({ folder, url, release }: PlaceOrder): Promise<void>
   await fs.mkdir(folder, { recursive: true })
   const { bavail, bsize } = await fs.statfs(folder)
   if (bavail * bsize < ROOM * size)
-    throw new Error(
-      `ENOSPC: no space left on device, the update needs ${Math.ceil((ROOM * size) / 2 ** 20)} MB`,
+    throw new KnownError(
+      'disk_full',
+      `The update needs ${Math.ceil((ROOM * size) / 2 ** 20)} MB of free space`,
     )
 
   const archive = path.join(folder, `.${file}`)
@@ -86,7 +88,8 @@ try {
   await placeVersion(JSON.parse(process.argv[2]!) as PlaceOrder)
 } catch (error) {
   const { message, cause } = error as Error
-  say({ failure: cause instanceof Error ? `${message}: ${cause.message}` : message })
+  const failure = cause instanceof Error ? `${message}: ${cause.message}` : message
+  say({ failure, kind: describeFailure(error as Error).kind })
   process.exitCode = 1
 }
 process.disconnect()

@@ -51,14 +51,17 @@ async function existing(file: string): Promise<string> {
   return whole
 }
 
-const NO_PROGRAM = 'ENOPROGRAM: no program is installed for it, open'
+const NO_PROGRAM = ['ENOPROGRAM', 'no program is installed for it'] as const
 
-/** Written as the system writes its own errors, without the address, which may hold secrets. */
-const XDG_OPEN_CODES: Record<number, string> = {
-  2: 'ENOENT: it does not exist, open',
+/** Without the address, which may hold secrets. */
+const XDG_OPEN_FAILURES: Record<number, readonly [code: string, message: string]> = {
+  2: ['ENOENT', 'it does not exist'],
   3: NO_PROGRAM,
-  4: 'ENOTOPENED: the program for it could not be started, open',
+  4: ['ENOTOPENED', 'the program for it could not be started'],
 }
+
+const failure = ([code, message]: readonly [string, string], cause?: Error): Error =>
+  Object.assign(new Error(message, { cause }), { code })
 
 /**
  * Some openers stay for as long as the program they started, and that program inherits their outputs: so it gets
@@ -69,11 +72,12 @@ function start(program: string, args: string[]): Promise<void> {
   child.unref()
   return new Promise((resolve, reject) => {
     const started = setTimeout(resolve, STARTED_MS)
-    child.on('error', (error) => reject(new Error(NO_PROGRAM, { cause: error })))
+    child.on('error', (error) => reject(failure(NO_PROGRAM, error)))
     child.on('exit', (code) => {
       clearTimeout(started)
-      if (code === 0) resolve()
-      else reject(new Error(XDG_OPEN_CODES[code ?? 0] ?? `${program} ended with code ${code}`))
+      if (code === 0) return resolve()
+      const known = XDG_OPEN_FAILURES[code ?? 0]
+      reject(known ? failure(known) : new Error(`${program} ended with code ${code}`))
     })
   })
 }

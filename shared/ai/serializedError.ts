@@ -1,3 +1,4 @@
+import { describeFailure, type FailureKind } from '../errors/failureKinds'
 import { hideInAddresses } from '../utils/addressSecrets'
 import { hideSecrets } from '../utils/hideSecrets'
 import { isRecord } from '../utils/isRecord'
@@ -14,6 +15,10 @@ export interface SerializedError {
   stack: string | null
   /** The cause in words. Absent when what was thrown is no error. */
   cause?: string | null
+  /** Messages that older versions have stored know none. */
+  kind?: FailureKind
+  /** Of the file that it is about. */
+  path?: string
 
   /** Of a request that failed: where it went, without its keys, and what was asked, without what was said. */
   url?: string
@@ -34,7 +39,7 @@ export interface SerializedError {
   providerId?: unknown
   modelId?: unknown
   toolName?: unknown
-  /** Windows show the translation of "error." and this key, when there is one. */
+  /** The kind, as the answers of tools and older messages call it. */
   i18nKey?: string
   [field: string]: unknown
 }
@@ -47,21 +52,15 @@ export function serializeError(value: unknown): SerializedError {
     message: message === undefined ? null : hideSecrets(message),
     stack: stack === undefined ? null : hideSecrets(stack),
     cause: cause === undefined || cause === null ? null : hideSecrets(textOf(cause)),
+    ...describeFailure(value),
   }
   for (const [field, convert] of Object.entries(FIELDS)) {
     if (!(field in value)) continue
     const converted = convert((value as unknown as Record<string, unknown>)[field])
     if (field !== 'i18nKey' || typeof converted === 'string') record[field] = converted
   }
-  const i18nKey = WORDS_FOR_PEOPLE.get(name)
-  return i18nKey ? { i18nKey, ...record } : record
+  return record
 }
-
-/** What the model SDK says of them is meant for programmers. */
-const WORDS_FOR_PEOPLE = new Map([
-  ['AI_LoadAPIKeyError', 'provider_key_missing'],
-  ['AI_LoadSettingError', 'provider_setting_missing'],
-])
 
 /** A copy that can travel as JSON; what it can't hold is left out or put into words. */
 export function toSerializable(value: unknown): unknown {

@@ -1,3 +1,4 @@
+import { describeFailure } from '../errors/failureKinds'
 import { getErrorMessage } from '../utils/errorMessage'
 
 /** The codes of the protocol itself; domains add their own, beginning with the domain's word. */
@@ -40,8 +41,11 @@ export class IpcError extends Error {
     return new IpcError(code, message, data)
   }
 
+  /** Of another error its kind goes along, where there is something to say of it. */
   static from(failure: unknown): IpcError {
     if (failure instanceof IpcError) return failure
-    return new IpcError(IpcErrorCode.INTERNAL, getErrorMessage(failure))
+    const facts = failure instanceof Error ? describeFailure(failure) : undefined
+    const data = facts?.kind === 'other' ? undefined : facts
+    return new IpcError(IpcErrorCode.INTERNAL, getErrorMessage(failure), data)
   }
 }

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 
+import type { FailureKind } from '../errors/failureKinds'
 import { defineRoute, nothing } from './define'
 
 const releaseInfoSchema = z.object({
@@ -29,5 +30,5 @@ export interface AppUpdaterEvents {
   /** From 0 to 100. */
   'app.updater.download_progress': { percent: number }
   'app.updater.downloaded': ReleaseInfo
-  'app.updater.error': { message: string }
+  'app.updater.error': { message: string; kind: FailureKind }
 }

@@ -2,6 +2,7 @@ import type { PermissionMode, Query, SDKMessage, SDKUserMessage } from '@anthrop
 import type { ChildProcess } from 'node:child_process'
 
 import { serializeError } from '@shared/ai/serializedError'
+import { type FailureKind, KnownError } from '@shared/errors/failureKinds'
 import { endsWithin } from '@shared/utils/endsWithin'
 
 import { application } from '../../core/application'
@@ -188,8 +189,8 @@ export class ClaudeCodeRuntimeConnection {
     return child as never
   }
 
-  private giveUp(reason: string): void {
-    this.despair ??= new Error(reason)
+  private giveUp(reason: string, kind: FailureKind = 'other'): void {
+    this.despair ??= new KnownError(kind, reason)
     this.query?.close()
   }
 
@@ -235,7 +236,7 @@ export class ClaudeCodeRuntimeConnection {
       this.usage?.take(message, this.adapter.isTurnActive)
       if (message.type === 'result') this.usage?.commitAll()
       // It would ask again for minutes, without a word why.
-      if (isRefusedKey(message)) this.giveUp('The service has refused the API key')
+      if (isRefusedKey(message)) this.giveUp('The service has refused the API key', 'auth')
       this.adapter.handleMessage(message)
     }
     return false

@@ -1,6 +1,7 @@
 import type { SDKMessage, SDKResultMessage } from '@anthropic-ai/claude-agent-sdk'
 
 import type { DataPart, MessageStats } from '@shared/data/message'
+import { KnownError } from '@shared/errors/failureKinds'
 import { isRecord } from '@shared/utils/isRecord'
 
 import { usageToStats } from '../../ai/core/usage'
@@ -94,7 +95,7 @@ export function findFailure(result: SDKResultMessage): Error | undefined {
 /** Around what the service has said; its advice is for those who run the program by themselves. */
 const PROGRAM_WORDS = /^API Error: (?:\d{3} )?| This is a server-side issue.*$/g
 
-class ClaudeCodeResultError extends Error {
+class ClaudeCodeResultError extends KnownError {
   override readonly name = 'ClaudeCodeResultError'
 
   constructor(
@@ -103,7 +104,7 @@ class ClaudeCodeResultError extends Error {
     /** With which the model's service has answered. */
     readonly statusCode?: number,
   ) {
-    super(message || `Claude Code error: ${subtype}`)
+    super('service', message || `Claude Code error: ${subtype}`)
   }
 }
 

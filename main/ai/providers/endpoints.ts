@@ -1,5 +1,6 @@
 import { CHAT_ENDPOINT_TYPES, traitsOf, type EndpointType, type Model } from '@shared/data/model'
 import { matchesPreset, type Provider } from '@shared/data/provider'
+import { KnownError } from '@shared/errors/failureKinds'
 
 import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
 import { allExtensions } from './extensions/core'
@@ -52,9 +53,10 @@ export function getBaseUrl(provider: Endpoints, preferred?: EndpointType): strin
 
 /** Pages have words of their own for it. */
 export const missingAddress = ({ name }: Pick<Provider, 'name'>): Error =>
-  Object.assign(new Error(`${name} has no address yet. Enter its API host in the provider settings.`), {
-    i18nKey: 'provider_address_missing',
-  })
+  new KnownError(
+    'provider_address_missing',
+    `${name} has no address yet. Enter its API host in the provider settings.`,
+  )
 
 /** Headers that the user added to every request of the provider. */
 export function getExtraHeaders(

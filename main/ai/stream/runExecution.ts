@@ -1,5 +1,6 @@
 import type { ChatChunk } from '@shared/ai/chat'
 import { type SerializedError, serializeError } from '@shared/ai/serializedError'
+import { type FailureKind, KnownError } from '@shared/errors/failureKinds'
 
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
@@ -25,9 +26,12 @@ interface RunOptions {
   onChunk(chunk: ChatChunk): void
 }
 
-class LostInSleepError extends Error {
+class LostInSleepError extends KnownError {
   override name = 'LostInSleepError'
-  override message = 'The connection was terminated while the computer slept'
+
+  constructor() {
+    super('interrupted', 'The connection was terminated while the computer slept')
+  }
 }
 
 /** Reads an answer to its end, however it ends. */
@@ -46,7 +50,8 @@ export async function runExecution(
   })
   idle.signal.addEventListener('abort', () => {
     const silence = new DOMException('Stream idle timeout exceeded', 'TimeoutError')
-    abortController.abort(hasSlept ? new LostInSleepError() : silence)
+    const kind: FailureKind = 'network'
+    abortController.abort(hasSlept ? new LostInSleepError() : Object.assign(silence, { kind }))
   })
   const withTiming = createReasoningTimer()
   let hasBegun = false

@@ -1,3 +1,4 @@
+import { KnownError } from '@shared/errors/failureKinds'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 import { z } from 'zod'
 
@@ -38,7 +39,7 @@ export async function askService<Schema extends z.ZodType>(
     throw new Error(`${failure}: ${describeNetworkError(url, error)}`, { cause: error })
   })
   const text = await response.text()
-  if (!response.ok) throw new Error(describeHttpError(failure, response.status, text.trim()))
+  if (!response.ok) throw new KnownError('service', describeHttpError(failure, response.status, text.trim()))
   const asked = `${call.provider.id} ${operation}`
   return readJson(text, schema, asked, url)
 }

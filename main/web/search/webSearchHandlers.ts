@@ -1,5 +1,4 @@
 import type { HandlersOf } from '@shared/ipc/define'
-import { IpcError, IpcErrorCode } from '@shared/ipc/IpcError'
 import type { webSearchRoutes } from '@shared/ipc/webSearch'
 
 import { application } from '../../core/application'
@@ -17,7 +16,6 @@ async function check(lookup: Promise<unknown>): Promise<void> {
     await lookup
   } catch (error) {
     const { i18nKey } = classifyWebLookupError(error)
-    if (!i18nKey) throw error
-    throw new IpcError(IpcErrorCode.INTERNAL, (error as Error).message, { i18nKey })
+    throw i18nKey ? Object.assign(error as Error, { i18nKey }) : error
   }
 }

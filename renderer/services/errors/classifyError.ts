@@ -1,3 +1,5 @@
+import { type FailureKind, getFailureTextKey, kindOf } from '@shared/errors/failureKinds'
+
 import { fieldsOf } from './fieldsOf'
 
 /** The abort of a request that somebody no longer wanted; views stay silent about it. */
@@ -61,20 +63,27 @@ export function collectErrorText(failure: unknown, depth = 0): string {
   return pieces.filter(Boolean).join(' ')
 }
 
+/** Kinds of failures that call for the same remedies. */
 export type ErrorCategory =
-  | 'disk_full'
-  | 'quota'
-  | 'rate_limit'
-  | 'auth'
-  | 'model_not_found'
-  | 'context_too_long'
-  | 'mcp'
-  | 'interrupted'
-  | 'network'
-  | 'server'
+  | Extract<
+      FailureKind,
+      | 'disk_full'
+      | 'quota'
+      | 'rate_limit'
+      | 'auth'
+      | 'model_not_found'
+      | 'context_too_long'
+      | 'mcp'
+      | 'interrupted'
+      | 'network'
+      | 'server'
+    >
   | 'unknown'
 
-/** The first that fits; a service that is out of credit often calls it too many requests. */
+/**
+ * For failures in the words of a service, and for those of older messages. The first that fits; a service that is
+ * out of credit often calls it too many requests.
+ */
 const categories: [ErrorCategory, (text: string) => boolean][] = [
   ['disk_full', includesOne('database or disk is full', 'no space left on device')],
   ['quota', isQuotaErrorMessage],
@@ -120,17 +129,36 @@ const serverCategories: ErrorCategory[] = [
   'server',
 ]
 
+/** Where the settings of the service help. */
+const KIN: Partial<Record<FailureKind, ErrorCategory>> = {
+  unreachable: 'network',
+  signed_out: 'auth',
+  provider_address_missing: 'auth',
+  provider_key_missing: 'auth',
+  provider_setting_missing: 'auth',
+  vertex_account_missing: 'auth',
+}
+
 /** What kind of trouble it is, and the key of the text that says what to do. */
 export function classifyError(error: Failure): { category: ErrorCategory; i18nKey: string } {
+  const kind = kindOf(error)
+  const category = !kind || kind === 'service' ? classifyWords(error) : (KIN[kind] ?? asCategory(kind))
+  return { category, i18nKey: getFailureTextKey(kind) ?? `error.diagnosis.${category}` }
+}
+
+const asCategory = (kind: FailureKind): ErrorCategory =>
+  categories.find(([category]) => category === kind)?.[0] ?? 'unknown'
+
+function classifyWords(error: Failure): ErrorCategory {
   // After several attempts the last one has the status.
   const status = error.statusCode ?? fieldsOf(error.lastError)['statusCode']
   const text = [status, collectErrorText(error), error.name].filter(Boolean).join(' ')
   const possible = Number(status) >= 500 ? serverCategories : statusCategories[Number(status)]
-  const category =
+  return (
     categories.find(([name, fits]) => (possible?.includes(name) ?? true) && fits(text))?.[0] ??
     possible?.at(-1) ??
     'unknown'
-  return { category, i18nKey: `error.diagnosis.${category}` }
+  )
 }
 
 interface Failure {

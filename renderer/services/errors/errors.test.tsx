@@ -1,6 +1,8 @@
 import '@renderer/services/testing'
 
-import { DataApiErrorFactory } from '@shared/data/api/errors'
+import { serializeError } from '@shared/ai/serializedError'
+import { DataApiError, DataApiErrorFactory, toDataApiError } from '@shared/data/api/errors'
+import { KnownError } from '@shared/errors/failureKinds'
 import { IpcError } from '@shared/ipc/IpcError'
 import { beforeAll, describe, expect, it } from 'vitest'
 import { z } from 'zod'
@@ -108,6 +110,54 @@ describe('a failure, for people', () => {
     expect(formatErrorMessage(failure)).toBe(text)
   })
 
+  it.each([
+    [
+      'a file in a folder called "billing"',
+      Object.assign(new Error("ENOENT: no such file, open '/billing/payment.pdf'"), {
+        code: 'ENOENT',
+        path: '/billing/payment.pdf',
+      }),
+      'File or folder not found (/billing/payment.pdf)',
+    ],
+    ['words of ours', new Error('The quota is a number'), 'The quota is a number'],
+    [
+      'what we have thrown for people to read',
+      new KnownError('provider_address_missing', 'Acme has no address'),
+      'This service has no address yet. Enter it in the settings, under “Model services”.',
+    ],
+    [
+      'a full disk, whoever tells of it',
+      new Error('It was not saved: full', {
+        cause: Object.assign(new Error('full'), { code: 'SQLITE_FULL' }),
+      }),
+      'The disk is full, so nothing more can be saved. Free some space.',
+    ],
+    [
+      'what fetch says of a service that is not running',
+      new TypeError('fetch failed', { cause: Object.assign(new Error('x'), { code: 'ECONNREFUSED' }) }),
+      'Nothing answers at this address. Check the address, and that the service is running.',
+    ],
+    [
+      'more than its cause',
+      new Error('The diagram server is away', {
+        cause: Object.assign(new Error('x'), { code: 'ENOTFOUND' }),
+      }),
+      'The diagram server is away',
+    ],
+    [
+      'what a service has answered',
+      new KnownError('service', 'Search failed: HTTP 402 payment required'),
+      'Your account at this service has no credit left. Top it up, or choose another service.',
+    ],
+  ])('keeps its kind on the way from the main process: %s', (_, thrown, text) => {
+    const arrive = (sent: object) => JSON.parse(JSON.stringify(sent)) as never
+    expect(formatErrorMessage(IpcError.fromJSON(arrive(IpcError.from(thrown))))).toBe(text)
+    const record = serializeError(thrown)
+    expect(formatErrorMessage(new IpcError('AI_REQUEST_FAILED', record.message!, arrive(record)))).toBe(text)
+    const data = DataApiError.fromJSON(arrive(toDataApiError(thrown, 'GET /x')))
+    expect(formatErrorMessage(data)).toContain(text)
+  })
+
   it('stands behind what was attempted', () => {
     expect(formatErrorMessageWithPrefix(new Error('boom'), 'Could not copy: ')).toBe('Could not copy: boom')
     expect(formatErrorMessageWithPrefix(undefined, 'Failed to copy')).toBe('Failed to copy')
@@ -165,6 +215,14 @@ describe('what kind of failure it is', () => {
     ['hm', 'unknown'],
   ])('%s: %s', (message, category) => {
     expect(classifyError({ name: 'Error', message })).toMatchObject({ category })
+  })
+
+  it.each([
+    [new Error("The folder 'Network plans' is not empty"), 'unknown'],
+    [new KnownError('signed_out', 'Nobody is signed in'), 'auth'],
+    [Object.assign(new Error('Over quota'), { name: 'AI_APICallError' }), 'quota'],
+  ])('looks at the words of services alone: %s', (thrown, category) => {
+    expect(classifyError(serializeError(thrown))).toMatchObject({ category })
   })
 
   it.each([

@@ -1,5 +1,6 @@
 import type { SerializedError } from '@shared/ai/serializedError'
 import { getProviderLabelKey } from '@shared/data/provider/labels'
+import { type FailureKind, getFailureTextKey } from '@shared/errors/failureKinds'
 import { tryLenientSerialize } from '@shared/utils/safeSerialize'
 
 import i18n from '@renderer/i18n'
@@ -7,6 +8,7 @@ import { labelled, withNote } from '@renderer/i18n/formats'
 
 import { isSerializedAiSdkApiCallError } from './aiSdkErrors'
 import { collectErrorText, isQuotaErrorMessage } from './classifyError'
+import { findFacts, isFromService } from './failureFacts'
 import { fieldsOf } from './fieldsOf'
 import { safeToString } from './safeToString'
 
@@ -14,33 +16,12 @@ import { safeToString } from './safeToString'
 export function formatErrorMessage(failure: unknown): string {
   return (
     getQuotaErrorMessage(failure) ??
-    getTranslatedMessage(failure) ??
+    getKnownMessage(failure) ??
     (formatValidationError(failure) || undefined) ??
     getHttpMessage(failure) ??
-    getConnectionMessage(failure) ??
     getServerMessage(failure) ??
-    explainFileError(formatErrorDetails(failure))
+    explainWords(formatErrorDetails(failure))
   )
-}
-
-const FILE_ERRORS: Record<string, string> = {
-  ENOENT: 'error.file.missing',
-  EACCES: 'error.file.refused',
-  EPERM: 'error.file.refused',
-  EBUSY: 'error.file.in_use',
-  EROFS: 'error.file.read_only',
-  ENOSPC: 'error.diagnosis.disk_full',
-  ENOPROGRAM: 'error.file.no_program',
-  ENOTOPENED: 'globalSearch.open_failed',
-}
-
-/** "ENOENT: no such file, open '/a'" is what the system says of a file. */
-function explainFileError(message: string): string {
-  const [, code, words, path] =
-    /^(?:[^\n:]+: )?(E[A-Z]+): ([^\n]+?), \w+(?: '(.+?)'(?: -> '.+')?)?$/.exec(message) ?? []
-  if (!code || !words) return message
-  const reason = code in FILE_ERRORS ? i18n.t(FILE_ERRORS[code]!) : words
-  return path ? withNote(reason, path) : reason
 }
 
 /** "Could not rename the chat: the name is taken" */
@@ -51,14 +32,17 @@ export function formatErrorMessageWithPrefix(failure: unknown, prefix: string): 
 }
 
 export function getQuotaErrorMessage(failure: unknown): string | undefined {
-  return isQuotaErrorMessage(collectErrorText(failure)) ? i18n.t('error.diagnosis.quota') : undefined
+  if (!isFromService(failure) || !isQuotaErrorMessage(collectErrorText(failure))) return undefined
+  return i18n.t('error.diagnosis.quota')
 }
 
-/** The main process names the text that a person should read. */
-export function getTranslatedMessage(failure: unknown): string | undefined {
-  const named = [failure, fieldsOf(failure)['data']].map(fieldsOf).find((record) => isText(record['i18nKey']))
-  const key = `error.${String(named?.['i18nKey'])}`
-  return named && i18n.exists(key) ? i18n.t(key, { provider: nameOfService(named['providerId']) }) : undefined
+/** What there is to say of its kind. */
+export function getKnownMessage(failure: unknown): string | undefined {
+  const facts = findFacts(failure)
+  const key = getFailureTextKey(facts.kind)
+  if (!key) return undefined
+  const text = i18n.t(key, { provider: nameOfService(facts.providerId) })
+  return isText(facts.path) ? withNote(text, facts.path) : text
 }
 
 const nameOfService = (id: unknown) =>
@@ -100,25 +84,34 @@ function getHttpMessage(failure: unknown): string | undefined {
   return [i18n.t(key), message].filter(Boolean).join(' ')
 }
 
-const NO_CONNECTION =
-  /^(Cannot connect to API|(connect|getaddrinfo) E)|\bfetch failed$|can't be reached \(E[A-Z]+\)$/
-
-const INTERRUPTED = /^(Failed to process successful response|terminated(: |$))/
-
-/** What the model SDK and Node.js call a broken connection says nothing to anybody. */
-function getConnectionMessage(failure: unknown): string | undefined {
-  const { message } = fieldsOf(failure)
-  const words = isText(message) ? withoutAttempts(message) : ''
-  if (INTERRUPTED.test(words)) return i18n.t('error.diagnosis.interrupted')
-  if (!NO_CONNECTION.test(words)) return undefined
-  // The network works, but nobody is at home: mostly a service of one's own that was not started.
-  return i18n.t(words.includes('ECONNREFUSED') ? 'setup.service.unreachable' : 'error.diagnosis.network')
-}
-
 /** As our own HTTP services report failures. */
 function getServerMessage(failure: unknown): string | undefined {
   const { message } = fieldsOf(fieldsOf(failure)['error'])
   return isText(message) ? message : undefined
+}
+
+// ---- failures of which nothing but a text is left ------------------------------------------------------------
+
+/** "ENOENT: no such file, open '/a'", perhaps with words of ours before it. */
+const SYSTEM_WORDS = /^(?:[^\n:]+: )?(E[A-Z]+): ([^\n]+?), \w+(?: '(.+?)'(?: -> '.+')?)?$/
+
+/** What the model SDK and Node.js call a broken connection says nothing to anybody. */
+const CONNECTION_WORDS: [words: RegExp, kind: FailureKind][] = [
+  [/^(Failed to process successful response|terminated(: |$))/, 'interrupted'],
+  // The network works, but nobody is at home: mostly a service of one's own that was not started.
+  [/^(Cannot connect to API: )?connect ECONNREFUSED|can't be reached \(ECONNREFUSED\)$/, 'unreachable'],
+  [
+    /^(Cannot connect to API|(connect|getaddrinfo) E)|\bfetch failed$|can't be reached \(E[A-Z]+\)$/,
+    'network',
+  ],
+]
+
+function explainWords(message: string): string {
+  const [, code, words, path] = SYSTEM_WORDS.exec(message) ?? []
+  if (code) return getKnownMessage({ code, path }) ?? (path ? withNote(words!, path) : words!)
+  return (
+    getKnownMessage({ kind: CONNECTION_WORDS.find(([pattern]) => pattern.test(message))?.[1] }) ?? message
+  )
 }
 
 // ---- details --------------------------------------------------------------------------------------------

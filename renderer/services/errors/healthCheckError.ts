@@ -1,15 +1,12 @@
 import { type SerializedError, serializeError } from '@shared/ai/serializedError'
-import type { AI_REQUEST_FAILED } from '@shared/ipc/ai'
 import { IpcError } from '@shared/ipc/IpcError'
 
-import { getTranslatedMessage } from './formatError'
+import { REQUEST_FAILED } from './failureFacts'
+import { getKnownMessage } from './formatError'
 import { safeToString } from './safeToString'
 
 /** What the provider settings keep of a check that failed. */
 export type HealthCheckError = Pick<SerializedError, 'name' | 'message' | 'stack'> & Partial<SerializedError>
-
-// Written out, since the module of the routes would bring all their schemas into the page.
-const REQUEST_FAILED: typeof AI_REQUEST_FAILED = 'AI_REQUEST_FAILED'
 
 /** What the main process knows of a failed request to a model. */
 export function aiErrorDetail(failure: unknown): SerializedError | undefined {
@@ -31,4 +28,4 @@ export function serializeHealthCheckError(failure: unknown): HealthCheckError {
 
 /** "" when there is nothing to show. */
 export const healthCheckErrorToDisplayString = (error: HealthCheckError): string =>
-  getTranslatedMessage(error) || error.message || error.name || ''
+  getKnownMessage(error) || error.message || error.name || ''

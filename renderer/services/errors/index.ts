@@ -1,5 +1,6 @@
 export * from './aiSdkErrors'
 export * from './classifyError'
+export * from './failureFacts'
 export * from './formatError'
 export * from './healthCheckError'
 export * from './safeToString'

@@ -30,12 +30,12 @@ export function useAppUpdateHandler(): void {
     update({ checking: false, downloading: false, info, downloaded: true })
     if (manualCheck) void showUpdate(info)
   })
-  useIpcOn('app.updater.error', ({ message }) => {
+  useIpcOn('app.updater.error', (failure) => {
     update({ checking: false, downloading: false, downloadProgress: 0, manualCheck: false })
     if (!manualCheck) return
     const title = t('settings.about.updateError')
-    const isDiskFull = message.startsWith('ENOSPC')
-    const reason = isDiskFull ? t('error.backup.disk_full') : formatErrorMessage({ message })
+    const isDiskFull = failure.kind === 'disk_full'
+    const reason = isDiskFull ? t('error.backup.disk_full') : formatErrorMessage(failure)
     void popup.info({ title, content: reason || title, icon: null })
   })
 }

@@ -3,9 +3,10 @@ import { useEffect } from 'react'
 import { getI18n } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
-import { getLocalizedBackupErrorMessage, notifyOfBackup } from '@renderer/shell/notices/backupNotices'
+import { notifyOfBackup } from '@renderer/shell/notices/backupNotices'
 
 const logger = loggerService.withContext('AutoBackupEvents')
 
@@ -24,7 +25,7 @@ export function useAutoBackupEvents(): void {
       }
       if (status === 'warning') toast.warning(t('message.backup.cleanup_failed'))
       else {
-        const description = message && getLocalizedBackupErrorMessage({ message, code })
+        const description = message && formatErrorMessage({ message, code })
         // It stays until somebody is there to read it, and the next one takes its place.
         toast.error({ key: `backup:${type}`, timeout: 0, title: t('message.backup.failed'), description })
       }

@@ -1,3 +1,5 @@
+import { describeFailure } from '../../errors/failureKinds'
+
 /**
  * The one kind of failure that crosses from the data layer to a window. Services throw it, the server
  * serialises it, the page rebuilds it: both sides read the same codes, so compare `code`, never `status`
@@ -162,13 +164,14 @@ export const DataApiErrorFactory = {
 
   internal(error: Error, context?: string): DataApiError {
     const message = `Internal error${context ? ` in ${context}` : ''}: ${error.message}`
-    const details = { originalError: error.message, context }
+    const details = { originalError: error.message, context, ...describeFailure(error) }
     return this.create(ErrorCode.INTERNAL_SERVER_ERROR, message, details)
   },
 
   database(error: Error, operation?: string): DataApiError {
     const message = `Database error${operation ? ` during ${operation}` : ''}: ${error.message}`
-    return this.create(ErrorCode.DATABASE_ERROR, message, { originalError: error.message, operation })
+    const details = { originalError: error.message, operation, ...describeFailure(error) }
+    return this.create(ErrorCode.DATABASE_ERROR, message, details)
   },
 }
 

@@ -1,4 +1,5 @@
 import type { Provider } from '@shared/data/provider'
+import { KnownError } from '@shared/errors/failureKinds'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { loggerService } from '../../../core/logger'
@@ -29,10 +30,8 @@ export async function createVertexModelListRequest(
   { throwOnError = false }: { throwOnError?: boolean } = {},
 ): Promise<{ baseUrl: string; headers: Record<string, string> } | undefined> {
   const skip = (reason: string, context: object) => {
-    if (throwOnError) {
-      const error = new Error(`Vertex AI model listing failed: ${reason}`)
-      throw Object.assign(error, { i18nKey: 'vertex_account_missing' })
-    }
+    if (throwOnError)
+      throw new KnownError('vertex_account_missing', `Vertex AI model listing failed: ${reason}`)
     logger.warn(`Vertex AI model listing skipped — ${reason}`, context)
     return undefined
   }

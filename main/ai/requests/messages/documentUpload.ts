@@ -1,6 +1,7 @@
 import { z } from 'zod'
 
 import type { FilePart } from '@shared/data/message'
+import { KnownError } from '@shared/errors/failureKinds'
 import { parseJSON } from '@shared/utils/parseJson'
 
 import { hideKeys } from '../../core/hideKeys'
@@ -30,7 +31,7 @@ export async function uploadQuorTempDocument(
   const body = await response.text()
   if (!response.ok) {
     const message = body || `Quor temporary document upload failed: ${response.status}`
-    throw hideKeys(new Error(message), { apiKey })
+    throw hideKeys(new KnownError('service', message), { apiKey })
   }
   const answer = AnswerSchema.safeParse(parseJSON(body))
   if (!answer.success) throw new Error('Quor temporary document upload returned no file ID')

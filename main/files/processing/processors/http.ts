@@ -1,6 +1,7 @@
 import { openAsBlob } from 'node:fs'
 import { createReadStream } from 'node:fs'
 
+import { KnownError } from '@shared/errors/failureKinds'
 import type { z } from 'zod'
 
 import { sanitizeRemoteUrl } from '../../../services/network/remoteAddress'
@@ -26,7 +27,8 @@ export async function ask(what: string, address: string, request: RequestInit): 
   const response = await fetch(address, request)
   if (response.ok) return response
   const text = await response.text().catch(() => '')
-  throw new Error(`${what} failed: ${response.status} ${response.statusText} ${text}`.trim())
+  const { status, statusText } = response
+  throw new KnownError('service', `${what} failed: ${status} ${statusText} ${text}`.trim())
 }
 
 export async function askJson<Answer>(

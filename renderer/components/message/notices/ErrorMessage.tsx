@@ -1,17 +1,18 @@
 import { isSystemProviderId } from '@shared/data/provider'
 import { getProviderLabelKey } from '@shared/data/provider/labels'
+import { getFailureTextKey, kindOf } from '@shared/errors/failureKinds'
 import type { i18n as I18n } from 'i18next'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
+import { withNote } from '@renderer/i18n/formats'
 import { withoutAttempts } from '@renderer/services/errors'
 
 export interface MessageError {
   name?: string | null
   message?: string | null
   stack?: string | null
-  /** The text for people stands under "error." and this key. */
   i18nKey?: string
   providerId?: unknown
   status?: unknown
@@ -25,7 +26,8 @@ export function ErrorMessage({ error }: { error: MessageError }): ReactNode {
   const message = withoutAttempts(error.message ?? '')
   const key = getErrorTextKey(error, i18n)
   if (key) {
-    const { providerId } = error
+    const { providerId, path } = error
+    if (typeof path === 'string') return withNote(t(key), path)
     if (typeof providerId !== 'string' || !providerId) return t(key)
     // The name of the provider leads to its settings, wherever the sentence has it.
     const [before, ...after] = t(key, { provider: '\0' }).split('\0')
@@ -41,9 +43,11 @@ export function ErrorMessage({ error }: { error: MessageError }): ReactNode {
 }
 
 /** Of the text that was written for this very failure. */
-export function getErrorTextKey({ i18nKey, message }: MessageError, i18n: I18n): string | undefined {
-  // Some failures have the key for their message; a sentence is none.
-  return [i18nKey, message]
+export function getErrorTextKey(error: MessageError, i18n: I18n): string | undefined {
+  const known = getFailureTextKey(kindOf(error))
+  if (known) return known
+  // Some failures of older messages have the key for their message; a sentence is none.
+  return [error.i18nKey, error.message]
     .filter((name): name is string => typeof name === 'string' && /^[\w-]+(?:\.[\w-]+)*$/.test(name))
     .map((name) => `error.${name}`)
     .find((key) => i18n.exists(key, { returnObjects: false }))

@@ -1,5 +1,4 @@
 import type { WebSearchCapability, WebSearchProviderId } from '@shared/data/preference'
-import type { IpcError } from '@shared/ipc/IpcError'
 import { CircleCheckIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -30,8 +29,7 @@ export function WebSearchCheck({ providerId, capability }: WebSearchCheckProps) 
         : ipcApi.request('web_search.search_keywords', { providerId, keywords: [WEB_SEARCH_CHECK_KEYWORD] }))
       setOutcome('works')
     } catch (error) {
-      const { i18nKey } = ((error as IpcError).data ?? {}) as { i18nKey?: string }
-      setOutcome({ failure: i18nKey ? t(`error.${i18nKey}`) : formatErrorMessage(error) })
+      setOutcome({ failure: formatErrorMessage(error) })
     }
   }
   const failure = typeof outcome === 'object' ? outcome.failure : undefined

@@ -19,9 +19,9 @@ import {
 } from '@renderer/components/kit'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatFileSize, formatMoment, labelled } from '@renderer/i18n/formats'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
-import { explainBackupFailure, getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 import { RestorePopup } from './RestorePopup'
 
@@ -52,7 +52,7 @@ function BackupManagerDialog({
       toast.success(t(`${texts}.delete.success.${isSingle ? 'single' : 'multiple'}`, words))
     } catch (failure) {
       const key = 'settings.data.webdav.backup.manager.delete.error'
-      tellFailure(explainBackupFailure(failure), key, 'Failed to delete a backup')
+      tellFailure(failure, key, 'Failed to delete a backup')
     }
     // Some may be gone even after a failure, and must not stand in the way of the next try.
     const left = new Set((await refetch())?.map((file) => file.fileName))
@@ -125,7 +125,7 @@ function BackupManagerDialog({
           selection={{ selectedRowKeys: selected, onChange: setSelected }}
           emptyText={
             error
-              ? labelled(t('settings.data.backup.load_failed'), getLocalizedBackupErrorMessage(error))
+              ? labelled(t('settings.data.backup.load_failed'), formatErrorMessage(error))
               : t('settings.data.webdav.noSync')
           }
         />

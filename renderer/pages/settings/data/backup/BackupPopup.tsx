@@ -5,9 +5,9 @@ import { useTranslation } from 'react-i18next'
 
 import { createPopup, FormDialog, Input, type PopupComponentProps, toast } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
-import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 import { backUpToChosenFolder, backUpToTarget } from './backupCommands'
 import { StageProgress, useStage } from './StageProgress'
@@ -35,7 +35,7 @@ function BackupDialog({ forceFullBackup = false, open, resolve }: BackupDialogPr
     } catch (error) {
       logger.error('Failed to back up', error)
       // Whoever has gone to do something else must find it.
-      const description = getLocalizedBackupErrorMessage(error)
+      const description = formatErrorMessage(error)
       toast.error({ title: t('message.backup.failed'), description, timeout: 0 })
       clearStage()
       setIsSubmitting(false)

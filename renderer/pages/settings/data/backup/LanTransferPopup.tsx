@@ -16,7 +16,6 @@ import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { tellFailure } from '@renderer/services/tellFailure'
-import { explainBackupFailure } from '@renderer/shell/notices/backupNotices'
 
 import { StageProgress, useStage } from './StageProgress'
 
@@ -49,7 +48,7 @@ function LanTransferDialog({ open, resolve }: PopupComponentProps<void>) {
       toast.success(t('settings.data.lan.sent'))
       resolve()
     } catch (error) {
-      tellFailure(explainBackupFailure(error), 'settings.data.lan.failed', 'Failed to send a backup')
+      tellFailure(error, 'settings.data.lan.failed', 'Failed to send a backup')
     } finally {
       ipcApi.request('lan_transfer.disconnect').catch(logFailure)
       clearStage()

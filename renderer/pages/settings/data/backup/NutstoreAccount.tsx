@@ -6,7 +6,6 @@ import { Button, Input, toast } from '@renderer/components/kit'
 import { SettingRow, useSetting } from '@renderer/components/settings'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
-import { explainBackupFailure } from '@renderer/shell/notices/backupNotices'
 
 /** Signed in with a password that was made for this program alone. */
 export function NutstoreAccount() {
@@ -26,7 +25,7 @@ export function NutstoreAccount() {
         await setToken('')
         toast.error(t('settings.data.nutstore.wrong_password'))
       } else {
-        tellFailure(explainBackupFailure(error), 'settings.data.nutstore.checkConnection.fail')
+        tellFailure(error, 'settings.data.nutstore.checkConnection.fail')
       }
     }
     setIsChecking(false)

@@ -16,9 +16,9 @@ import {
 } from '@renderer/components/kit'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { compareNames } from '@renderer/i18n/formats'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
-import { explainBackupFailure, getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 /** Goes through the folders of the service; answers the one that backups shall go to. */
 function NutstorePathSelector({ open, resolve }: PopupComponentProps<string | undefined>) {
@@ -37,7 +37,7 @@ function NutstorePathSelector({ open, resolve }: PopupComponentProps<string | un
       setIsNaming(false)
       enter(path)
     } catch (error) {
-      tellFailure(explainBackupFailure(error), undefined, 'Error creating a folder:')
+      tellFailure(error, undefined, 'Error creating a folder:')
     }
   }
 
@@ -145,7 +145,7 @@ function useFolders(path: string) {
     if (!error) return
     void popup.error({
       title: t('settings.data.nutstore.pathSelector.fetchError'),
-      content: getLocalizedBackupErrorMessage(error),
+      content: formatErrorMessage(error),
     })
   }, [error, t])
   const folders = useMemo(

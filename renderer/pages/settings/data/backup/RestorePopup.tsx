@@ -3,9 +3,9 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { createPopup, FormDialog, Input, popup, type PopupComponentProps } from '@renderer/components/kit'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
-import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 import { StageProgress, useStage } from './StageProgress'
 
@@ -36,7 +36,7 @@ function RestoreDialog({ source, open, resolve }: RestoreDialogProps) {
       setPassphraseNeed(undefined)
       void popup.error({
         title: t(source ? 'message.restore.failed' : 'error.backup.file_format'),
-        content: getLocalizedBackupErrorMessage(error),
+        content: formatErrorMessage(error),
       })
     }
     clearStage()

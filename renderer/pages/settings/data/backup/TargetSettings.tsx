@@ -16,9 +16,9 @@ import {
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import { formatMoment, labelled } from '@renderer/i18n/formats'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
-import { getLocalizedBackupErrorMessage } from '@renderer/shell/notices/backupNotices'
 
 import { BackupManagerPopup } from './BackupManagerPopup'
 import { showBackupModal } from './BackupPopup'
@@ -249,7 +249,7 @@ function SyncStatus({ target }: { target: BackupTarget }) {
   const reason =
     message === 'cleanup_failed'
       ? t('message.backup.cleanup_failed')
-      : message && getLocalizedBackupErrorMessage({ message, code })
+      : message && formatErrorMessage({ message, code })
   const problem = reason && labelled(t('settings.data.webdav.syncError'), reason)
   return (
     <span

@@ -3,9 +3,10 @@ import type { BackupTarget } from '@shared/ipc/backup'
 import { getI18n } from 'react-i18next'
 
 import { popup, toast } from '@renderer/components/kit'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
-import { getLocalizedBackupErrorMessage, notifyOfBackup } from '@renderer/shell/notices/backupNotices'
+import { notifyOfBackup } from '@renderer/shell/notices/backupNotices'
 
 const logger = loggerService.withContext('BackupService')
 
@@ -36,7 +37,7 @@ export async function backUpToTarget(target: BackupTarget, customName = ''): Pro
   } catch (error) {
     logger.error(`[Backup] ${target}: Error making a backup:`, error)
     const title = t('message.backup.failed')
-    const reason = getLocalizedBackupErrorMessage(error)
+    const reason = formatErrorMessage(error)
     if (target === 'local') void popup.error({ title, content: reason })
     else {
       void notifyOfBackup('error', title, reason)

@@ -1,0 +1,149 @@
+import type { BackupErrorCode } from '../ipc/backup'
+
+interface FailureRow {
+  /** What pages say of it; `{{provider}}` is the service. */
+  textKey?: string
+  /** The codes and names by which systems and libraries call it. */
+  codes?: readonly string[]
+}
+
+const backup = {
+  BACKUP_BUSY: { textKey: 'error.backup.busy' },
+  BACKUP_NOT_FOUND: { textKey: 'error.backup.not_found' },
+  BACKUP_NOT_THIS_APP: { textKey: 'error.backup.not_this_app' },
+  BACKUP_UNSUPPORTED_VERSION: { textKey: 'error.backup.unsupported_version' },
+  BACKUP_INCOMPLETE: { textKey: 'error.backup.incomplete' },
+  BACKUP_DAMAGED_DATA: { textKey: 'error.backup.damaged_data' },
+  BACKUP_OWN_FOLDER: { textKey: 'error.backup.own_folder' },
+  BACKUP_NO_FOLDER: { textKey: 'error.file.missing' },
+  BACKUP_NOT_WRITABLE: { textKey: 'settings.data.local.directory.select_error_write_permission' },
+  BACKUP_DISK_FULL: { textKey: 'error.backup.disk_full' },
+  BACKUP_SERVER_FULL: { textKey: 'error.backup.server_full' },
+  BACKUP_WRONG_ADDRESS: { textKey: 'setup.service.unreachable' },
+  BACKUP_WRONG_PASSWORD: { textKey: 'error.backup.wrong_password' },
+  BACKUP_WRONG_PAIRING_CODE: { textKey: 'settings.data.lan.refused' },
+} satisfies Record<BackupErrorCode, FailureRow>
+
+/**
+ * Every kind of failure that pages explain. An error is of a kind by the code that it has, or since it was thrown
+ * as a `KnownError`; the kind travels with it to the page and into stored messages.
+ */
+const rows = {
+  // ---- this computer
+  disk_full: {
+    textKey: 'error.diagnosis.disk_full',
+    // The last one is how SQLite fails to open a database there.
+    codes: ['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'],
+  },
+  file_missing: { textKey: 'error.file.missing', codes: ['ENOENT'] },
+  file_refused: { textKey: 'error.file.refused', codes: ['EACCES', 'EPERM'] },
+  file_in_use: { textKey: 'error.file.in_use', codes: ['EBUSY'] },
+  disk_read_only: { textKey: 'error.file.read_only', codes: ['EROFS'] },
+  no_program: { textKey: 'error.file.no_program', codes: ['ENOPROGRAM'] },
+  not_opened: { textKey: 'globalSearch.open_failed', codes: ['ENOTOPENED'] },
+  local_model_missing: { textKey: 'chat.local_model_missing' },
+  ...backup,
+
+  // ---- the way to a service
+  unreachable: { textKey: 'setup.service.unreachable', codes: ['ECONNREFUSED'] },
+  network: {
+    textKey: 'error.diagnosis.network',
+    codes: ['ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH', 'ETIMEDOUT', 'UND_ERR_CONNECT_TIMEOUT'],
+  },
+  interrupted: { textKey: 'error.diagnosis.interrupted', codes: ['ECONNRESET', 'UND_ERR_SOCKET'] },
+  web_lookup_network_error: { textKey: 'error.web_lookup_network_error' },
+
+  // ---- what a service needs
+  provider_address_missing: { textKey: 'error.provider_address_missing' },
+  provider_key_missing: { textKey: 'error.provider_key_missing', codes: ['AI_LoadAPIKeyError'] },
+  provider_setting_missing: { textKey: 'error.provider_setting_missing', codes: ['AI_LoadSettingError'] },
+  vertex_account_missing: { textKey: 'error.vertex_account_missing' },
+  signed_out: { textKey: 'error.signed_out' },
+  web_search_provider_unavailable: { textKey: 'error.web_search_provider_unavailable' },
+  web_search_api_key_missing: { textKey: 'error.web_search_api_key_missing' },
+  web_search_api_host_missing: { textKey: 'error.web_search_api_host_missing' },
+  web_search_api_host_invalid: { textKey: 'error.web_search_api_host_invalid' },
+
+  // ---- what a service has against it
+  quota: { textKey: 'error.diagnosis.quota' },
+  rate_limit: { textKey: 'error.diagnosis.rate_limit' },
+  auth: { textKey: 'error.diagnosis.auth' },
+  model_not_found: { textKey: 'error.diagnosis.model_not_found' },
+  context_too_long: { textKey: 'error.diagnosis.context_too_long' },
+  mcp: { textKey: 'error.diagnosis.mcp' },
+  server: { textKey: 'error.diagnosis.server' },
+  no_response: { textKey: 'error.no_response' },
+  tool_call_limit_reached: { textKey: 'error.tool_call_limit_reached' },
+
+  // ---- without a text of their own
+  /** In the words of a service: what they mean is for pages to find out. */
+  service: {},
+  /** Everything else. Its words are ours or the system's, and mean nothing but what they say. */
+  other: {},
+} satisfies Record<string, FailureRow>
+
+export type FailureKind = keyof typeof rows
+
+const failureRows: Record<FailureKind, FailureRow> = rows
+
+const kindsByCode = new Map<string, FailureKind>(
+  Object.entries(failureRows).flatMap(([kind, { codes = [] }]) =>
+    [kind, ...codes].map((code) => [code, kind as FailureKind] as const),
+  ),
+)
+
+/** The text that pages show of a kind. */
+export const getFailureTextKey = (kind: FailureKind | undefined): string | undefined =>
+  kind && failureRows[kind].textKey
+
+/** An error that pages explain in the person's language; `message` is for the log. */
+export class KnownError extends Error {
+  constructor(
+    readonly kind: FailureKind,
+    message: string,
+    options?: ErrorOptions,
+  ) {
+    super(message, options)
+  }
+}
+
+/** The kind that an error, or the record of one, has of its own. */
+export function kindOf(failure: object): FailureKind | undefined {
+  const { kind, i18nKey, code, name, syscall } = failure as Record<string, unknown>
+  // A program that isn't there is no file that somebody misses.
+  const given = [kind, i18nKey, String(syscall).startsWith('spawn') ? undefined : code, name]
+  return given.map((word) => kindsByCode.get(word as string)).find(Boolean)
+}
+
+export interface FailureFacts {
+  kind: FailureKind
+  /** Of the file that it is about. */
+  path?: string
+}
+
+/** What travels with an error to a page, so that nobody has to guess it from the words. */
+export function describeFailure(error: Error, depth = 0): FailureFacts {
+  const kind = kindOf(error)
+  if (kind) {
+    const { path } = error as { path?: unknown }
+    return typeof path === 'string' ? { kind, path } : { kind }
+  }
+  // An error that says nothing but its cause is what its cause is.
+  const { cause } = error
+  if (cause instanceof Error && depth < MAX_CAUSES && repeats(error, cause)) {
+    const inner = describeFailure(cause, depth + 1)
+    if (inner.kind !== 'other') return inner
+  }
+  return { kind: isFromService(error) ? 'service' : 'other' }
+}
+
+const MAX_CAUSES = 5
+/** As Node.js calls whatever happens to a request. */
+const FETCH_WORDS: ReadonlySet<string> = new Set(['fetch failed', 'terminated'])
+
+const repeats = ({ message }: Error, cause: Error): boolean =>
+  FETCH_WORDS.has(message) || (Boolean(cause.message) && String(message).includes(cause.message))
+
+/** It has answered with a status, or the SDKs for models and MCP servers tell what it said. */
+const isFromService = (error: Error & { statusCode?: unknown; status?: unknown }): boolean =>
+  /^(?:AI_|Mcp)/.test(error.name) || [error.statusCode, error.status].some((status) => Number(status) >= 400)
