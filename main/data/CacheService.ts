@@ -47,6 +47,8 @@ const DefaultMainPersistCache = {
     mode: string
     setting: string | undefined
   }[],
+  /** See `ui.tabs.has_failed` of the shared tier. */
+  'window.has_failed': false,
   /** By window type. */
   'window.bounds': {} as Record<string, SavedBounds>,
 }
@@ -139,6 +141,11 @@ export class CacheService extends BaseService {
     this.schedulePersistSave()
   }
 
+  /** For whoever is about to end the program without stopping its services. */
+  flushPersist(): void {
+    if (this.cancelPersistSave()) this.savePersistSync()
+  }
+
   /** Brings the file up to date before a backup copies it; fails when that fails. */
   flushPersistForBackup(): void {
     const wasPending = this.cancelPersistSave()
@@ -159,7 +166,7 @@ export class CacheService extends BaseService {
   }
 
   protected override onStop(): void {
-    if (this.cancelPersistSave()) this.savePersistSync()
+    this.flushPersist()
     this.mirrors.clear()
     this.notifier.clear()
   }

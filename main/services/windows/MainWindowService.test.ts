@@ -101,6 +101,20 @@ it('reloads a page that crashed, and gives up when it crashes again within a min
   expect([page.reloads, exit.mock.calls]).toEqual([2, [[1]]])
 })
 
+it('tells the next page that the last one hung, also after a restart, until one has begun elsewhere', async () => {
+  const hasFailed = () => app.get('CacheService').getShared('ui.tabs.has_failed') ?? false
+  const { events } = mainWindow().page
+  events.emit('unresponsive', undefined)
+  events.emit('responsive', undefined)
+  expect(hasFailed()).toBe(false)
+  events.emit('unresponsive', undefined)
+  await app.restart()
+  expect(hasFailed()).toBe(true)
+  app.get('CacheService').deleteShared('ui.tabs.has_failed')
+  await app.restart()
+  expect(hasFailed()).toBe(false)
+})
+
 it('keeps its page and opens every other address in the program it belongs to', () => {
   const openExternal = vi.spyOn(desktop, 'openExternal').mockResolvedValue()
   const { page } = mainWindow()

@@ -35,10 +35,11 @@ const STORED_FILE = 'http://file/'
 /** Owns the main window: opens it, brings it forward from anywhere and decides what closing it means. */
 @Injectable('MainWindowService')
 @ServicePhase(Phase.WhenReady)
-@DependsOn(['WindowManager', 'PreferenceService', 'ThemeService'])
+@DependsOn(['WindowManager', 'PreferenceService', 'CacheService', 'ThemeService'])
 export class MainWindowService extends BaseService {
   private readonly windowManager = application.get('WindowManager')
   private readonly preferences = application.get('PreferenceService')
+  private readonly cache = application.get('CacheService')
   private readonly created = new Emitter<AppWindow>()
   private mainWindow: AppWindow | undefined
   private mustStay = false
@@ -61,6 +62,13 @@ export class MainWindowService extends BaseService {
       ),
     )
     this.registerDisposable(keepZoom())
+    // The page takes the note back when it has begun elsewhere; until then it holds over restarts, too.
+    if (this.cache.getPersist('window.has_failed')) this.cache.setShared('ui.tabs.has_failed', true)
+    this.registerDisposable(
+      this.cache.subscribeShared('ui.tabs.has_failed', (hasFailed = false) =>
+        this.cache.setPersist('window.has_failed', hasFailed),
+      ),
+    )
     this.ipcOn(IpcChannel.App_QuoteToMain, (_event, text: string) => this.quoteToMainWindow(text))
   }
 
@@ -152,6 +160,8 @@ export class MainWindowService extends BaseService {
     if (this.windowManager.peekWindowBounds(WindowType.Main)?.isMaximized) window.maximize()
     window.on('close', (request) => this.handleClose(window, request))
     window.page.on('crashed', (details) => this.handleCrash(window.page, details))
+    window.page.on('unresponsive', () => this.cache.setShared('ui.tabs.has_failed', true))
+    window.page.on('responsive', () => this.cache.deleteShared('ui.tabs.has_failed'))
     guardLinks(window.page)
     replaceDevtoolsFont(window)
     this.setSpellCheck()
@@ -199,8 +209,10 @@ export class MainWindowService extends BaseService {
     const now = Date.now()
     const isLoop = now - this.lastCrash <= CRASH_LOOP_MS
     this.lastCrash = now
-    if (isLoop) application.forceExit(1)
-    else page.reload()
+    this.cache.setShared('ui.tabs.has_failed', true)
+    if (!isLoop) return page.reload()
+    this.cache.flushPersist()
+    application.forceExit(1)
   }
 
   private livingWindow(): AppWindow | undefined {

@@ -1,4 +1,4 @@
-import type { TabRecord } from '@shared/data/cache'
+import type { RendererPersistCacheSchema, TabRecord } from '@shared/data/cache'
 
 import { askToDrop, leaveField } from '@renderer/components/kit'
 import { cacheService } from '@renderer/services/cache/CacheService'
@@ -25,7 +25,7 @@ export class TabStore {
   private readonly unsavedInputs = new Set<{ tabId: string }>()
 
   constructor(private readonly options: TabStoreOptions) {
-    const { normalTabs, activeTabId } = cacheService.getPersist('ui.tabs.session')
+    const { normalTabs, activeTabId } = readSession(options)
     this.list = change.computeInitialSession({
       ...options,
       pinnedTabs: change.migratePinnedTabs(cacheService.getPersist('ui.tabs.pinned')).tabs,
@@ -157,4 +157,16 @@ export class TabStore {
     cacheService.setPersist('ui.tabs.pinned', [...pinnedTabs])
     cacheService.setPersist('ui.tabs.session', { normalTabs: [...normalTabs], activeTabId })
   }
+}
+
+/** What was shown when the window hung or crashed could do it again: it sleeps behind a launchpad. */
+function readSession({ includePinnedTabs }: TabStoreOptions): RendererPersistCacheSchema['ui.tabs.session'] {
+  const session = cacheService.getPersist('ui.tabs.session')
+  if (!includePinnedTabs || !cacheService.getShared('ui.tabs.has_failed')) return session
+  cacheService.deleteShared('ui.tabs.has_failed')
+  const [{ normalTabs, activeTabId }] = change.openTab(
+    { ...session, pinnedTabs: [] },
+    change.LAUNCHPAD_ROUTE_PATH,
+  )
+  return { normalTabs: [...normalTabs], activeTabId }
 }

@@ -217,3 +217,20 @@ it('is at home on the keyboard', async () => {
   await expect.element(page.getByText('All places')).toBeVisible()
   expect(shownTabs()).toEqual(['Launchpad'])
 })
+
+it('begins with the launchpad after the window has hung, and what it showed sleeps', async () => {
+  mainProcess.answer('window.get_init_data', () => null)
+  const chat = { id: 'heavy', type: 'route', url: '/app/chat', title: '' } as const
+  cacheService.setPersist('ui.tabs.session', { normalTabs: [chat], activeTabId: 'heavy' })
+  cacheService.setShared('ui.tabs.has_failed', true)
+  await renderUi(
+    <WindowShell tabs={{}}>
+      <MainWindow />
+    </WindowShell>,
+  )
+  await expect.element(page.getByText('All places')).toBeVisible()
+  expect(page.getByText('The notes').query()).toBeNull()
+  expect(cacheService.getShared('ui.tabs.has_failed')).toBeUndefined()
+  await tab('Notes').click()
+  await expect.element(page.getByText('The notes')).toBeVisible()
+})

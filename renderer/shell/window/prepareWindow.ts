@@ -2,6 +2,7 @@ import type { PreferenceKey } from '@shared/data/preference'
 
 import { followDataChanges } from '@renderer/hooks/dataApi'
 import { initI18n } from '@renderer/i18n'
+import { cacheService } from '@renderer/services/cache/CacheService'
 import { dataApiDevtools } from '@renderer/services/dataApi/DataApiDevtools'
 import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
@@ -23,7 +24,8 @@ export async function prepareWindow({ preference }: PrepareOptions): Promise<voi
   followDataChanges()
   const settings =
     preference === 'all' ? preferenceService.preloadAll() : preferenceService.preload(preference)
-  await Promise.all([settings, initI18n()])
+  const cache = new Promise<void>((resolve) => void cacheService.onSharedCacheReady(resolve))
+  await Promise.all([settings, cache, initI18n()])
 }
 
 function reportUncaughtErrors(): void {
