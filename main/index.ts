@@ -102,5 +102,4 @@ async function endFailedStart(error: unknown): Promise<never> {
   return application.forceExit(1)
 }
 
-/** Loading this file does nothing yet: `npm start` does so while it looks for changed sources. */
-export const run = (): Promise<void> => main().catch(endFailedStart)
+main().catch(endFailedStart)

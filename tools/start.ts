@@ -1,42 +1,58 @@
 import { spawn } from 'node:child_process'
 import { once } from 'node:events'
-import { rmSync } from 'node:fs'
+import { readdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { Worker } from 'node:worker_threads'
 
 import { endWithNpm } from './endWithNpm.ts'
 import { requireBrowser } from './requireBrowser.ts'
 
 const root = path.resolve(import.meta.dirname, '..')
-const program = new URL('../dist/main/program.js', import.meta.url)
+const program = new URL('../dist/main/index.js', import.meta.url)
 
 /** What `npm start` runs: builds when something changed, then becomes the program itself. */
 endWithNpm()
 requireBrowser()
+if (isOutdated()) await build()
 process.env.NODE_ENV = 'production'
-const outdated = isOutdated()
-// Most starts find nothing new, and then the program is loaded when that is known.
-let loaded = load(program.href)
-if (await outdated) {
-  await build()
-  loaded = load(`${program.href}?built`)
-}
-await (await loaded).run()
+await import(program.href)
 
-interface Program {
-  run(): Promise<void>
+function isOutdated(): boolean {
+  const built = [
+    'dist/main/index.js',
+    'dist/scripts/services/network/printMissingCertificates.js',
+    'dist/bridge/index.js',
+    'dist/renderer/windows/main/index.html',
+  ]
+  const oldest = Math.min(...built.map((file) => changedAt(path.join(root, file))))
+  const settings = [
+    'vite.config.ts',
+    'vite.bridge.config.ts',
+    'vite.main.config.ts',
+    'vite.scripts.config.ts',
+    'package-lock.json',
+  ]
+  return (
+    settings.some((file) => changedAt(path.join(root, file)) > oldest) ||
+    ['bridge', 'main', 'renderer', 'runtime', 'shared'].some((folder) =>
+      hasNewer(path.join(root, folder), oldest),
+    )
+  )
 }
 
-function load(address: string): Promise<Program> {
-  const loading = import(address) as Promise<Program>
-  loading.catch(() => {}) // Whoever needs it waits for it: an old build may be broken, or there is none.
-  return loading
+/** Folders count as well: a deleted file leaves its mark only there. Every start waits for this walk. */
+function hasNewer(folder: string, than: number): boolean {
+  return (
+    changedAt(folder) > than ||
+    readdirSync(folder, { withFileTypes: true }).some((entry) => {
+      const inside = `${folder}/${entry.name}` // `path.join` would be half of it.
+      if (entry.isDirectory()) return hasNewer(inside, than)
+      return !/\.test\.tsx?$/.test(entry.name) && changedAt(inside) > than
+    })
+  )
 }
 
-async function isOutdated(): Promise<boolean> {
-  const looking = new Worker(new URL('lookForChanges.js', import.meta.url))
-  const [answer] = (await once(looking, 'message')) as [boolean]
-  return answer
+function changedAt(file: string): number {
+  return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
 }
 
 /** In a process of its own, whose memory goes with it. */
