@@ -23,11 +23,22 @@ describe('the effort of thinking', () => {
   it.each<[ThinkingOption, offered: ThinkingOption[], kind: string, chosen?: ThinkingOption]>([
     ['high', ['low', 'medium'], 'effort', 'medium'],
     ['auto', ['none'], 'omit', undefined],
-    ['none', ['low'], 'omit', undefined],
+    ['none', ['high', 'low'], 'effort', 'low'],
     ['none', ['none', 'low'], 'off', 'none'],
     ['default', ['low'], 'omit', 'default'],
   ])('%s of %j becomes %s %s', (selection, offered, kind, chosen) => {
     expect(invoke(selection, offered)).toMatchObject({ kind, ...(chosen && { selection: chosen }) })
+  })
+
+  it('is one that the model has, where thinking is only switched on', () => {
+    const profile = REASONING_FORMAT_PROFILES['openai-chat'].wire
+    const effort = (...offered: ThinkingOption[]) => invoke('auto', offered, { profile }).effort
+    expect([effort('high'), effort('low', 'high'), effort('low', 'medium'), effort('auto')]).toEqual([
+      'high',
+      'high',
+      'medium',
+      'medium',
+    ])
   })
 
   it('is a budget that leaves room for the answer', () => {

@@ -44,10 +44,11 @@ export function resolveReasoningInvocation({
   if (!model.reasoning || 'disabled' in profile) return omitted()
   const selection = resolveSelection(wanted, model)
   if (!selection) return omitted()
-  const mode = modeFor(selection, profile)
+  const cantBeOff = wanted === 'none' && selection !== 'none'
+  const mode = (cantBeOff && profile.least) || modeFor(selection, profile)
   if (!mode) return omitted(selection)
 
-  const effort = (mode.effortMap as Record<string, string> | undefined)?.[selection] ?? selection
+  const effort = effortFor(selection, model, mode)
   const budget = mode.budget && resolveModeBudget(selection, model, mode.budget, maxTokens)
   if (budget === null || (budget === undefined && mode.budget?.missing.type === 'omit-mode')) {
     return omitted(selection)
@@ -77,15 +78,30 @@ function modeFor(selection: ThinkingOption, profile: Exclude<WireProfile, { disa
   return profile[kindOf(selection)]
 }
 
-/** The choice as far as the model has it; nothing when it has nothing like it. */
+/** Where thinking is only switched on, an effort may have to stand for it: one that the model has. */
+function effortFor(selection: ThinkingOption, model: Reasoning, { effortMap }: WireMode): string {
+  const word = (effortMap as Record<string, string> | undefined)?.[selection] ?? selection
+  const levels = levelsOf(model)
+  return selection === 'auto' && levels.length ? nearestThinkingOption('medium', levels)! : word
+}
+
+const levelsOf = ({ reasoning }: Reasoning) =>
+  (reasoning?.selectableEfforts ?? []).filter((effort) => effort !== 'none' && effort !== 'auto')
+
+/**
+ * The choice as far as the model has it; nothing when it has nothing like it. Who wants no thinking of a model that always
+ * thinks is served best by its lowest effort: left to itself, it would think long about five words.
+ */
 function resolveSelection(
   selection: ThinkingOption | undefined,
-  { reasoning }: Reasoning,
+  model: Reasoning,
 ): ThinkingOption | undefined {
   if (!selection || selection === 'default') return 'default'
-  const selectable = reasoning?.selectableEfforts ?? []
-  if (selection === 'none') return selectable.includes('none') ? 'none' : undefined
-  const declared = selectable.filter((effort) => effort !== 'none' && effort !== 'auto')
+  const selectable = model.reasoning?.selectableEfforts ?? []
+  const declared = levelsOf(model)
+  if (selection === 'none') {
+    return selectable.includes('none') ? 'none' : nearestThinkingOption('minimal', declared)
+  }
   if (selection === 'auto') return selectable.includes('auto') || declared.length > 0 ? 'auto' : undefined
   if (declared.length > 0) return nearestThinkingOption(selection, declared)
   return selectable.includes('auto') ? 'auto' : undefined

@@ -63,6 +63,21 @@ it.each<[modelId: string, preset: string, ModelOptions, ThinkingOption, expected
   expect(body).toMatchObject(expected)
 })
 
+it.each([
+  ['claude-sonnet-5-5', 'anthropic', { thinking: { type: 'between_tools' } }],
+  ['claude-opus-5-5', 'anthropic', { thinking: { type: 'adaptive' }, output_config: { effort: 'low' } }],
+  ['claude-sonnet-5', 'anthropic', { thinking: { type: 'disabled' } }],
+  ['o3', 'openai', { reasoning: { effort: 'low' } }],
+  ['grok-4.6', 'grok', { reasoning: { effort: 'low' } }],
+  ['kimi-k3', 'moonshot', { reasoning_effort: 'low' }],
+])('has %s at %s think as little as it can about a title', async (modelId, preset, expected) => {
+  const uniqueModelId = test.addService(preset, modelId)
+  test.server.next('A cat')
+  const { text } = await test.ai.generateText({ uniqueModelId, prompt: 'Name this', reasoningEffort: 'none' })
+  expect(text).toBe('A cat')
+  expect(test.server.requests.at(-1)!.body).toMatchObject(expected)
+})
+
 it('leaves Claude at Bedrock room to answer after it has thought', async () => {
   const options = { family: 'bedrock', provider: { providerId: 'aws' } }
   const id = 'anthropic.claude-sonnet-4-5-20250929-v1:0'

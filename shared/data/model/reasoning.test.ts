@@ -115,6 +115,7 @@ describe('models that no preset describes', () => {
     ['claude-opus-4-7', ['low', 'medium', 'high', 'xhigh', 'max', 'none']],
     ['gemini-2.5-pro', ['low', 'medium', 'high']],
     ['gemini-2.5-flash-image', undefined],
+    ['qwen3-235b-a22b-thinking-2507', ['low', 'medium', 'high']],
     ['qwen3:8b', ['none', 'low', 'medium', 'high']],
     ['qwen3-coder-plus', undefined],
     ['deepseek-r1:7b', undefined],

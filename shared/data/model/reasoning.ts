@@ -93,6 +93,8 @@ const WireProfileSchema = z.union([
   z.strictObject({ disabled: z.literal(true) }),
   z.strictObject({
     off: WireModeSchema.optional(),
+    /** For models that can't be told not to think: what comes nearest. Absent: their lowest effort. */
+    least: WireModeSchema.optional(),
     auto: WireModeSchema.optional(),
     effort: WireModeSchema.optional(),
   }),

@@ -89,7 +89,7 @@ function matchReasoningControls(
   rules: readonly ReasoningRule[],
 ): ReasoningControl[] | undefined {
   const matching = rules.filter((rule) => rule.pattern.test(getFamilyName(rawModelId)))
-  const vocabulary = matching.find((rule) => rule.efforts || rule.toggle)
+  const [vocabulary] = matching
   const budget = matching.find((rule) => rule.budget)?.budget
   const controls: ReasoningControl[] = []
   if (vocabulary?.efforts) controls.push({ kind: 'effort', values: [...vocabulary.efforts] })
