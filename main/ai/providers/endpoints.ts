@@ -1,8 +1,7 @@
 import { CHAT_ENDPOINT_TYPES, traitsOf, type EndpointType, type Model } from '@shared/data/model'
-import { matchesPreset, type Provider } from '@shared/data/provider'
+import { getEndpointUrl, matchesPreset, type Provider } from '@shared/data/provider'
 import { KnownError } from '@shared/errors/failureKinds'
 
-import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
 import { allExtensions } from './extensions/core'
 import type { ProviderExtension } from './extensions/ProviderExtension'
 import { resolveGatewayRoute } from './gatewayRoutes'
@@ -14,26 +13,12 @@ export function resolveEffectiveEndpoint(
   model: Pick<Model, 'id' | 'endpointTypes'> & { apiModelId?: string },
 ): ResolvedEndpoint {
   const route = resolveGatewayRoute(provider, model)
-  const { defaultChatEndpoint: usual } = provider
-  const endpointType = model.endpointTypes?.[0] ?? route?.endpointType ?? usual
+  const endpointType = model.endpointTypes?.[0] ?? route?.endpointType ?? provider.defaultChatEndpoint
   return {
     endpointType,
-    baseUrl: getBaseUrl(provider, isLeftBehind(provider, endpointType) ? usual : endpointType),
+    baseUrl: getBaseUrl(provider, endpointType),
     ...(route && route.endpointType === endpointType && { providerOptionsKey: route.providerOptionsKey }),
   }
-}
-
-/**
- * People enter one address for everything that speaks as OpenAI does. When they have moved the usual endpoint, the others
- * must not stay with the service itself: it would get a key that is meant for somebody else.
- */
-function isLeftBehind(provider: Provider, endpointType: EndpointType | undefined): boolean {
-  const { id, presetProviderId, endpointConfigs, defaultChatEndpoint: usual } = provider
-  if (!endpointType?.startsWith('openai-') || !usual?.startsWith('openai-')) return false
-  const preset = providerRegistryService.getProviderPreset(id, ['endpointConfigs'], presetProviderId)
-  const isMoved = (type: EndpointType) =>
-    endpointConfigs?.[type]?.baseUrl !== preset.endpointConfigs?.[type]?.baseUrl
-  return isMoved(usual) && !isMoved(endpointType)
 }
 
 type Endpoints = Pick<Provider, 'endpointConfigs' | 'defaultChatEndpoint'>
@@ -48,7 +33,7 @@ export function getBaseUrl(provider: Endpoints, preferred?: EndpointType): strin
     ...(Object.keys(configs) as EndpointType[]),
   ]
   const type = order.find((candidate) => candidate && configs[candidate]?.baseUrl)
-  return (type && configs[type]?.baseUrl) ?? ''
+  return (type && getEndpointUrl(configs[type])) ?? ''
 }
 
 /** Pages have words of their own for it. */

@@ -88,6 +88,20 @@ describe('the endpoint of a call', () => {
     expect(baseUrlOf('openai-image-edit')).toBe('https://pictures')
   })
 
+  it.each<[string, EndpointType, moved: string, EndpointType, string]>([
+    ['gemini', 'google-generate-content', 'https://relay/g', 'openai-image-generation', 'https://relay/g'],
+    [
+      'deepseek',
+      'openai-chat-completions',
+      'https://relay/v1',
+      'anthropic-messages',
+      'https://relay/anthropic',
+    ],
+  ])('takes no key of a relay to %s', (preset, usual, moved, type, expected) => {
+    const relay = world.createProvider(preset, usual, moved)
+    expect(resolveEffectiveEndpoint(relay, model('m', [type])).baseUrl).toBe(expected)
+  })
+
   it('is the one of the maker at a gateway, unless the user moved the gateway', () => {
     const aihubmix = world.createProvider('aihubmix', 'openai-chat-completions', 'https://aihubmix.com')
     expect(resolveEffectiveEndpoint(aihubmix, model('claude-sonnet-4'))).toEqual({

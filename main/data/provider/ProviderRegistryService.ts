@@ -119,6 +119,7 @@ export class ProviderRegistryService {
     stored: EndpointConfigs | null,
     providerId: string,
     presetProviderId?: string | null,
+    usual?: EndpointType,
   ): EndpointConfigs | null {
     try {
       const preset = buildPersistedEndpointConfigs(
@@ -130,8 +131,11 @@ export class ProviderRegistryService {
         const [ofPreset, ofRow] = [preset?.[type], stored?.[type]]
         if (!ofPreset && !ofRow) continue
         const baseUrl = ofRow?.baseUrl || ofPreset?.baseUrl
+        const movedUrl =
+          !ofRow?.baseUrl && usual && moveAlong(ofPreset, preset?.[usual], stored?.[usual]?.baseUrl)
         merged[type] = {
           ...(baseUrl && { baseUrl }),
+          ...(movedUrl && { movedUrl }),
           ...(ofPreset?.modelsApiUrls && { modelsApiUrls: ofPreset.modelsApiUrls }),
           adapterFamily: ofPreset?.adapterFamily ?? ofRow?.adapterFamily ?? traitsOf(type).adapterFamily,
         }
@@ -435,6 +439,21 @@ function buildPersistedEndpointConfigs(
     if (Object.keys(config).length) persisted[type] = config
   }
   return Object.keys(persisted).length ? persisted : null
+}
+
+/**
+ * People enter one address for a service. When they have moved its usual endpoint, the others must not stay behind: the
+ * service itself would get a key that is meant for somebody else.
+ */
+function moveAlong(
+  { baseUrl: own }: EndpointConfig = {},
+  { baseUrl: usual }: EndpointConfig = {},
+  moved: string | undefined,
+): string | undefined {
+  if (!own || !moved || own === usual) return own && moved
+  const url = URL.parse(moved)
+  if (!url) return moved
+  return new URL(new URL(own).pathname, url).href
 }
 
 const keysOf = (configs: object | null | undefined) => Object.keys(configs ?? {}) as EndpointType[]

@@ -79,8 +79,11 @@ function rethrowOrderError(error: unknown): never {
 
 function rowToRuntimeProvider(row: ProviderRow & { logoFileId: string | null }): Provider {
   const { providerId, presetProviderId, logoFileId } = row
-  const { apiFeatures, defaultChatEndpoint, serverTools, ...preset } =
-    providerRegistryService.getProviderDisplayMetadata(providerId, presetProviderId)
+  const { apiFeatures, serverTools, ...preset } = providerRegistryService.getProviderDisplayMetadata(
+    providerId,
+    presetProviderId,
+  )
+  const defaultChatEndpoint = row.defaultChatEndpoint ?? preset.defaultChatEndpoint
   return {
     ...preset,
     id: providerId,
@@ -90,9 +93,13 @@ function rowToRuntimeProvider(row: ProviderRow & { logoFileId: string | null }):
     logoSrc: logoFileId ? getLogoUrl(logoFileId) : undefined,
     serverTools: serverTools ?? [],
     endpointConfigs:
-      providerRegistryService.mergeEndpointConfigs(row.endpointConfigs, providerId, presetProviderId) ??
-      undefined,
-    defaultChatEndpoint: row.defaultChatEndpoint ?? defaultChatEndpoint,
+      providerRegistryService.mergeEndpointConfigs(
+        row.endpointConfigs,
+        providerId,
+        presetProviderId,
+        defaultChatEndpoint,
+      ) ?? undefined,
+    defaultChatEndpoint,
     apiKeys: (row.apiKeys ?? []).map(({ id, label, isEnabled }) => ({ id, label, isEnabled })),
     authType: row.authConfig?.type ?? 'api-key',
     apiFeatures: { ...buildApiFeaturesBaseline(apiFeatures), ...row.apiFeatures },

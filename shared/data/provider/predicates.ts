@@ -1,6 +1,6 @@
 import { ENDPOINT_TYPE, type EndpointType } from '../model/endpointType'
 import type { Model } from '../model/model'
-import type { Provider } from './provider'
+import type { EndpointConfig, Provider } from './provider'
 import {
   CLAUDE_CODE_PROVIDER_ID,
   GROK_CLI_PROVIDER_ID,
@@ -102,6 +102,10 @@ export const isSupportFastMode = (
 export const servesGeminiNativeWebTools = (provider: Endpoints): boolean =>
   getPrimaryEndpoint(provider) === ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT
 
+/** Where an endpoint is asked. */
+export const getEndpointUrl = (config: EndpointConfig | undefined): string | undefined =>
+  config?.movedUrl ?? config?.baseUrl
+
 interface ProviderHostTopology {
   primaryEndpoint: EndpointType
   primaryBaseUrl: string
@@ -115,7 +119,7 @@ export function getProviderHostTopology(provider: Endpoints = {}): ProviderHostT
   return {
     primaryEndpoint,
     primaryBaseUrl: endpointConfigs[primaryEndpoint]?.baseUrl ?? '',
-    anthropicBaseUrl: endpointConfigs[ENDPOINT_TYPE.ANTHROPIC_MESSAGES]?.baseUrl ?? '',
+    anthropicBaseUrl: getEndpointUrl(endpointConfigs[ENDPOINT_TYPE.ANTHROPIC_MESSAGES]) ?? '',
     hasAnthropicEndpoint: hasEndpoint(provider, ENDPOINT_TYPE.ANTHROPIC_MESSAGES),
   }
 }

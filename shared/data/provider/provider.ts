@@ -4,7 +4,10 @@ import { EndpointTypeSchema } from '../model/endpointType'
 import { SERVER_TOOL } from './serverTools'
 
 export const EndpointConfigSchema = z.object({
+  /** As the preset or the user has it. */
   baseUrl: z.string().optional(),
+  /** Where it is instead, since the user has moved the usual endpoint and said nothing of this one. Never stored. */
+  movedUrl: z.string().optional(),
   /** Where the provider lists its models, by kind. */
   modelsApiUrls: z.record(z.string(), z.string()).optional(),
   /** The SDK adapter that speaks to this endpoint. */

@@ -1,7 +1,13 @@
 import { toToolAddress } from '@shared/data/codingTool'
 import { ENDPOINT_TYPE, type EndpointType, type Model } from '@shared/data/model'
 import { CodeCli, isApiGatewayProviderId } from '@shared/data/preference'
-import { isOllamaProvider, matchesPreset, type Provider, resolveBaseURL } from '@shared/data/provider'
+import {
+  getEndpointUrl,
+  isOllamaProvider,
+  matchesPreset,
+  type Provider,
+  resolveBaseURL,
+} from '@shared/data/provider'
 
 /** Ollama serves OpenAI's API beside its own. */
 export const OPENAI_LIKE_ENDPOINTS: readonly EndpointType[] = [
@@ -60,7 +66,7 @@ function toolEndpoints(cliTool: CodeCli, provider: Provider): Endpoint[] {
 }
 
 function addressOf(cliTool: CodeCli, provider: Provider, type: EndpointType): string {
-  const baseUrl = provider.endpointConfigs?.[type]?.baseUrl
+  const baseUrl = getEndpointUrl(provider.endpointConfigs?.[type])
   if (!baseUrl) return ''
   if (isOllamaProvider(provider)) return toToolAddress(cliTool, baseUrl.replace(/\/(?:api|v1)?\/*$/, ''))
   // The mark says that the version has been seen to.
