@@ -34,7 +34,7 @@ const rooms: { files: string[]; packs: string }[] = [
  * together at run time some text must fit, whatever comes in.
  */
 const USE =
-  /(?:\bt\(\s*|\btellFailure\(\w+,\s*|i18nKey=\{?|(?:[lL]abel|title|description|name|prompt|text)Key:\s*)(['"])([\w-]+(?:\.[\w-]+)+)\1/g
+  /(?:\bt\(\s*|\btellFailure\(\w+,\s*|i18nKey=\{?|(?:[lL]abel|title|description|name|prompt|text|placeholder|hint|help|scan)Key:\s*)(['"])([\w-]+(?:\.[\w-]+)+)\1/g
 const COMPOSED_USE = /\bt\(\s*`([\w-]+\.(?:[\w.-]|\$\{[^}`]*\})+)`/g
 const PLURAL = /_(?:zero|one|two|few|many|other)$/
 

@@ -1,4 +1,9 @@
-import type { AgentChannel, ChannelConfig, ChannelType } from '@shared/data/channel'
+import {
+  type AgentChannel,
+  type ChannelConfig,
+  type ChannelType,
+  getAllowedChats,
+} from '@shared/data/channel'
 import type { ChannelLogEntry, ChannelSignIn, ChannelStatus } from '@shared/ipc/channels'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { hideSecrets } from '@shared/utils/hideSecrets'
@@ -119,8 +124,7 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
 
   /** The chats that may talk to the bot; they also get what nobody asked for, such as the results of tasks. */
   get notifyChatIds(): readonly string[] {
-    const config: ChannelConfig = this.config
-    return 'allowed_channel_ids' in config ? config.allowed_channel_ids : config.allowed_chat_ids
+    return getAllowedChats(this.config)
   }
 
   /** Whether this chat may talk to the bot. */

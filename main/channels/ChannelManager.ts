@@ -1,7 +1,7 @@
 import { createHash } from 'node:crypto'
 import { rm } from 'node:fs/promises'
 
-import type { AgentChannel, ChannelType } from '@shared/data/channel'
+import { type AgentChannel, type ChannelType, getBotKey, signsInByCode } from '@shared/data/channel'
 import type { chatChannelRoutes, ChannelLogEntry, ChannelSignIn, ChannelStatus } from '@shared/ipc/channels'
 import type { HandlersOf } from '@shared/ipc/define'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
@@ -13,7 +13,7 @@ import { loggerService } from '../core/logger'
 import { agentService } from '../data/agent/AgentService'
 import { agentChannelService } from '../data/channel/AgentChannelService'
 import type { ChannelChat } from '../data/channel/channelChats'
-import { createAdapter, supportedTypes } from './adapters'
+import { createAdapter } from './adapters'
 import {
   type ChannelAdapter,
   type ChannelEvents,
@@ -63,7 +63,6 @@ export class ChannelManager extends BaseService {
   private keeping = this.createKeeping()
   private handler = this.createHandler()
   private isStopping = false
-  readonly supportedTypes = supportedTypes
 
   protected override onInit(): void {
     this.isStopping = false
@@ -259,8 +258,7 @@ export class ChannelManager extends BaseService {
   /** Platforms count anew for another bot: its first messages may have the numbers of old ones. */
   private meetBot({ id, config }: ChannelOf<ChannelType>): void {
     const memory = this.memoryOf(id)
-    const key = 'bot_token' in config ? config.bot_token : 'app_id' in config ? config.app_id : ''
-    const bot = createHash('sha256').update(key).digest('base64url')
+    const bot = createHash('sha256').update(getBotKey(config)).digest('base64url')
     if (memory.bot !== bot) Object.assign(memory, { bot, messageIds: new Set(), session: undefined })
   }
 
@@ -313,7 +311,7 @@ export class ChannelManager extends BaseService {
     const { channelId, url, status } = signIn
     this.memoryOf(channelId).signIn = signIn
     const type = this.adapters.get(channelId)?.channel.type
-    if (type === 'feishu' || type === 'wechat') {
+    if (type && signsInByCode(type)) {
       application.get('IpcApiService').broadcast(`channel.${type}.qr_login`, signIn)
     }
     if (status !== 'pending' || !url) return

@@ -1,5 +1,6 @@
 import { z } from 'zod'
 
+import type { SignInChannelType } from '../data/channel'
 import { defineRoute } from './define'
 
 /** One line of what the bot of a channel does. */
@@ -35,9 +36,7 @@ export const chatChannelRoutes = {
   'channel.get_sign_in': defineRoute({ input: z.string(), output: z.custom<ChannelSignIn | null>() }),
 }
 
-export interface ChatChannelEvents {
+export type ChatChannelEvents = {
   'channel.log': ChannelLogEntry
   'channel.status': ChannelStatus
-  'channel.feishu.qr_login': ChannelSignIn
-  'channel.wechat.qr_login': ChannelSignIn
-}
+} & { [Type in SignInChannelType as `channel.${Type}.qr_login`]: ChannelSignIn }

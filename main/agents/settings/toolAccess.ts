@@ -2,6 +2,7 @@ import path from 'node:path'
 
 import { resolveDisallowedTools } from '@shared/ai/agentTools'
 import type { Agent } from '@shared/data/agent'
+import { ChannelTypeSchema, chatPlatforms } from '@shared/data/channel'
 import { isMcpToolForcePromptBySource, isToolDisabled } from '@shared/data/mcp'
 import { isRecord } from '@shared/utils/isRecord'
 
@@ -228,8 +229,6 @@ const changesAgent = ({ input }: ToolCall): boolean => CONFIG_CHANGES.includes(S
 const changesChannels = (call: ToolCall): boolean =>
   changesAgent(call) && String(call.input['action']).endsWith('_channel')
 
-const PLATFORMS: Readonly<Record<string, string>> = { qq: 'QQ', wechat: 'WeChat' }
-
 function explainChannel({ input }: ToolCall): Reason {
   const read = (field: string) => (typeof input[field] === 'string' ? input[field] : '')
   const channel = agentChannelService.getChannel(read('channel_id'))
@@ -237,9 +236,9 @@ function explainChannel({ input }: ToolCall): Reason {
     ...channel?.config,
     ...(isRecord(input['config']) && input['config']),
   }
-  const chats = [config['allowed_chat_ids'], config['allowed_channel_ids']].flat().filter(Boolean)
-  const type = channel?.type ?? read('type')
-  const platform = PLATFORMS[type] ?? type.charAt(0).toUpperCase() + type.slice(1)
+  const type = ChannelTypeSchema.safeParse(channel?.type ?? read('type')).data
+  const { name: platform, chats: field } = type ? chatPlatforms[type] : { name: read('type'), chats: '' }
+  const chats = [config[field]].flat().filter(Boolean)
   const about = { name: read('name') || channel?.name || platform, platform }
   if (input['action'] === 'remove_channel') return explain('channel_removal', about)
   return explain(chats.length > 0 ? 'channel' : 'channel_without_chats', {

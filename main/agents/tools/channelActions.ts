@@ -1,8 +1,12 @@
 import type { CallToolResult } from '@modelcontextprotocol/sdk/types.js'
 
-import { ChannelConfigSchema, type AgentChannel } from '@shared/data/channel'
-
-import type { z } from 'zod'
+import {
+  type AgentChannel,
+  CHANNEL_TYPES,
+  ChannelTypeSchema,
+  chatPlatforms,
+  signsInByCode,
+} from '@shared/data/channel'
 
 import { application } from '../../core/application'
 import { agentChannelService } from '../../data/channel/AgentChannelService'
@@ -22,20 +26,18 @@ const channels = () => application.get('ChannelManager')
 
 export function describeChannels(agentId: string) {
   return {
-    supported_channel_types: ChannelConfigSchema.options
-      .filter(({ shape }) => channels().supportedTypes.includes(shape.type.value))
-      .map(({ shape: { type, ...fields } }) => {
-        const names = Object.keys(fields)
-        const isOptional = (field: string) =>
-          (fields as Record<string, z.ZodType>)[field]!.safeParse(undefined).success
-        return {
-          type: type.value,
-          description: `A bot on ${type.value}. It answers the chats in its list of allowed ones alone.`,
-          // What can be left out of Feishu is given by a code that the user scans.
-          required_fields: names.filter((field) => !isOptional(field)),
-          optional_fields: names.filter(isOptional),
-        }
-      }),
+    supported_channel_types: CHANNEL_TYPES.map((type) => {
+      const { fields } = chatPlatforms[type]
+      const names = Object.keys(fields)
+      const isOptional = (field: string) => fields[field]!.safeParse(undefined).success
+      return {
+        type,
+        description: `A bot on ${type}. It answers the chats in its list of allowed ones alone.`,
+        // What can be left out of Feishu is given by a code that the user scans.
+        required_fields: names.filter((field) => !isOptional(field)),
+        optional_fields: names.filter(isOptional),
+      }
+    }),
     channels: agentChannelService.listChannels({ agentId }).map(({ id, type, name, isActive }) => ({
       id,
       type,
@@ -47,8 +49,8 @@ export function describeChannels(agentId: string) {
 }
 
 export async function addChannel(agentId: string, { type, name, config }: ChannelInput) {
-  const supported = channels().supportedTypes.find((known) => known === type)
-  if (!supported) throw new Error(`'type' must be one of ${channels().supportedTypes.join(', ')}`)
+  const { data: supported } = ChannelTypeSchema.safeParse(type)
+  if (!supported) throw new Error(`'type' must be one of ${CHANNEL_TYPES.join(', ')}`)
   const channel = agentChannelService.createChannel({ type: supported, name: name || type, agentId, config })
   try {
     return await connect(channel, `Channel "${channel.id}" added.`)
@@ -92,7 +94,7 @@ async function connect({ id, type }: AgentChannel, done: string): Promise<CallTo
   const connected = channels()
     .syncChannel(id, { awaitConnect: true })
     .then(() => undefined)
-  if (type !== 'wechat' && type !== 'feishu') {
+  if (!signsInByCode(type)) {
     await connected
     return done
   }
@@ -100,8 +102,7 @@ async function connect({ id, type }: AgentChannel, done: string): Promise<CallTo
   const code = channels().waitForQrImage(id, QR_TIMEOUT_MS)
   const data = await Promise.race([connected, code])
   if (data === undefined) return done
-  const name = type === 'wechat' ? 'WeChat' : 'Feishu'
-  const text = `${name} channel "${id}" needs re-authentication. Display this QR code for the user to scan.`
+  const text = `${chatPlatforms[type].name} channel "${id}" needs re-authentication. Display this QR code for the user to scan.`
   return {
     content: [
       { type: 'text', text },

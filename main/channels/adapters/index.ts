@@ -8,7 +8,7 @@ type AdapterClass<Type extends ChannelType> = new (
 ) => ChannelAdapter<Type>
 
 /** Every platform on which agents answer. It is loaded when the first channel needs it. */
-const ADAPTERS: { readonly [Type in ChannelType]?: () => Promise<AdapterClass<Type>> } = {
+const ADAPTERS: { readonly [Type in ChannelType]: () => Promise<AdapterClass<Type>> } = {
   feishu: async () => (await import('./feishu/FeishuAdapter')).FeishuAdapter,
   qq: async () => (await import('./qq/QQAdapter')).QQAdapter,
   discord: async () => (await import('./discord/DiscordAdapter')).DiscordAdapter,
@@ -17,14 +17,11 @@ const ADAPTERS: { readonly [Type in ChannelType]?: () => Promise<AdapterClass<Ty
   wechat: async () => (await import('./wechat/WeChatAdapter')).WeChatAdapter,
 }
 
-export const supportedTypes = Object.keys(ADAPTERS) as readonly ChannelType[]
-
 export async function createAdapter(
   channel: ChannelOf<ChannelType>,
   host: ChannelHost,
 ): Promise<ChannelAdapter> {
-  const load = ADAPTERS[channel.type] as (() => Promise<AdapterClass<ChannelType>>) | undefined
-  if (!load) throw new Error(`Channels of the type "${channel.type}" are not supported yet`)
+  const load = ADAPTERS[channel.type] as () => Promise<AdapterClass<ChannelType>>
   const Adapter = await load()
   return new Adapter(channel, host)
 }

@@ -1,10 +1,10 @@
 import type { ChannelType } from '@shared/data/channel'
 import {
+  BirdIcon,
   FeatherIcon,
   Gamepad2Icon,
   HashIcon,
   type LucideIcon,
-  MessageCircleIcon,
   MessagesSquareIcon,
   SendIcon,
 } from 'lucide-react'
@@ -12,7 +12,7 @@ import {
 export const CHANNEL_TYPE_ICONS: Readonly<Record<ChannelType, LucideIcon>> = {
   telegram: SendIcon,
   feishu: FeatherIcon,
-  qq: MessageCircleIcon,
+  qq: BirdIcon,
   wechat: MessagesSquareIcon,
   discord: Gamepad2Icon,
   slack: HashIcon,

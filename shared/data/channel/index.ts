@@ -1,12 +1,9 @@
 import { z } from 'zod'
 
 import { type AgentSessionWorkspaceSource, AgentSessionWorkspaceSourceSchema } from '../agent/workspaceSource'
-import type { ChannelConfig } from './config'
+import { type ChannelConfig, type ChannelType, ChannelTypeSchema } from './platforms'
 
-export * from './config'
-
-export const ChannelTypeSchema = z.enum(['telegram', 'feishu', 'qq', 'wechat', 'discord', 'slack'])
-export type ChannelType = z.infer<typeof ChannelTypeSchema>
+export * from './platforms'
 
 /** One bot on a chat platform, through which an agent answers. */
 export interface AgentChannel {

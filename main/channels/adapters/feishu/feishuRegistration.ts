@@ -1,4 +1,4 @@
-import type { FeishuChannelConfigSchema } from '@shared/data/channel'
+import type { FeishuDomainSchema } from '@shared/data/channel'
 import { delay } from '@shared/utils/delay'
 import { isRecord } from '@shared/utils/isRecord'
 import type { z } from 'zod'
@@ -7,7 +7,7 @@ import type { ChannelLogger } from '../../ChannelAdapter'
 import { platformFetch } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 
-export type FeishuDomain = z.infer<typeof FeishuChannelConfigSchema>['domain']
+export type FeishuDomain = z.infer<typeof FeishuDomainSchema>
 
 const BASE_URLS = { feishu: 'FEISHU_ACCOUNTS_URL', lark: 'LARK_ACCOUNTS_URL' } as const
 const SLOWER_BY_MS = 5000

@@ -1,3 +1,4 @@
+import { CHANNEL_TYPES } from '@shared/data/channel'
 import { index, primaryKey, sqliteTable, text } from 'drizzle-orm/sqlite-core'
 
 import { bool, createUpdateTimestamps, json, sealedJson, uuidPrimaryKey } from '../columns'
@@ -10,7 +11,7 @@ export const agentChannelTable = sqliteTable(
   'agent_channel',
   {
     id: uuidPrimaryKey(),
-    type: text({ enum: ['telegram', 'feishu', 'qq', 'wechat', 'discord', 'slack'] }).notNull(),
+    type: text({ enum: CHANNEL_TYPES }).notNull(),
     name: text().notNull(),
     agentId: text().references(() => agentTable.id, { onDelete: 'set null' }),
     /** The session that the channel talks in now. */

@@ -13,19 +13,18 @@ import { labelled } from '@renderer/i18n/formats'
 import { ChannelForm } from './ChannelForm'
 import { ChannelLogModal } from './ChannelLogModal'
 import { getChannelSummary } from './channelSummary'
-import type { Platform } from './platforms'
+import { platformForms } from './platforms'
 
 interface ChannelCardProps {
   /** With its secrets masked. */
   channel: AgentChannel
-  platform: Platform
   status: ChannelStatus | undefined
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
 }
 
 /** One bot: how it is doing, its switch, and behind its name all that can be set. */
-export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }: ChannelCardProps) {
+export function ChannelCard({ channel, status, isOpen, onOpenChange }: ChannelCardProps) {
   const { t } = useTranslation()
   const { updateChannel, deleteChannel } = useChannels()
   const [areLogsShown, setAreLogsShown] = useState(false)
@@ -33,7 +32,8 @@ export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }:
   const isConnected = isActive && status?.connected
   // A new one has nothing yet to connect with.
   const config = channel.config as Record<string, unknown>
-  const isBegun = platform.credentials.length === 0 || platform.credentials.some(({ key }) => config[key])
+  const { credentials } = platformForms[channel.type]
+  const isBegun = credentials.length === 0 || credentials.some(({ key }) => config[key])
   const isFailing = isActive && !isConnected && isBegun
   const { agents } = useAgents()
   const isSilent = agents.some((agent) => agent.id === agentId && !agent.model)
@@ -94,7 +94,7 @@ export function ChannelCard({ channel, platform, status, isOpen, onOpenChange }:
           onCheckedChange={(isOn) => void updateChannel(id, { isActive: isOn })}
         />
       </div>
-      {isOpen && <ChannelForm channel={channel} platform={platform} />}
+      {isOpen && <ChannelForm channel={channel} />}
       <ChannelLogModal
         open={areLogsShown}
         channelId={id}

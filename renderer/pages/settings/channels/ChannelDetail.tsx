@@ -1,3 +1,4 @@
+import type { ChannelType } from '@shared/data/channel'
 import { PlusIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -9,12 +10,12 @@ import { useAgents } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels'
 
 import { ChannelCard } from './ChannelCard'
-import type { Platform } from './platforms'
+import { platformForms } from './platforms'
 import { useChannelStatuses } from './useChannelStatuses'
 
 /** The channels of one platform. */
-export function ChannelDetail({ platform }: { platform: Platform }) {
-  const { type } = platform
+export function ChannelDetail({ type }: { type: ChannelType }) {
+  const { titleKey, credentials } = platformForms[type]
   const { t } = useTranslation()
   const { agents } = useAgents()
   const { channels, isLoading, error, refetch, createChannel } = useChannels(type)
@@ -23,15 +24,14 @@ export function ChannelDetail({ platform }: { platform: Platform }) {
   const [openId, setOpenId] = useState<string>()
 
   const add = async () => {
-    const name = t(`agent.channels.${type}.title`)
-    const credentials = platform.credentials.map(({ key }) => [key, ''])
-    const config = { ...platform.initialConfig, ...Object.fromEntries(credentials) }
+    const name = t(titleKey)
+    const config = Object.fromEntries(credentials.map(({ key }) => [key, '']))
     const created = await createChannel({ type, name, config, agentId: agents[0]?.id ?? null })
     if (created) setOpenId(created.id)
   }
   return (
     <SettingsContentColumn
-      title={t(`agent.channels.${type}.title`)}
+      title={t(titleKey)}
       actions={
         <Button size="sm" variant="outline" disabled={agents.length === 0} onClick={() => void add()}>
           <PlusIcon aria-hidden />
@@ -46,7 +46,6 @@ export function ChannelDetail({ platform }: { platform: Platform }) {
           <ChannelCard
             key={channel.id}
             channel={channel}
-            platform={platform}
             status={statuses.get(channel.id)}
             isOpen={channel.id === openId}
             onOpenChange={(isOpen) => setOpenId(isOpen ? channel.id : undefined)}

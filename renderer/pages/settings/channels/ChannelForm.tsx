@@ -1,4 +1,9 @@
-import type { AgentChannel, UpdateAgentChannel } from '@shared/data/channel'
+import {
+  type AgentChannel,
+  chatPlatforms,
+  signsInByCode,
+  type UpdateAgentChannel,
+} from '@shared/data/channel'
 import { useTranslation } from 'react-i18next'
 
 import { SettingChoice, SettingInput } from '@renderer/components/settings'
@@ -7,7 +12,8 @@ import { useChannels } from '@renderer/hooks/channels'
 import { useQuery } from '@renderer/hooks/dataApi'
 
 import { ChannelPermissionMode } from './ChannelPermissionMode'
-import type { Platform } from './platforms'
+import { ChannelSignInCode } from './ChannelSignInCode'
+import { platformForms } from './platforms'
 
 export interface ChannelFormProps {
   channel: AgentChannel
@@ -16,7 +22,7 @@ export interface ChannelFormProps {
 }
 
 /** All that can be set of a channel. Each field is stored when it is left, and the bot follows at once. */
-export function ChannelForm({ channel: listed, platform }: { channel: AgentChannel; platform: Platform }) {
+export function ChannelForm({ channel: listed }: { channel: AgentChannel }) {
   const { t } = useTranslation()
   const { agents } = useAgents()
   const { updateChannel } = useChannels()
@@ -24,12 +30,15 @@ export function ChannelForm({ channel: listed, platform }: { channel: AgentChann
   const { data: channel = listed } = useQuery('/agent-channels/:channelId', {
     params: { channelId: listed.id },
   })
-  const { credentials, allowList, extras = [] } = platform
+  const { type } = channel
+  const { credentials, allowList, extras = [] } = platformForms[type]
+  const { chats, secrets = [] } = chatPlatforms[type]
   const config = channel.config as Record<string, string | string[] | undefined>
   const onChange = async (changes: UpdateAgentChannel) => (await updateChannel(channel.id, changes)) !== null
-  const hint = [allowList.hint, ...(allowList.moreHints ?? [])].map((key) => t(key)).join(' ')
+  const hint = [allowList.hintKey, ...(allowList.moreHintKeys ?? [])].map((key) => t(key)).join(' ')
   return (
     <>
+      {signsInByCode(type) && <ChannelSignInCode channelId={channel.id} type={type} onChange={onChange} />}
       {extras.map((Extra, index) => (
         <Extra key={index} channel={channel} onChange={onChange} />
       ))}
@@ -47,15 +56,15 @@ export function ChannelForm({ channel: listed, platform }: { channel: AgentChann
         options={agents.map(({ id, name }) => ({ value: id, label: name }))}
         onChange={(agentId) => onChange({ agentId })}
       />
-      {credentials.map(({ key, label, placeholder, isSecret, help }) => (
+      {credentials.map(({ key, labelKey, placeholderKey, helpKey }) => (
         <SettingInput
           key={key}
-          label={t(label)}
-          help={help && t(help)}
+          label={t(labelKey)}
+          help={helpKey && t(helpKey)}
           value={(config[key] ?? '') as string}
           input={{
-            type: isSecret ? 'password' : 'text',
-            placeholder: t(placeholder),
+            type: secrets.includes(key) ? 'password' : 'text',
+            placeholder: t(placeholderKey),
             spellCheck: false,
             autoComplete: 'off',
             className: 'font-mono',
@@ -64,11 +73,11 @@ export function ChannelForm({ channel: listed, platform }: { channel: AgentChann
         />
       ))}
       <SettingInput
-        label={t(allowList.label)}
+        label={t(allowList.labelKey)}
         help={hint}
-        value={((config[allowList.key] ?? []) as string[]).join(', ')}
-        input={{ placeholder: t(allowList.placeholder), spellCheck: false, autoComplete: 'off' }}
-        onStore={(text) => onChange({ config: { [allowList.key]: parseIds(text) } })}
+        value={((config[chats] ?? []) as string[]).join(', ')}
+        input={{ placeholder: t(allowList.placeholderKey), spellCheck: false, autoComplete: 'off' }}
+        onStore={(text) => onChange({ config: { [chats]: parseIds(text) } })}
       />
       <ChannelPermissionMode channel={channel} onChange={onChange} />
     </>

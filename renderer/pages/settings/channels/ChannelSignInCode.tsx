@@ -1,3 +1,4 @@
+import type { SignInChannelType } from '@shared/data/channel'
 import { useTranslation } from 'react-i18next'
 import { encode } from 'uqr'
 
@@ -6,16 +7,19 @@ import { SettingRow } from '@renderer/components/settings'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 
 import type { ChannelFormProps } from './ChannelForm'
+import { platformForms } from './platforms'
 
-type SignInType = 'feishu' | 'wechat'
+interface ChannelSignInCodeProps extends Pick<ChannelFormProps, 'onChange'> {
+  channelId: string
+  type: SignInChannelType
+}
 
 /** While a platform waits for it: the code with which the person signs in, to be scanned with their phone. */
-export function ChannelSignInCode({ channel, onChange }: ChannelFormProps) {
+export function ChannelSignInCode({ channelId, type, onChange }: ChannelSignInCodeProps) {
   const { t } = useTranslation()
-  const type = channel.type as SignInType
-  const { data: signIn } = useIpcQuery('channel.get_sign_in', channel.id, {
+  const { data: signIn } = useIpcQuery('channel.get_sign_in', channelId, {
     follow: `channel.${type}.qr_login`,
-    take: (known, news) => (news.channelId === channel.id ? news : known),
+    take: (known, news) => (news.channelId === channelId ? news : known),
   })
   const { status, url } = signIn ?? {}
   if (status === 'expired' || status === 'error') {
@@ -30,7 +34,7 @@ export function ChannelSignInCode({ channel, onChange }: ChannelFormProps) {
   }
   if (status !== 'pending' || !url) return null
   return (
-    <SettingRow label={t('agent.channels.sign_in.title')} help={t(`agent.channels.${type}.scan`)}>
+    <SettingRow label={t('agent.channels.sign_in.title')} help={t(platformForms[type].scanKey)}>
       <QrCode text={url} label={t('agent.channels.sign_in.code')} />
     </SettingRow>
   )

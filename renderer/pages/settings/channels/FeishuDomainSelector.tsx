@@ -4,11 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { SettingChoice } from '@renderer/components/settings'
 
 import type { ChannelFormProps } from './ChannelForm'
-
-const LABELS = {
-  feishu: 'agent.channels.feishu.domainFeishu',
-  lark: 'agent.channels.feishu.domainLark',
-} as const
+import { FEISHU_DOMAINS } from './feishuDomains'
 
 /** The two know nothing of each other's companies. */
 export function FeishuDomainSelector({ channel: { config }, onChange }: ChannelFormProps) {
@@ -20,7 +16,10 @@ export function FeishuDomainSelector({ channel: { config }, onChange }: ChannelF
       label={t('agent.channels.feishu.domain')}
       fieldClassName="w-64 max-w-full"
       value={domain}
-      options={FeishuDomainSchema.options.map((option) => ({ value: option, label: t(LABELS[option]) }))}
+      options={FeishuDomainSchema.options.map((option) => ({
+        value: option,
+        label: t(FEISHU_DOMAINS[option]),
+      }))}
       onChange={(chosen) => onChange({ config: { domain: chosen } })}
     />
   )

@@ -1,36 +1,33 @@
-import type { AgentChannel } from '@shared/data/channel'
+import {
+  type AgentChannel,
+  chatPlatforms,
+  getAllowedChats,
+  getBotKey,
+  signsInByCode,
+} from '@shared/data/channel'
 
 import i18n from '@renderer/i18n'
 import { labelled } from '@renderer/i18n/formats'
 
-/** A channel in one line. Its keys are masked already where channels are listed. */
-export function getChannelSummary({ config }: Pick<AgentChannel, 'config'>): string {
-  switch (config.type) {
-    case 'feishu': {
-      const domain = config.domain === 'lark' ? 'domainLark' : 'domainFeishu'
-      return join(truncateId(config.app_id), i18n.t(`agent.channels.feishu.${domain}`))
-    }
-    case 'telegram':
-      return join(
-        describe('telegram.botToken', truncateId(config.bot_token)),
-        describe('telegram.chatIds', config.allowed_chat_ids.length),
-      )
-    case 'qq':
-      return join(truncateId(config.app_id), describe('qq.chatIds', config.allowed_chat_ids.length))
-    case 'discord':
-    case 'slack':
-      return join(
-        describe(`${config.type}.botToken`, truncateId(config.bot_token)),
-        describe(`${config.type}.channelIds`, config.allowed_channel_ids.length),
-      )
-    case 'wechat':
-      return ''
-  }
-}
+import { FEISHU_DOMAINS } from './feishuDomains'
+import { platformForms } from './platforms'
 
-const join = (...parts: string[]): string => parts.filter(Boolean).join(' · ')
-const describe = (label: string, value: string | number): string =>
-  value ? labelled(i18n.t(`agent.channels.${label}`), value) : ''
+/** A channel in one line: its bot and how many may talk to it. Its keys are masked already where channels are listed. */
+export function getChannelSummary({ config }: Pick<AgentChannel, 'config'>): string {
+  const { type } = config
+  const { credentials, allowList } = platformForms[type]
+  const { bot, secrets = [] } = chatPlatforms[type]
+  const key = truncateId(getBotKey(config))
+  const label = credentials.find((credential) => credential.key === bot)?.labelKey
+  const count = signsInByCode(type) ? 0 : getAllowedChats(config).length
+  return [
+    key && label && bot && secrets.includes(bot) ? labelled(i18n.t(label), key) : key,
+    config.type === 'feishu' && i18n.t(FEISHU_DOMAINS[config.domain ?? 'feishu']),
+    count > 0 && labelled(i18n.t(allowList.labelKey), count),
+  ]
+    .filter(Boolean)
+    .join(' · ')
+}
 
 /** Never a whole one. */
 const truncateId = (id: string): string =>

@@ -1,179 +1,152 @@
-import type { ChannelType } from '@shared/data/channel'
-import {
-  BirdIcon,
-  FeatherIcon,
-  Gamepad2Icon,
-  HashIcon,
-  MessagesSquareIcon,
-  type LucideIcon,
-  SendIcon,
-} from 'lucide-react'
+import type { ChannelConfigField, ChannelType, SignInChannelType } from '@shared/data/channel'
 import type { ComponentType } from 'react'
 
 import type { ChannelFormProps } from './ChannelForm'
-import { ChannelSignInCode } from './ChannelSignInCode'
 import { FeishuDomainSelector } from './FeishuDomainSelector'
 
-/** What the settings ask for a channel of one platform. Texts are keys. */
-export interface Platform {
-  type: ChannelType
-  icon: LucideIcon
-  /** What a new channel needs besides empty credentials. */
-  initialConfig?: Record<string, unknown>
+/** What the settings ask for a channel of one platform; `shared/data/channel/platforms.ts` says what that means. */
+interface PlatformForm {
+  titleKey: string
   credentials: readonly {
-    key: string
-    label: string
-    placeholder: string
-    isSecret?: boolean
-    help?: string
+    /** In the configuration. */
+    key: ChannelConfigField
+    labelKey: string
+    placeholderKey: string
+    helpKey?: string
   }[]
   allowList: {
-    /** In the configuration. */
-    key: 'allowed_chat_ids' | 'allowed_channel_ids'
-    label: string
-    placeholder: string
-    hint: string
+    labelKey: string
+    placeholderKey: string
+    hintKey: string
     /** What else there is to know of the platform's chats. */
-    moreHints?: readonly string[]
+    moreHintKeys?: readonly string[]
   }
-  /** What isn't a text, above the rest: a choice, or a code to scan. */
+  /** Choices above the rest. */
   extras?: readonly ComponentType<ChannelFormProps>[]
 }
 
-/** In the order of the menu. Their names are the texts "agent.channels.<type>.title". */
-export const platforms: readonly Platform[] = [
-  {
-    type: 'telegram',
-    icon: SendIcon,
+type PlatformForms = Readonly<Record<ChannelType, PlatformForm>> & {
+  /** Above the code that the person scans. */
+  readonly [Type in SignInChannelType]: { scanKey: string }
+}
+
+export const platformForms: PlatformForms = {
+  telegram: {
+    titleKey: 'agent.channels.telegram.title',
     credentials: [
       {
         key: 'bot_token',
-        label: 'agent.channels.telegram.botToken',
-        placeholder: 'agent.channels.telegram.botTokenPlaceholder',
-        isSecret: true,
+        labelKey: 'agent.channels.telegram.botToken',
+        placeholderKey: 'agent.channels.telegram.botTokenPlaceholder',
       },
     ],
     allowList: {
-      key: 'allowed_chat_ids',
-      label: 'agent.channels.telegram.chatIds',
-      placeholder: 'agent.channels.telegram.chatIdsPlaceholder',
-      hint: 'agent.channels.telegram.chatIdsHint',
+      labelKey: 'agent.channels.telegram.chatIds',
+      placeholderKey: 'agent.channels.telegram.chatIdsPlaceholder',
+      hintKey: 'agent.channels.telegram.chatIdsHint',
     },
   },
-  {
-    type: 'feishu',
-    icon: FeatherIcon,
-    initialConfig: { domain: 'feishu' },
+  feishu: {
+    titleKey: 'agent.channels.feishu.title',
+    scanKey: 'agent.channels.feishu.scan',
     credentials: [
       {
         key: 'app_id',
-        label: 'agent.channels.feishu.appId',
-        placeholder: 'agent.channels.feishu.appIdPlaceholder',
+        labelKey: 'agent.channels.feishu.appId',
+        placeholderKey: 'agent.channels.feishu.appIdPlaceholder',
       },
       {
         key: 'app_secret',
-        label: 'agent.channels.feishu.appSecret',
-        placeholder: 'agent.channels.feishu.appSecretPlaceholder',
-        isSecret: true,
+        labelKey: 'agent.channels.feishu.appSecret',
+        placeholderKey: 'agent.channels.feishu.appSecretPlaceholder',
       },
       {
         key: 'encrypt_key',
-        label: 'agent.channels.feishu.encryptKey',
-        placeholder: 'agent.channels.feishu.optionalPlaceholder',
-        isSecret: true,
+        labelKey: 'agent.channels.feishu.encryptKey',
+        placeholderKey: 'agent.channels.feishu.optionalPlaceholder',
       },
       {
         key: 'verification_token',
-        label: 'agent.channels.feishu.verificationToken',
-        placeholder: 'agent.channels.feishu.optionalPlaceholder',
-        isSecret: true,
+        labelKey: 'agent.channels.feishu.verificationToken',
+        placeholderKey: 'agent.channels.feishu.optionalPlaceholder',
       },
     ],
     allowList: {
-      key: 'allowed_chat_ids',
-      label: 'agent.channels.feishu.chatIds',
-      placeholder: 'agent.channels.feishu.chatIdsPlaceholder',
-      hint: 'agent.channels.feishu.chatIdsHint',
-      moreHints: ['agent.channels.feishu.whoamiTip'],
+      labelKey: 'agent.channels.feishu.chatIds',
+      placeholderKey: 'agent.channels.feishu.chatIdsPlaceholder',
+      hintKey: 'agent.channels.feishu.chatIdsHint',
+      moreHintKeys: ['agent.channels.feishu.whoamiTip'],
     },
-    extras: [ChannelSignInCode, FeishuDomainSelector],
+    extras: [FeishuDomainSelector],
   },
-  {
-    type: 'qq',
-    icon: BirdIcon,
+  qq: {
+    titleKey: 'agent.channels.qq.title',
     credentials: [
-      { key: 'app_id', label: 'agent.channels.qq.appId', placeholder: 'agent.channels.qq.appIdPlaceholder' },
+      {
+        key: 'app_id',
+        labelKey: 'agent.channels.qq.appId',
+        placeholderKey: 'agent.channels.qq.appIdPlaceholder',
+      },
       {
         key: 'client_secret',
-        label: 'agent.channels.qq.clientSecret',
-        placeholder: 'agent.channels.qq.clientSecretPlaceholder',
-        isSecret: true,
+        labelKey: 'agent.channels.qq.clientSecret',
+        placeholderKey: 'agent.channels.qq.clientSecretPlaceholder',
       },
     ],
     allowList: {
-      key: 'allowed_chat_ids',
-      label: 'agent.channels.qq.chatIds',
-      placeholder: 'agent.channels.qq.chatIdsPlaceholder',
-      hint: 'agent.channels.qq.chatIdsHint',
-      moreHints: ['agent.channels.qq.whoamiTip', 'agent.channels.qq.groupsTip'],
+      labelKey: 'agent.channels.qq.chatIds',
+      placeholderKey: 'agent.channels.qq.chatIdsPlaceholder',
+      hintKey: 'agent.channels.qq.chatIdsHint',
+      moreHintKeys: ['agent.channels.qq.whoamiTip', 'agent.channels.qq.groupsTip'],
     },
   },
-  {
-    type: 'wechat',
-    icon: MessagesSquareIcon,
+  wechat: {
+    titleKey: 'agent.channels.wechat.title',
+    scanKey: 'agent.channels.wechat.scan',
     credentials: [],
     allowList: {
-      key: 'allowed_chat_ids',
-      label: 'agent.channels.wechat.chatIds',
-      placeholder: 'agent.channels.wechat.chatIdsPlaceholder',
-      hint: 'agent.channels.wechat.chatIdsHint',
-      moreHints: ['agent.channels.wechat.whoamiTip'],
+      labelKey: 'agent.channels.wechat.chatIds',
+      placeholderKey: 'agent.channels.wechat.chatIdsPlaceholder',
+      hintKey: 'agent.channels.wechat.chatIdsHint',
+      moreHintKeys: ['agent.channels.wechat.whoamiTip'],
     },
-    extras: [ChannelSignInCode],
   },
-  {
-    type: 'discord',
-    icon: Gamepad2Icon,
+  discord: {
+    titleKey: 'agent.channels.discord.title',
     credentials: [
       {
         key: 'bot_token',
-        label: 'agent.channels.discord.botToken',
-        placeholder: 'agent.channels.discord.botTokenPlaceholder',
-        isSecret: true,
+        labelKey: 'agent.channels.discord.botToken',
+        placeholderKey: 'agent.channels.discord.botTokenPlaceholder',
       },
     ],
     allowList: {
-      key: 'allowed_channel_ids',
-      label: 'agent.channels.discord.channelIds',
-      placeholder: 'agent.channels.discord.channelIdsPlaceholder',
-      hint: 'agent.channels.discord.channelIdsHint',
-      moreHints: ['agent.channels.discord.whoamiTip'],
+      labelKey: 'agent.channels.discord.channelIds',
+      placeholderKey: 'agent.channels.discord.channelIdsPlaceholder',
+      hintKey: 'agent.channels.discord.channelIdsHint',
+      moreHintKeys: ['agent.channels.discord.whoamiTip'],
     },
   },
-  {
-    type: 'slack',
-    icon: HashIcon,
+  slack: {
+    titleKey: 'agent.channels.slack.title',
     credentials: [
       {
         key: 'bot_token',
-        label: 'agent.channels.slack.botToken',
-        placeholder: 'agent.channels.slack.botTokenPlaceholder',
-        isSecret: true,
+        labelKey: 'agent.channels.slack.botToken',
+        placeholderKey: 'agent.channels.slack.botTokenPlaceholder',
       },
       {
         key: 'app_token',
-        label: 'agent.channels.slack.appToken',
-        placeholder: 'agent.channels.slack.appTokenPlaceholder',
-        isSecret: true,
-        help: 'agent.channels.slack.appHelp',
+        labelKey: 'agent.channels.slack.appToken',
+        placeholderKey: 'agent.channels.slack.appTokenPlaceholder',
+        helpKey: 'agent.channels.slack.appHelp',
       },
     ],
     allowList: {
-      key: 'allowed_channel_ids',
-      label: 'agent.channels.slack.channelIds',
-      placeholder: 'agent.channels.slack.channelIdsPlaceholder',
-      hint: 'agent.channels.slack.channelIdsHint',
-      moreHints: ['agent.channels.slack.whoamiTip'],
+      labelKey: 'agent.channels.slack.channelIds',
+      placeholderKey: 'agent.channels.slack.channelIdsPlaceholder',
+      hintKey: 'agent.channels.slack.channelIdsHint',
+      moreHintKeys: ['agent.channels.slack.whoamiTip'],
     },
   },
-]
+}

@@ -1,4 +1,5 @@
 import type { AgentTask } from '@shared/data/agentTask'
+import { getAllowedChats } from '@shared/data/channel'
 import { triggersEqual } from '@shared/data/job'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -208,9 +209,7 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
               <legend className="pb-2 text-sm font-medium">{t('agent.tasks.channels.label')}</legend>
               {own.map(({ id, name, type, config, activeChatIds }) => {
                 const isOn = draft.channelIds.includes(id)
-                const allowed =
-                  'allowed_chat_ids' in config ? config.allowed_chat_ids : config.allowed_channel_ids
-                const hasChats = allowed.length + activeChatIds.length > 0
+                const hasChats = getAllowedChats(config).length + activeChatIds.length > 0
                 const others = draft.channelIds.filter((other) => other !== id)
                 return (
                   <SwitchField
