@@ -29,9 +29,15 @@ const DIALECTS = [
   { endpoint: 'anthropic-messages', family: 'anthropic', modelId: 'claude-sonnet-4-5' },
   { endpoint: 'google-generate-content', family: 'google', modelId: 'gemini-2.5-pro' },
   { endpoint: 'ollama-chat', family: 'ollama', modelId: 'qwen3:8b' },
+  {
+    endpoint: 'openai-chat-completions',
+    family: 'openrouter',
+    modelId: 'qwen/qwen3-max',
+    provider: { providerId: 'my-openrouter', presetProviderId: 'openrouter', endpointConfigs: undefined },
+  },
 ] as const
 
-describe.each(DIALECTS)('over $endpoint', ({ modelId, ...dialect }) => {
+describe.each(DIALECTS)('over $endpoint ($family)', ({ modelId, ...dialect }) => {
   it('streams an answer, with its thoughts and its tokens', async () => {
     const { addModel, answer, server } = await testAi()
     server.next({ reasoning: 'Let me see.', text: 'Good morning' })

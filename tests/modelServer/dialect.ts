@@ -39,7 +39,16 @@ export interface Call {
   tools: string[]
   /** Stands under the thoughts of the answer. */
   signature?: string
+  /** Over chat completions: where the service puts its thoughts. */
+  thoughtsIn?: ThoughtsIn
 }
+
+/**
+ * - reasoning_details: there, with a signature, and in `reasoning` as well
+ * - parts: in a list of parts, which then is the content
+ * - tags: at the beginning of the text
+ */
+export type ThoughtsIn = 'reasoning_content' | 'reasoning' | 'reasoning_details' | 'parts' | 'tags'
 
 export interface Frame {
   data: string

@@ -9,7 +9,7 @@ import { ollama } from './dialects/ollama.ts'
 import { openaiChat } from './dialects/openaiChat.ts'
 import { openaiResponses } from './dialects/openaiResponses.ts'
 import { friendly } from './friendly.ts'
-import { refuseAs } from './services.ts'
+import { refuseAs, THOUGHTS_IN } from './services.ts'
 import { findTable, MODELS } from './tables.ts'
 import { closeServer } from '../support/closeServer.ts'
 
@@ -24,7 +24,7 @@ export type { Answer, BreakOff, Refusal } from './answer.ts'
  *     … point a provider at server.url and ask its model twice …
  *     expect(server.requests[0].headers['authorization']).toBe('Bearer key-1')
  *
- * With `as` it refuses what that service refuses, and so it does below "/as/<id>": several services may be asked at once.
+ * With `as` it refuses what that service refuses, and so it does below "/playing/<id>": several services may be asked at once.
  */
 export async function startModelServer(options: ModelServerOptions = {}): Promise<ModelServer> {
   const { port = 0, keys, models = MODELS, anyAddress = false, as } = options
@@ -44,6 +44,8 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
 
   async function answer(incoming: IncomingMessage, response: ServerResponse): Promise<void> {
     const request = await receive(incoming)
+    const [prefix = '', service = as] = /^\/playing\/([^/]+)/.exec(request.path) ?? []
+    request.path = request.path.slice(prefix.length)
     requests.push(request)
     response.on('close', () => (request.isCutOff = !response.writableFinished))
 
@@ -58,20 +60,19 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     const table = dialect ? undefined : findTable(request)
     const speaker = dialect ?? openaiChat
     try {
-      if (!(dialect || table) || !(anyAddress || isWellFormed(request.path)))
+      if (!(dialect || table) || !(anyAddress || prefix || isWellFormed(request.path)))
         throw new RefusalError({ status: 404, message: `Invalid URL (${request.method} ${request.path})` })
       checkKey(speaker.key(request) ?? request.headers['x-api-key'] ?? request.headers['x-goog-api-key'])
       const body = table?.(request, models)
       const call = dialect?.read(request)
-      const played = /^\/as\/([^/]+)/.exec(request.path)?.[1] ?? as
-      if (played && request.method === 'POST') refuseAs(played, request, call?.model)
-      request.call = call
+      if (request.method === 'POST') refuseAs(service, request, call?.model)
+      request.call = call && { ...call, thoughtsIn: THOUGHTS_IN[service ?? ''] }
       // Lists are never scripted: an application may ask for them at any time.
       const script = request.method === 'GET' ? {} : await nextAnswer(request)
       if (script.silent) return
       if (script.delay) await sleep(script.delay, undefined, { signal: ending.signal })
       if (script.refuse) throw new RefusalError(script.refuse)
-      if (dialect && call) await speak(response, dialect, call, script)
+      if (dialect && request.call) await speak(response, dialect, request.call, script)
       else json(response, 200, body)
     } catch (error) {
       if (!(error instanceof RefusalError)) throw error

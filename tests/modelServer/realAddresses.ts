@@ -7,13 +7,14 @@ interface Preset {
 
 const registry = new URL('../../resources/provider-registry/providers.json', import.meta.url)
 const { providers } = JSON.parse(readFileSync(registry, 'utf8')) as { providers: Preset[] }
-const servicesByHost = new Map(
-  providers.flatMap(({ id, endpointConfigs = {} }) =>
+const servicesByHost = new Map([
+  ['api.github.com', 'copilot'],
+  ...providers.flatMap(({ id, endpointConfigs = {} }) =>
     Object.values(endpointConfigs).flatMap(({ baseUrl }) =>
       baseUrl ? [[new URL(baseUrl).host, id] as const] : [],
     ),
   ),
-)
+])
 
 /**
  * What goes to the address of a service that the program knows reaches the stand-in at this address, which plays that
@@ -24,7 +25,7 @@ export function answerForServices(standIn: string): () => void {
   globalThis.fetch = (input, init) => {
     const url = new URL(input instanceof Request ? input.url : input)
     const service = servicesByHost.get(url.host)
-    return usual(service ? `${standIn}/as/${service}${url.pathname}${url.search}` : input, init)
+    return usual(service ? `${standIn}/playing/${service}${url.pathname}${url.search}` : input, init)
   }
   return () => {
     globalThis.fetch = usual

@@ -1,13 +1,13 @@
 import { z } from 'zod'
 
 import { RefusalError } from './answer.ts'
-import type { WireRequest } from './dialect.ts'
+import type { ThoughtsIn, WireRequest } from './dialect.ts'
 import { signatureAt } from './dialects/anthropic.ts'
 import { sizeOfPicture } from './pictures.ts'
 
 /**
  * What single services refuse where others take it, in their own words: a row a service, by the id of its preset. The
- * server plays one of them when it is started with `as`, and at the address `/as/<id>` whichever is named.
+ * server plays one of them when it is started with `as`, and at the address `/playing/<id>` whichever is named.
  */
 
 /** One thing that a service is particular about. */
@@ -101,7 +101,19 @@ const CLAUDE_4_7 = /claude-(?:\w+-4[-.][7-9]|\w+-[5-9])/
 const CLAUDE_5_1 = /claude-\w+-(?:5[-.][1-9]|[6-9])/
 const CLAUDE_ALWAYS_THINKS = /claude-(?:opus-5[-.][5-9]|opus-[6-9]|fable)/
 
+const boundThoughts: Habit = {
+  at: '',
+  models: CLAUDE_5_1,
+  takes: z.union([
+    without('messages'),
+    having('thinking', having('block_binding', having('prefix_mismatch_behavior', z.literal('drop_block')))),
+    z.unknown().refine(keepsItsThoughts),
+  ]),
+  says: 'Invalid `signature` in `thinking` block. The block is bound to a different conversation',
+}
+
 const claude: Habit[] = [
+  boundThoughts,
   {
     at: 'tools.*.input_schema',
     takes: without('oneOf', 'anyOf', 'allOf'),
@@ -166,10 +178,10 @@ const claude: Habit[] = [
 ]
 
 /** Whoever passes Claude on knows only what stood in its API when they began. */
-const claudeElsewhere: Habit[] = [
-  ...claude,
-  ...unknownFields('{at}: Extra inputs are not permitted', ['thinking.block_binding']),
-]
+const relay: Habit[] = unknownFields('{at}: Extra inputs are not permitted', [
+  'thinking.block_binding',
+  'tools.*.eager_input_streaming',
+])
 
 const mistralIds: Habit[] = ['messages.*.tool_calls.*.id', 'messages.*.tool_call_id'].map((at) => ({
   at,
@@ -185,23 +197,9 @@ const NO_MOONSHOT_SCHEMA =
 const SERVICES: Record<string, readonly Habit[]> = {
   openai,
   'azure-openai': openai,
-  anthropic: [
-    ...claude,
-    {
-      at: '',
-      models: CLAUDE_5_1,
-      takes: z.union([
-        having(
-          'thinking',
-          having('block_binding', having('prefix_mismatch_behavior', z.literal('drop_block'))),
-        ),
-        z.unknown().refine(keepsItsThoughts),
-      ]),
-      says: 'Invalid `signature` in `thinking` block. The block is bound to a different conversation',
-    },
-  ],
-  'aws-bedrock': claudeElsewhere,
-  vertexai: claudeElsewhere,
+  anthropic: claude,
+  'aws-bedrock': [...claude, ...relay],
+  vertexai: [...claude, ...relay],
   gemini: [
     {
       at: 'generationConfig.thinkingConfig',
@@ -374,6 +372,17 @@ const SERVICES: Record<string, readonly Habit[]> = {
   voyageai: unknownFields("Argument '{at}' is not supported by our API", ['encoding_format', 'top_n']),
 }
 
+/** Where services put their thoughts over chat completions; all others in `reasoning_content`. */
+export const THOUGHTS_IN: Partial<Record<string, ThoughtsIn>> = {
+  groq: 'reasoning',
+  cerebras: 'reasoning',
+  together: 'reasoning',
+  openrouter: 'reasoning_details',
+  mistral: 'parts',
+  minimax: 'tags',
+  perplexity: 'tags',
+}
+
 function alibaba(): Habit[] {
   return [
     {
@@ -418,17 +427,20 @@ function keepsItsThoughts(given: unknown): boolean {
   const request = given as { messages: { content: unknown }[] }
   return request.messages.every(({ content }, index) =>
     [content].flat().every((part) => {
-      const { type, signature } = part as { type?: string; signature?: string }
+      const { type, signature } = (part ?? {}) as { type?: string; signature?: string }
       return type !== 'thinking' || signature === signatureAt(request, index)
     }),
   )
 }
 
 /** Throws the refusal of the first habit that the request offends. */
-export function refuseAs(service: string, { body, headers }: WireRequest, model = ''): void {
+export function refuseAs(service: string | undefined, { body, headers }: WireRequest, model = ''): void {
   const request = { ...(body as object), headers }
   const of = model || String((body as { model?: unknown }).model)
-  for (const { at, takes, models, says, status = 400 } of [...(SERVICES[service] ?? []), ...mistralIds]) {
+  for (const { at, takes, models, says, status = 400 } of [
+    ...(SERVICES[service ?? ''] ?? [...relay, boundThoughts]),
+    ...mistralIds,
+  ]) {
     if (models && !models.test(of)) continue
     for (const { place, value } of placesOf(request, at)) {
       if (takes?.safeParse(value).success) continue

@@ -231,7 +231,15 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
     inLoopCompactionFeature,
     ...extraFeatures,
   ])
-  const middlewares = chooseMiddlewares({ provider, model, assistant, endpointType, capabilities, reasoning })
+  const middlewares = chooseMiddlewares({
+    provider,
+    model,
+    assistant,
+    endpointType,
+    baseURL: config.providerSettings.baseURL,
+    capabilities,
+    reasoning,
+  })
   const serverTools: ServerToolKind[] = [
     ...(searchesItself ? (['web-search'] as const) : []),
     ...(webToolRoutes.webFetch === 'server' ? (['url-context'] as const) : []),

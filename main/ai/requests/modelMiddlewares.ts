@@ -2,22 +2,14 @@ import type { LanguageModelV4Middleware } from '@ai-sdk/provider'
 import { simulateStreamingMiddleware } from 'ai'
 
 import type { Assistant } from '@shared/data/assistant'
-import {
-  ENDPOINT_TYPE,
-  type EndpointType,
-  getLowerBaseModelName,
-  isGeminiModel,
-  type Model,
-} from '@shared/data/model'
+import { ENDPOINT_TYPE, type EndpointType, getLowerBaseModelName, type Model } from '@shared/data/model'
 import { matchesPreset, type Provider } from '@shared/data/provider'
 
 import { normalizeToolSchemas } from '../providers/request/toolSchemas'
 import type { RequestCapabilities } from './capabilities'
-import {
-  createOpenrouterReasoningMiddleware,
-  createSkipGeminiThoughtSignatureMiddleware,
-} from './middlewares/corrections'
+import { createOpenrouterReasoningMiddleware } from './middlewares/corrections'
 import { createDeepseekDsmlParserMiddleware } from './middlewares/dsmlToolCalls'
+import { createHistoryMiddleware } from './middlewares/earlierAnswers'
 import { createNoThinkMiddleware, createQwenThinkingMiddleware } from './middlewares/thinkingSwitch'
 import { transformAnthropicCacheParams } from './promptCaching'
 import type { ReasoningInvocation } from './reasoning'
@@ -31,6 +23,7 @@ export function chooseMiddlewares({
   model,
   assistant,
   endpointType,
+  baseURL,
   capabilities,
   reasoning: { selection = 'default' },
 }: {
@@ -38,6 +31,7 @@ export function chooseMiddlewares({
   model: Model
   assistant?: Assistant
   endpointType?: EndpointType
+  baseURL?: string
   capabilities: RequestCapabilities
   reasoning: ReasoningInvocation
 }): LanguageModelV4Middleware[] {
@@ -52,7 +46,7 @@ export function chooseMiddlewares({
     isQwen3 && matchesPreset(provider, 'ovms') && selection === 'none' && createNoThinkMiddleware(),
     isQwen3 && isPlain && selection !== 'default' && createQwenThinkingMiddleware(selection !== 'none'),
     matchesPreset(provider, 'openrouter') && createOpenrouterReasoningMiddleware(),
-    isGeminiModel(model) && isCompatible && createSkipGeminiThoughtSignatureMiddleware(),
+    createHistoryMiddleware({ provider, model, isCompatible, baseURL }),
     name.startsWith('deepseek') && isCompatible && createDeepseekDsmlParserMiddleware(),
     endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES && cacheMiddleware(provider, assistant),
     toolSchemaMiddleware,

@@ -138,8 +138,12 @@ const buildVertexAnthropicOptions: Build = ({ reasoning: { namespace, options } 
 })
 
 /** The SDK marks every tool with a field for it that others than Anthropic refuse as unknown. */
-const toolStreamingAt = (baseURL = ''): Options =>
-  URL.parse(baseURL)?.hostname === 'api.anthropic.com' ? {} : { toolStreaming: false }
+const toolStreamingAt = (baseURL?: string): Options =>
+  isAnthropicItself(baseURL) ? {} : { toolStreaming: false }
+
+/** Whoever passes Claude on knows only a part of its API. */
+export const isAnthropicItself = (baseURL = ''): boolean =>
+  URL.parse(baseURL)?.hostname === 'api.anthropic.com'
 
 const SAFETY_SETTINGS = [
   'HATE_SPEECH',

@@ -68,6 +68,9 @@ export const isOpenAIModel = isNamed(/^(?:gpt|chatgpt|o[134](?:-|$))/)
 export const isGeminiModel = isNamed(/^gemini/)
 export const isGemini3Model = isNamed(/^gemini-3/)
 export const isAnthropicModel = isNamed(/^claude/)
+export const isMistralModel = isNamed(
+  /^(?:open-)?(?:mi[sx]tral|magistral|ministral|codestral|devstral|pixtral)/,
+)
 export const isQwenMTModel = isNamed(/^qwen-mt/)
 export const isGPT5FamilyModel = isNamed(/^gpt-5/)
 export const isGPT5SeriesModel = isNamed(/^gpt-5(?![.-]\d(?!\d))/)
@@ -88,6 +91,8 @@ export const isClaude4SeriesModel = (model: Named): boolean => Math.floor(claude
 export const isClaude45ReasoningModel = (model: Named): boolean => claudeVersion(model) === 4.5
 /** From 4.7 on, sampling parameters are refused. */
 export const isClaude47SeriesModel = (model: Named): boolean => claudeVersion(model) >= 4.7
+/** From 5.1 on, a thought holds only behind the very words that it was thought on. */
+export const isClaude51SeriesModel = (model: Named): boolean => claudeVersion(model) >= 5.1
 
 // Reasoning and sampling
 

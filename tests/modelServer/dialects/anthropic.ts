@@ -185,8 +185,6 @@ const RequestSchema = z.looseObject({
       z.looseObject({
         name: z.string().regex(/^[a-zA-Z0-9_-]{1,128}$/),
         input_schema: z.looseObject({ type: z.literal('object') }).optional(),
-        // Only Anthropic itself knows it.
-        eager_input_streaming: z.undefined({ error: 'Extra inputs are not permitted' }).optional(),
       }),
     )
     .optional(),

@@ -1,7 +1,18 @@
 import { z } from 'zod'
 
 import type { Usage } from '../answer.ts'
-import { bad, bearer, check, type Dialect, event, halves, newId, seconds, textOf } from '../dialect.ts'
+import {
+  bad,
+  bearer,
+  check,
+  type Dialect,
+  event,
+  halves,
+  newId,
+  seconds,
+  textOf,
+  type ThoughtsIn,
+} from '../dialect.ts'
 
 const FINISH = {
   stop: 'stop',
@@ -25,14 +36,15 @@ export const openaiChat: Dialect = {
     return {
       model,
       isStreamed: request.stream === true,
-      wantsUsage: request.stream_options?.include_usage === true,
+      wantsUsage: (request.stream_options?.include_usage ?? request.usage?.include) === true,
       prompt: textOf(request.messages.at(-1)!.content),
       isToolAnswer: request.messages.at(-1)!.role === 'tool',
       tools: request.tools?.flatMap((tool) => (tool.type === 'function' ? tool.function.name : [])) ?? [],
     }
   },
 
-  whole({ reasoning, text, toolCalls, finish, usage }, { model }) {
+  whole({ reasoning, text, toolCalls, finish, usage }, { model, thoughtsIn }) {
+    const thoughts = reasoning.length ? thought(reasoning.join(''), thoughtsIn) : {}
     return {
       id: newId('chatcmpl-'),
       object: 'chat.completion',
@@ -43,8 +55,8 @@ export const openaiChat: Dialect = {
           index: 0,
           message: {
             role: 'assistant',
-            content: text.join('') || null,
-            ...(reasoning.length && { reasoning_content: reasoning.join('') }),
+            ...thoughts,
+            content: joined(thoughts.content, text.join('')) || null,
             ...(toolCalls.length && {
               tool_calls: toolCalls.map(({ id, name, input }) => ({
                 id,
@@ -60,13 +72,19 @@ export const openaiChat: Dialect = {
     }
   },
 
-  *stream({ reasoning, text, toolCalls, finish, usage }, { model, wantsUsage }) {
+  *stream({ reasoning, text, toolCalls, finish, usage }, { model, wantsUsage, thoughtsIn }) {
     const common = { id: newId('chatcmpl-'), object: 'chat.completion.chunk', created: seconds(), model }
     const chunk = (delta: object, finish_reason: string | null = null) =>
       event({ ...common, choices: [{ index: 0, delta, finish_reason }] })
 
     yield { data: chunk({ role: 'assistant', content: '' }) }
-    for (const reasoning_content of reasoning) yield { data: chunk({ reasoning_content }), isPiece: true }
+    const thoughts =
+      thoughtsIn === 'tags' && reasoning.length ? ['<think>', ...reasoning, '</think>'] : reasoning
+    for (const piece of thoughts)
+      yield {
+        data: chunk(thoughtsIn === 'tags' ? { content: piece } : thought(piece, thoughtsIn)),
+        isPiece: true,
+      }
     for (const content of text) yield { data: chunk({ content }), isPiece: true }
     for (const [index, { id, name, input }] of toolCalls.entries()) {
       const tool = (call: object) => chunk({ tool_calls: [{ index, ...call }] })
@@ -96,6 +114,22 @@ export const openaiChat: Dialect = {
   }),
   errorFrame: (message) => event({ error: { message, type: 'server_error', param: null, code: null } }),
 }
+
+interface Thought {
+  content?: string | object[]
+}
+
+function thought(text: string, thoughtsIn: ThoughtsIn = 'reasoning_content'): Thought {
+  if (thoughtsIn === 'tags') return { content: `<think>${text}</think>` }
+  if (thoughtsIn === 'parts') return { content: [{ type: 'thinking', thinking: [{ type: 'text', text }] }] }
+  if (thoughtsIn !== 'reasoning_details') return { [thoughtsIn]: text } as Thought
+  const format = 'google-gemini-v1'
+  const proof = { type: 'reasoning.encrypted', data: newId('signed-'), format }
+  return { reasoning: text, reasoning_details: [{ type: 'reasoning.text', text, format }, proof] } as Thought
+}
+
+const joined = (thoughts: Thought['content'] = '', text: string) =>
+  typeof thoughts === 'string' ? thoughts + text : [...thoughts, { type: 'text', text }]
 
 const toWireUsage = (usage: Usage) => ({
   prompt_tokens: usage.inputTokens,
@@ -146,6 +180,7 @@ const RequestSchema = z.looseObject({
   messages: z.array(MessageSchema).min(1),
   stream: z.boolean().nullish(),
   stream_options: z.looseObject({ include_usage: z.boolean().optional() }).nullish(),
+  usage: z.looseObject({ include: z.boolean().optional() }).optional(),
   temperature: z.number().min(0).max(2).nullish(),
   top_p: z.number().min(0).max(1).nullish(),
   max_tokens: z.number().int().min(1).nullish(),

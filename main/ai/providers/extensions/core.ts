@@ -96,14 +96,21 @@ const OpenRouterExtension = new ProviderExtension({
         return { providerOptions: { openrouter: { plugins: [plugin] } } }
       },
   },
-  create: (settings) =>
-    createOpenAICompatible({
-      ...settings,
-      name: 'openrouter',
-      includeUsage: true,
-      // With it comes what the answer cost.
-      transformRequestBody: (body) => ({ ...body, usage: { include: true } }),
-    }),
+  async create(settings) {
+    const [{ createOpenRouter }, provider] = await Promise.all([
+      import('@openrouter/ai-sdk-provider'),
+      createOpenAICompatible({ ...settings, name: 'openrouter' }),
+    ])
+    const { chat } = createOpenRouter(settings)
+    const languageModel = (modelId: string) =>
+      chat(modelId, {
+        // With it comes what the answer cost.
+        usage: { include: true },
+        // Most models behind it can't be held to every word of a schema.
+        structuredOutputs: { strict: false },
+      })
+    return Object.assign(provider, { languageModel })
+  },
 })
 
 const searchWithClaude: ToolFactories<Pick<AnthropicProvider, 'tools'> & ProviderV4> = {

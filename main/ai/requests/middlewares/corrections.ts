@@ -2,7 +2,6 @@ import type {
   LanguageModelV4Middleware,
   LanguageModelV4StreamPart,
   LanguageModelV4Usage,
-  SharedV4ProviderOptions,
 } from '@ai-sdk/provider'
 
 const mapStream = (map: (part: LanguageModelV4StreamPart) => LanguageModelV4StreamPart) =>
@@ -12,7 +11,10 @@ const mapStream = (map: (part: LanguageModelV4StreamPart) => LanguageModelV4Stre
 
 const REDACTED = '[REDACTED]'
 
-/** OpenRouter leaves a mark where a model kept its thoughts to itself. */
+/**
+ * OpenRouter leaves a mark where a model kept its thoughts to itself, and its adapter takes an answer for whole that has
+ * broken off.
+ */
 export const createOpenrouterReasoningMiddleware = (): LanguageModelV4Middleware => ({
   specificationVersion: 'v4',
   wrapGenerate: async ({ doGenerate }) => {
@@ -25,44 +27,15 @@ export const createOpenrouterReasoningMiddleware = (): LanguageModelV4Middleware
   wrapStream: async ({ doStream }) => {
     const result = await doStream()
     const stream = result.stream.pipeThrough(
-      mapStream((part) =>
-        part.type === 'reasoning-delta' && part.delta.includes(REDACTED)
-          ? { ...part, delta: part.delta.replace(REDACTED, '') }
-          : part,
-      ),
+      mapStream((part) => {
+        if (part.type === 'reasoning-delta' && part.delta.includes(REDACTED))
+          return { ...part, delta: part.delta.replace(REDACTED, '') }
+        return part.type === 'finish' && part.finishReason.raw === undefined
+          ? { ...part, finishReason: { ...part.finishReason, unified: 'interrupted' } }
+          : part
+      }),
     )
     return { ...result, stream }
-  },
-})
-
-/**
- * Gemini signs its thoughts and wants the signature back with each tool call. Over OpenAI's API it gets lost, so the
- * calls say that there is none to check.
- */
-export const createSkipGeminiThoughtSignatureMiddleware = (): LanguageModelV4Middleware => ({
-  specificationVersion: 'v4',
-  transformParams: async ({ params }) => ({
-    ...params,
-    prompt: params.prompt.map((message) =>
-      message.role === 'assistant'
-        ? {
-            ...message,
-            content: message.content.map((part) =>
-              part.type === 'tool-call'
-                ? { ...part, providerOptions: withoutSignature(part.providerOptions) }
-                : part,
-            ),
-          }
-        : message,
-    ),
-  }),
-})
-
-const withoutSignature = (options: SharedV4ProviderOptions | undefined) => ({
-  ...options,
-  openaiCompatible: {
-    ...options?.['openaiCompatible'],
-    extra_content: { google: { thought_signature: 'skip_thought_signature_validator' } },
   },
 })
 

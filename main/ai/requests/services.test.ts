@@ -1,0 +1,106 @@
+import { jsonSchema, tool } from 'ai'
+import { expect, it } from 'vitest'
+
+import type { ChatMessage } from '@shared/ai/chat'
+import type { MessagePart } from '@shared/data/message'
+import { isNonChatModel } from '@shared/data/model'
+import { testAi, textOf, userMessage } from '@tests/support/testAi'
+
+import { modelService } from '../../data/model/ModelService'
+import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
+
+/** Every service that the program knows, at its own address, played by a stand-in that refuses what the real one refuses. */
+
+const weather = tool({
+  inputSchema: jsonSchema({ type: 'object', properties: { city: { type: 'string' } } }),
+  execute: () => 'Sun',
+})
+const PICTURE =
+  'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+/** What another model has said at another service: Kimi numbers its calls, GPT keeps its thoughts to itself. */
+const fromElsewhere = (toolCallId: string, thought: MessagePart[]): ChatMessage => ({
+  id: toolCallId,
+  role: 'assistant',
+  modelId: 'elsewhere::model',
+  parts: [
+    ...thought,
+    { type: 'tool-weather', toolCallId, state: 'output-available', input: {}, output: 'Sun' } as MessagePart,
+    { type: 'text', text: 'Sunny' },
+  ],
+})
+const kimi = fromElsewhere('functions.weather:0', [{ type: 'reasoning', text: 'Hm.' }])
+const gpt = fromElsewhere('call_Zq3xAaBbCcDdEeFf', [])
+
+it('is answered by every service over a whole conversation', async () => {
+  const { addService, ai, answer, server } = await testAi()
+  server.reply = ({ call }) =>
+    call!.tools.length && !call!.isToolAnswer
+      ? { reasoning: 'Let me see.', toolCalls: [{ name: 'weather', input: { city: 'Lyon' } }] }
+      : { reasoning: 'So.', text: 'Yes' }
+  const refusals: string[] = []
+  for (const [service, modelId] of listServices()) {
+    const uniqueModelId = addService(service, modelId)
+    const levels = modelService.getByKey(service, modelId).reasoning?.selectableEfforts ?? []
+    const messages: ChatMessage[] = []
+    const turns: [ChatMessage, ...ChatMessage[]][] = [
+      [userMessage('What is the weather?')],
+      [{ ...userMessage(''), parts: [{ type: 'file', mediaType: 'image/png', url: PICTURE }] }],
+      [userMessage('And there?'), kimi, userMessage('And there?'), gpt, userMessage('Sure?')],
+      [userMessage('Thanks')],
+    ]
+    try {
+      for (const [turn, said] of turns.entries()) {
+        messages.push(...said)
+        const reasoningEffort = levels[turn % levels.length]
+        const request = { messages, reasoningEffort, callOverrides: { tools: { weather } } }
+        messages.push({ ...(await answer(uniqueModelId, request)), modelId: uniqueModelId })
+      }
+      const title = { system: 'Name it', prompt: 'A: Thanks', reasoningEffort: 'none' } as const
+      await ai.generateText({ uniqueModelId, ...title })
+    } catch (error) {
+      refusals.push(`${uniqueModelId}: ${(error as Error).message}`)
+    }
+  }
+  expect(refusals).toEqual([])
+})
+
+/** Models that relays pass on, each asked at some of them. */
+const RELAYED = [
+  'claude-opus-5-5',
+  'gemini-2.5-pro',
+  'kimi-k3',
+  'deepseek-v4-pro',
+  'mistral-large-4',
+  'glm-5.3',
+]
+
+function listServices(): [service: string, modelId: string][] {
+  return providerRegistryService
+    .getLoader()
+    .loadProviders()
+    .filter(({ id, defaultChatEndpoint: chat, endpointConfigs }) => {
+      // The AI gateway speaks a protocol of its own.
+      return chat && endpointConfigs?.[chat]?.baseUrl && !['copilot', 'gateway'].includes(id)
+    })
+    .map(({ id }, index) => {
+      const source = { providerId: id, presetProviderId: id }
+      const offered = providerRegistryService
+        .listProviderRegistryModels(source)
+        .find((model) => !isNonChatModel(model))
+      return [id, offered?.apiModelId ?? RELAYED[index % RELAYED.length]!]
+    })
+}
+
+it.each([
+  ['anthropic', 'claude-opus-5-5'],
+  ['302ai', 'claude-opus-5-5'],
+])('Claude at %s goes on when its instructions have changed', async (service, modelId) => {
+  const { addService, answer, server } = await testAi()
+  const model = addService(service, modelId, { defaultChatEndpoint: 'anthropic-messages' })
+  server.next({ reasoning: 'Hm.', text: 'Yes' }, 'No')
+  const messages = [userMessage('One?')]
+  messages.push({ ...(await answer(model, { messages })), modelId: model }, userMessage('Two?'))
+  const tools = { weather }
+  expect(textOf(await answer(model, { messages, callOverrides: { tools } }))).toBe('No')
+})
