@@ -1,16 +1,13 @@
 import {
-  closeSync,
   existsSync,
   mkdirSync,
   mkdtempSync,
-  openSync,
   readdirSync,
   readFileSync,
   rmSync,
   symlinkSync,
   utimesSync,
   writeFileSync,
-  writeSync,
 } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
@@ -26,6 +23,7 @@ import { readBackupPassphrase, writeBackupPassphrase } from '@main/data/db/carri
 import { DbService } from '@main/data/db/DbService'
 import { agentTable } from '@main/data/db/schema'
 import { PreferenceService } from '@main/data/PreferenceService'
+import { damageTable } from '@tests/support/damageTable'
 import { readProfile } from '@tests/support/readProfile'
 import { type TestApp, testApp } from '@tests/support/testApp'
 
@@ -134,14 +132,7 @@ describe('a backup', () => {
   })
 
   it('is not made of a damaged database, and says so', async () => {
-    const own = app.get('DbService').getDb().$client
-    const { rootpage } = own
-      .prepare<[], { rootpage: number }>("SELECT rootpage FROM sqlite_master WHERE name = 'message'")
-      .get()!
-    own.pragma('wal_checkpoint(TRUNCATE)')
-    const file = openSync(application.getPath('app.database.file'), 'r+')
-    writeSync(file, Buffer.alloc(4096, 7), 0, 4096, (rootpage - 1) * 4096)
-    closeSync(file)
+    damageTable(application.getPath('app.database.file'), 'message')
     await expect(backUpIntoFolder(disk, 'damaged', true)).rejects.toThrow('live database is damaged')
     expect(readdirSync(disk)).toEqual([])
   })

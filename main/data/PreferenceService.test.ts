@@ -115,6 +115,17 @@ it('stores a null and a default that was set again', async () => {
   expect(preferences().getAll()).toMatchObject(DefaultPreferences.default)
 })
 
+it('loses no more than the one value that is damaged', async () => {
+  await preferences().setMultiple({ 'app.user.name': 'Ada', 'app.zoom_factor': 1.5 })
+  const { $client } = app.get('DbService').getDb()
+  $client.exec(`UPDATE preference SET value = '"Ad' WHERE key = 'app.user.name'`)
+  await app.restart()
+  expect(preferences().getAll()).toMatchObject({ 'app.user.name': '', 'app.zoom_factor': 1.5 })
+  await preferences().set('app.user.name', 'Ada')
+  await app.restart()
+  expect(preferences().get('app.user.name')).toBe('Ada')
+})
+
 it('lets no file of the profile show a secret', async () => {
   const secret = 'hunter2-hunter2-hunter2'
   loggerService.open({ folder: join(app.folder, 'logs'), level: 'silly', consoleLevel: 'none' })

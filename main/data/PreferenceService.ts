@@ -217,7 +217,7 @@ export class PreferenceService extends BaseService {
         // Rows of settings that no longer exist are left alone.
         if (!this.values.has(key)) continue
         if (stored !== null && isSealed(stored)) this.sealed.set(key, stored)
-        else this.values.set(key, openPreference(key, stored))
+        else this.take(key, stored)
       }
       this.registerDisposable(onSecretsReturn(() => this.readSecretsAgain()))
       logger.info(`Preference cache initialized with ${rows.size} values`)
@@ -252,11 +252,15 @@ export class PreferenceService extends BaseService {
     const sealed = this.sealed.get(key)
     if (sealed !== undefined) {
       this.sealed.delete(key)
-      const value = openPreference(key, sealed)
-      // A lost secret reads as the default, which is empty.
-      if (value !== undefined) this.values.set(key, value)
+      this.take(key, sealed)
     }
     return this.values.get(key)
+  }
+
+  /** What can't be read any more has its default; of a lost secret that is empty. */
+  private take(key: string, stored: StoredPreference | null): void {
+    const value = openPreference(key, stored)
+    if (value !== undefined) this.values.set(key, value)
   }
 
   /** Whoever still had the empty default would soon write it back. */

@@ -1,5 +1,6 @@
 import { DataApiErrorFactory } from '@shared/data/api/errors'
 import type { MessageData } from '@shared/data/message'
+import { damageTable } from '@tests/support/damageTable'
 import { testApp } from '@tests/support/testApp'
 import { eq, sql } from 'drizzle-orm'
 import { spawn } from 'node:child_process'
@@ -15,6 +16,7 @@ import { isOwnEntry } from '../../services/userData/ownEntries'
 import type { Db } from './connection'
 import { wasDamagedLately } from './damagedDatabase'
 import { DbService } from './DbService'
+import { writePreference } from './preferences'
 import {
   agentSessionMessageTable,
   agentSessionTable,
@@ -54,27 +56,32 @@ describe('the service', () => {
     expect(app.get('DbService').getDb().select().from(topicTable).all()).toMatchObject([topic])
   })
 
-  it.each([
-    ['is damaged', 'no database '.repeat(1000)],
-    ['has lost its content', ''],
-  ])('offers to begin anew when its file %s, and clears nothing of the old one away', async (_, content) => {
-    await using app = await testApp({ services: { DbService } })
-    const file = application.getPath('app.database.file')
-    const damage = async () => writeFileSync(file, content)
-    const { cause } = (await app.restart(damage).catch((error: unknown) => error)) as ServiceInitError
-    expect(cause).toBeInstanceOf(MendableStartError)
-    expect(wasDamagedLately(file)).toBe(false)
-    ;(cause as MendableStartError).remedy.apply()
-    await app.restart()
-    expect(app.get('DbService').getDb().select().from(topicTable).all()).toEqual([])
-    expect(wasDamagedLately(file)).toBe(true)
-    expect(
-      isOwnEntry(
-        'Data',
-        readdirSync(dirname(file)).find((name) => name.includes('damaged'))!,
-      ),
-    ).toBe(true)
-  })
+  it.each<[string, (file: string) => void]>([
+    ['is damaged', (file) => writeFileSync(file, 'no database '.repeat(1000))],
+    ['has lost its content', (file) => writeFileSync(file, '')],
+    ['is damaged where the settings stand', (file) => damageTable(file, 'preference')],
+  ])(
+    'offers to begin anew when its file %s, and clears nothing of the old one away',
+    async (_, damageFile) => {
+      await using app = await testApp({ services: { DbService } })
+      writePreference(app.get('DbService').getDb(), 'app.user.name', 'Ada')
+      const file = application.getPath('app.database.file')
+      const damage = async () => damageFile(file)
+      const { cause } = (await app.restart(damage).catch((error: unknown) => error)) as ServiceInitError
+      expect(cause).toBeInstanceOf(MendableStartError)
+      expect(wasDamagedLately(file)).toBe(false)
+      ;(cause as MendableStartError).remedy.apply()
+      await app.restart()
+      expect(app.get('DbService').getDb().select().from(topicTable).all()).toEqual([])
+      expect(wasDamagedLately(file)).toBe(true)
+      expect(
+        isOwnEntry(
+          'Data',
+          readdirSync(dirname(file)).find((name) => name.includes('damaged'))!,
+        ),
+      ).toBe(true)
+    },
+  )
 
   it('offers no old data for migration on a database that it made', async () => {
     await using app = await testApp({ services: { DbService } })

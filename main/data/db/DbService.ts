@@ -4,6 +4,7 @@ import { openDatabase, type Db, type Tx } from './connection'
 import { offerNewDatabase, refuseEmptied } from './damagedDatabase'
 import { applyMigrations } from './migrations'
 import { MIGRATION_V2_STATUS, type MigrationStatusRecord } from './migrationStatus'
+import { readPreferences } from './preferences'
 import { appStateTable } from './schema'
 import { seeders } from './seeds'
 import { SeedRunner } from './seeds/SeedRunner'
@@ -81,6 +82,8 @@ function openWithTables(file: string): Db {
     applyMigrations(db, application.getPath('app.database.migrations'))
     markAsMigrated(db)
     new SeedRunner(db).runAll(seeders)
+    // Without its settings the program doesn't start, and only here can it still offer another database.
+    readPreferences(db)
     return db
   } catch (error) {
     db.$client.close()

@@ -2,9 +2,12 @@ import { DefaultScope, SECRET_PREFERENCE_KEYS } from '@shared/data/preference'
 import { secretsInAddresses } from '@shared/utils/addressSecrets'
 import { and, eq, inArray } from 'drizzle-orm'
 
+import { loggerService } from '../../core/logger'
 import type { DbOrTx } from './connection'
 import { preferenceTable } from './schema'
 import { isSealed, openSecret, sealSecret } from './secrets'
+
+const logger = loggerService.withContext('Preferences')
 
 declare const stored: unique symbol
 /** The text of a preference as the database holds it; only this file makes one, so no secret slips past. */
@@ -58,11 +61,17 @@ export function readPreferences(db: DbOrTx): Map<string, StoredPreference | null
   return new Map(rows.map((row) => [row.key, row.value]))
 }
 
-/** Undefined for a secret that can't be opened any more. */
+/** Undefined for a secret that can't be opened any more, and for what is damaged. */
 export function openPreference(key: string, value: StoredPreference | null): unknown {
   if (value === null) return null
   const text = isSealed(value) ? openSecret(value, placeOf(key)) : value
-  return text === undefined ? undefined : JSON.parse(text)
+  if (text === undefined) return undefined
+  try {
+    return JSON.parse(text)
+  } catch {
+    logger.error(`The stored value of ${key} is damaged and reads as if there were none`)
+    return undefined
+  }
 }
 
 function toStored(key: string, value: unknown): StoredPreference {
