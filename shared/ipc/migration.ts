@@ -6,7 +6,7 @@ export const MigrationIpcChannels = {
   Progress: 'migration:Progress',
   /** Message to the window: somebody closes it while data are being taken over. */
   CloseRequested: 'migration:CloseRequested',
-  /** Request: takes everything over; also once more after a failure. With `true` even while the old program runs. */
+  /** Request: takes everything over; also once more after a failure. With a `MigrationDoubt` in spite of it. */
   StartMigration: 'migration:StartMigration',
   /** Request: goes on without the old data. They stay where they are. */
   SkipMigration: 'migration:SkipMigration',
@@ -22,6 +22,12 @@ export const MigrationIpcChannels = {
   CloseWindow: 'migration:CloseWindow',
 } as const
 
+/**
+ * What speaks against beginning now: the old program seems to run (after a crash nobody can tell for sure), or a part of
+ * the data can't be read.
+ */
+export type MigrationDoubt = 'still_running' | 'incomplete'
+
 export interface MigrationProgress {
   stage: 'introduction' | 'version_incompatible' | 'export' | 'migration' | 'completed' | 'error'
   /** Where the old data lie. */
@@ -33,8 +39,8 @@ export interface MigrationProgress {
   /** Set at the end: what could not be taken over, or not as it was. */
   report?: ReportEntry[]
   summary?: MigrationSummary
-  /** It seems so; after a crash nobody can tell for sure. */
-  isOldProgramRunning?: boolean
+  /** Explained by `error`. The person may go on all the same. */
+  doubt?: MigrationDoubt
   /** Why it failed, why it can't begin, or why these data can't be taken over. */
   error?: string
 }

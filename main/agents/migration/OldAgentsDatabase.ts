@@ -3,8 +3,8 @@ import { v5 } from 'uuid'
 
 import { LEGACY_AGENTS_TABLES } from '@shared/data/legacyNames'
 
-import { isDamage } from '../../data/db/damagedDatabase'
 import { isUsableId, readTime } from '../../data/migration/legacyValues'
+import { findDamagedTables } from '../../data/migration/sources/findDamagedTables'
 
 export type Row = Record<string, unknown>
 type Table = (typeof LEGACY_AGENTS_TABLES)[number]
@@ -16,21 +16,8 @@ export class OldAgentsDatabase {
   readonly damaged: readonly Table[]
 
   constructor(private readonly db: Database.Database) {
-    this.damaged = LEGACY_AGENTS_TABLES.filter((table) => !this.isWhole(table))
-  }
-
-  private isWhole(table: Table): boolean {
-    try {
-      if (this.columnsOf(table).size > 0) {
-        const rows = this.db.prepare(`SELECT * FROM ${table}`).iterate()
-        while (!rows.next().done);
-      }
-      return true
-    } catch (error) {
-      if (!isDamage(error)) throw error
-      this.columns.set(table, new Set())
-      return false
-    }
+    this.damaged = findDamagedTables(db, LEGACY_AGENTS_TABLES)
+    for (const table of this.damaged) this.columns.set(table, new Set())
   }
 
   /** In the order in which the person has arranged them; the newest first where there is none. */

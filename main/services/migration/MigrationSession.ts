@@ -1,7 +1,7 @@
 import { app, desktop } from '@runtime'
 
 import { LEGACY_DOWNLOAD_PAGE } from '@shared/data/legacyNames'
-import type { MigrationProgress } from '@shared/ipc/migration'
+import type { MigrationDoubt, MigrationProgress } from '@shared/ipc/migration'
 import { endsWithin } from '@shared/utils/endsWithin'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
@@ -13,7 +13,7 @@ import { openWebsite } from '../desktop/openOutside'
 import { isInUse } from '../userData/relocation/browserAside'
 import { removeExport } from './export/exportStores'
 import { skipMigration } from './skipMigration'
-import { takeOver } from './takeOver'
+import { IncompleteOldData, takeOver } from './takeOver'
 import { MigrationWindow } from './window/MigrationWindow'
 
 const logger = loggerService.withContext('Migration')
@@ -31,6 +31,8 @@ export interface MigrationParts {
 export class MigrationSession {
   private progress: MigrationProgress
   private isRunning = false
+  /** What the person goes on in spite of, until they try again without. */
+  private readonly accepted = new Set<MigrationDoubt>()
   /** The last report for support. */
   private diagnostics = ''
   private readonly window: MigrationWindow
@@ -46,7 +48,7 @@ export class MigrationSession {
       getProgress: () => this.progress,
       isRunning: () => this.isRunning,
       end: () => void this.end(),
-      start: (inAnyCase) => this.start(inAnyCase),
+      start: (inSpiteOf) => this.start(inSpiteOf),
       skip: () => this.skip(),
       restart: () => this.unlessRunning(() => application.relaunch()),
       saveDiagnostics: () => this.unlessRunning(() => this.saveDiagnostics()),
@@ -69,29 +71,38 @@ export class MigrationSession {
   }
 
   private publish(news: Partial<MigrationProgress>): void {
-    this.progress = { ...this.progress, isOldProgramRunning: false, error: undefined, ...news }
+    this.progress = { ...this.progress, doubt: undefined, error: undefined, ...news }
     this.window.send(this.progress)
   }
 
-  private async start(inAnyCase: boolean): Promise<void> {
+  private async start(inSpiteOf?: MigrationDoubt): Promise<void> {
     if (this.progress.stage === 'version_incompatible') throw new Error(this.progress.error)
     await this.unlessRunning(async () => {
-      if (!inAnyCase && (await isInUse(this.progress.folder))) {
-        const error = t('migration.errors.still_running')
-        return this.publish({ stage: 'introduction', isOldProgramRunning: true, error })
+      if (inSpiteOf) this.accepted.add(inSpiteOf)
+      else this.accepted.clear()
+      if (!this.accepted.has('still_running') && (await isInUse(this.progress.folder))) {
+        return this.ask('still_running', t('migration.errors.still_running'))
       }
       this.isRunning = true
       try {
         const migrators = this.parts.migrators.map((Migrator) => new Migrator())
-        const result = await takeOver(migrators, (news) => this.publish(news))
+        const result = await takeOver(migrators, this.accepted.has('incomplete'), (news) =>
+          this.publish(news),
+        )
         this.publish({ stage: 'completed', overallProgress: 100, ...result })
       } catch (error) {
+        if (error instanceof IncompleteOldData) return this.ask('incomplete', error.message)
         logger.error('The old data could not be taken over', error)
         this.publish({ stage: 'error', error: getErrorMessage(error) })
       } finally {
         this.isRunning = false
       }
     })
+  }
+
+  private ask(doubt: MigrationDoubt, error: string): void {
+    logger.warn(error)
+    this.publish({ stage: 'introduction', doubt, error })
   }
 
   private skip(): Promise<void> {

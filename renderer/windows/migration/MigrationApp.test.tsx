@@ -72,7 +72,9 @@ it('asks before it leaves old data, or copies them while the old program runs', 
   await press('Cancel')
   expect(invoke).not.toHaveBeenCalledWith('migration:SkipMigration')
 
-  progress({ isOldProgramRunning: true, error: 'Close it first.' })
-  await press('Take over anyway')
-  expect(invoke).toHaveBeenLastCalledWith('migration:StartMigration', true)
+  for (const doubt of ['still_running', 'incomplete'] as const) {
+    progress({ doubt, error: 'Wait a moment.' })
+    await press('Take over anyway')
+    expect(invoke).toHaveBeenLastCalledWith('migration:StartMigration', doubt)
+  }
 })

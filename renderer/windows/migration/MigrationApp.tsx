@@ -39,7 +39,7 @@ export function MigrationApp() {
 
 function Stage({ progress }: { progress: MigrationProgress }) {
   const { t } = useTranslation()
-  const { stage, folder, error, isOldProgramRunning, migrators, report = [], summary } = progress
+  const { stage, folder, error, doubt, migrators, report = [], summary } = progress
   switch (stage) {
     case 'introduction':
       return (
@@ -51,8 +51,12 @@ function Stage({ progress }: { progress: MigrationProgress }) {
           {error && (
             <Problem>
               {error}
-              {isOldProgramRunning && (
-                <Button variant="link" className="ml-1 h-auto p-0" onClick={actions.startInAnyCase}>
+              {doubt && (
+                <Button
+                  variant="link"
+                  className="ml-1 h-auto p-0"
+                  onClick={() => actions.startInSpiteOf(doubt)}
+                >
                   {t('migration.introduction.start_anyway')}
                 </Button>
               )}
@@ -61,7 +65,7 @@ function Stage({ progress }: { progress: MigrationProgress }) {
           <Buttons>
             <SkipButton />
             <Button autoFocus onClick={actions.start}>
-              {t('migration.introduction.start')}
+              {t(doubt === 'incomplete' ? 'migration.again' : 'migration.introduction.start')}
             </Button>
           </Buttons>
         </>
@@ -148,7 +152,7 @@ function Folder({ folder }: { folder: string }) {
 const Problem = ({ children }: { children: ReactNode }) => (
   <p
     role="alert"
-    className="max-h-28 shrink-0 overflow-y-auto rounded-lg bg-destructive/8 px-3 py-2 wrap-anywhere text-destructive select-text"
+    className="max-h-40 shrink-0 overflow-y-auto rounded-lg bg-destructive/8 px-3 py-2 wrap-anywhere text-destructive select-text"
   >
     {children}
   </p>

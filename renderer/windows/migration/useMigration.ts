@@ -1,7 +1,7 @@
 import { useEffect, useState } from 'react'
 
 import { loggerService } from '@renderer/services/LoggerService'
-import { MigrationIpcChannels, type MigrationProgress } from '@shared/ipc/migration'
+import { type MigrationDoubt, MigrationIpcChannels, type MigrationProgress } from '@shared/ipc/migration'
 
 const logger = loggerService.withContext('MigrationWindow')
 
@@ -46,7 +46,8 @@ const ask =
 /** Those that start the program anew or end it never answer. */
 export const actions = {
   start: ask(MigrationIpcChannels.StartMigration),
-  startInAnyCase: () => window.runtime.ipc.invoke<void>(MigrationIpcChannels.StartMigration, true),
+  startInSpiteOf: (doubt: MigrationDoubt) =>
+    window.runtime.ipc.invoke<void>(MigrationIpcChannels.StartMigration, doubt),
   skip: ask(MigrationIpcChannels.SkipMigration),
   restart: ask(MigrationIpcChannels.Restart),
   /** False when the person would rather not. */

@@ -1,4 +1,4 @@
-import { mkdtempSync, readdirSync, readFileSync } from 'node:fs'
+import { globSync, mkdtempSync, readdirSync, readFileSync, writeFileSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
@@ -47,4 +47,23 @@ it('takes over what the earlier generation has left, and leaves no key of it beh
   expect(apiKeys).toHaveLength(2)
   const prompts = await askDataApi<{ title: string }[]>(second.page, 'GET', '/prompts')
   expect(prompts.map(({ title }) => title)).toEqual(['Shorter', 'Thanks'])
+})
+
+it('says first what can not be read, and forgets nothing when the person would rather mend it', async () => {
+  const folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-old-'))
+  const userData = path.join(folder, 'userData')
+  await makeOldProfile(userData)
+  const manifest = globSync('IndexedDB/*/MANIFEST-*', { cwd: userData })[0]!
+  const whole = readFileSync(path.join(userData, manifest))
+  writeFileSync(path.join(userData, manifest), 'noise')
+  await using app = await startApp({ folder, waitForWindow: '/windows/migration/' })
+  const { page } = app
+  await page.getByRole('button', { name: 'Take over my data' }).click()
+  await page.getByText('cannot be read: Chats, Files, Translations').waitFor()
+  expect(readdirSync(path.join(userData, 'Data'))).not.toContain('zentri-studio.sqlite')
+
+  writeFileSync(path.join(userData, manifest), whole)
+  await page.getByRole('button', { name: 'Try again' }).click()
+  await page.getByRole('heading', { name: 'Your data are here' }).waitFor()
+  expect(await page.getByText('Do not clear the old data away').count()).toBe(0)
 })

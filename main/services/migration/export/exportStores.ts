@@ -10,10 +10,13 @@ import { isRecord } from '@shared/utils/isRecord'
 import { parseJSONOrText } from '@shared/utils/parseJson'
 
 import { application } from '../../../core/application'
+import { loggerService } from '../../../core/logger'
 import { ExportedTables } from '../../../data/migration/sources/ExportedTables'
 import { assertEnoughFreeSpace, measureTree } from '../../userData/relocation/copyTree'
 import { removeTree } from '../../userData/stubbornFiles'
 import page from './page.js?raw'
+
+const logger = loggerService.withContext('Migration')
 
 /** Copies of the old stores, and what is read out of them, lie below it: one folder to be removed. */
 const PARTITION = 'earlier-generation'
@@ -27,6 +30,8 @@ interface ExportedStores {
   tables: ExportedTables
   /** Records that the browser itself can't read any more, as "table: key". */
   unreadable: string[]
+  /** Tables that it can't read, or not to their end. */
+  damaged: string[]
 }
 
 const placeOf = (store: string): string => path.join(application.getPath('app.userdata'), store)
@@ -104,27 +109,34 @@ interface Portion {
   table: string
   records: string[]
   unreadable: string[]
+  failure?: string
 }
 
 async function exportTables(
   tab: Tab,
   folder: string,
   onProgress: (share: number) => void,
-): Promise<Pick<ExportedStores, 'tables' | 'unreadable'>> {
+): Promise<Pick<ExportedStores, 'tables' | 'unreadable' | 'damaged'>> {
   await mkdir(folder, { mode: 0o700 })
   const tables = new ExportedTables(folder)
   const unreadable: string[] = []
   const open = `openTables(${JSON.stringify(LEGACY_TABLES)})`
-  const total = await tab.evaluate<number>(open, PAGE_PATIENCE_MS)
+  const { total, failures } = await tab.evaluate<{ total: number; failures: Record<string, string> }>(
+    open,
+    PAGE_PATIENCE_MS,
+  )
   let done = 0
   for (;;) {
     const portion = await tab.evaluate<Portion | null>('nextPortion()', PAGE_PATIENCE_MS)
     if (!portion) break
     await tables.write(portion.table, portion.records)
     unreadable.push(...portion.unreadable.map((key) => `${portion.table}: ${key}`))
+    if (portion.failure) failures[portion.table] = portion.failure
     done += portion.records.length + portion.unreadable.length
     onProgress(done / total)
   }
   await tables.finish()
-  return { tables, unreadable }
+  const damaged = Object.keys(failures)
+  if (damaged.length > 0) logger.warn('Tables of the old window can not be read', failures)
+  return { tables, unreadable, damaged }
 }

@@ -8,52 +8,84 @@ const PORTION_CHARACTERS = 4 * 1024 * 1024
 
 let portions
 
-/** Prepares `nextPortion` and answers how many records the tables hold. */
+/**
+ * Prepares `nextPortion` and answers how many records the tables hold, and why others can't be read: by a table, or by
+ * the name of a database, which may be the one.
+ */
 globalThis.openTables = async (wanted) => {
-  const database = await findDatabase()
-  const tables = [...(database?.objectStoreNames ?? [])].filter((table) => wanted.includes(wordFor(table)))
-  portions = readTables(database, tables)
-  const counts = tables.map((table) => ask(database.transaction(table).objectStore(table).count()))
-  return (await Promise.all(counts)).reduce((sum, count) => sum + count, 0)
+  const failures = {}
+  const database = await findDatabase(failures)
+  const counts = {}
+  for (const table of database?.objectStoreNames ?? []) {
+    if (!wanted.includes(wordFor(table))) continue
+    try {
+      counts[table] = await ask(database.transaction(table).objectStore(table).count())
+    } catch (error) {
+      failures[wordFor(table)] = String(error)
+    }
+  }
+  portions = readTables(database, Object.keys(counts))
+  return { total: Object.values(counts).reduce((sum, count) => sum + count, 0), failures }
 }
 
-/** `{ table, records, unreadable }`: JSON texts, and the keys of those that can't be had any more. Null: that was all. */
+/**
+ * `{ table, records, unreadable, failure }`: JSON texts, the keys of those that can't be had any more, and why the rest of
+ * the table can't. Null: that was all.
+ */
 globalThis.nextPortion = async () => (await portions.next()).value ?? null
 
 /** What the table with the quick phrases for all assistants was called nobody knows. */
 const wordFor = (table) => (/phrase/i.test(table) ? 'phrases' : table)
 
 /** Nobody needs to know its name: it is the one that has topics. */
-async function findDatabase() {
-  for (const { name } of await indexedDB.databases()) {
-    const database = await ask(indexedDB.open(name))
-    if (database.objectStoreNames.contains('topics')) return database
-    database.close()
+async function findDatabase(failures) {
+  let names = []
+  try {
+    names = (await indexedDB.databases()).map(({ name }) => name)
+  } catch (error) {
+    failures['all databases'] = String(error)
+  }
+  for (const name of names) {
+    try {
+      const database = await ask(indexedDB.open(name))
+      if (database.objectStoreNames.contains('topics')) return database
+      database.close()
+    } catch (error) {
+      failures[name] = String(error)
+    }
   }
 }
 
 async function* readTables(database, tables) {
   for (const table of tables) {
-    const store = () => database.transaction(table).objectStore(table)
-    let count = 10
-    for (let after = null; ;) {
-      const start = performance.now()
-      const portion = { table: wordFor(table), records: [], unreadable: [] }
-      const keys = await ask(store().getAllKeys(after, count))
-      const records = keys.length > 0 ? await readAll(store, keys) : []
-      for (const [i, key] of keys.entries()) {
-        const text = toJson(records[i])
-        if (text === undefined) portion.unreadable.push(String(key))
-        else portion.records.push(text)
-      }
-      yield portion
-      if (keys.length < count) break
-      after = IDBKeyRange.lowerBound(keys.at(-1), true)
-      // Some tables hold words, others whole books, and some computers are busy.
-      const size = portion.records.reduce((sum, text) => sum + text.length, 1)
-      const speed = Math.min(PORTION_MS / (performance.now() - start), PORTION_CHARACTERS / size)
-      count = Math.max(1, Math.min(PORTION_RECORDS, Math.floor(count * speed)))
+    try {
+      yield* readTable(database, table)
+    } catch (error) {
+      yield { table: wordFor(table), records: [], unreadable: [], failure: String(error) }
     }
+  }
+}
+
+async function* readTable(database, table) {
+  const store = () => database.transaction(table).objectStore(table)
+  let count = 10
+  for (let after = null; ;) {
+    const start = performance.now()
+    const portion = { table: wordFor(table), records: [], unreadable: [] }
+    const keys = await ask(store().getAllKeys(after, count))
+    const records = keys.length > 0 ? await readAll(store, keys) : []
+    for (const [i, key] of keys.entries()) {
+      const text = toJson(records[i])
+      if (text === undefined) portion.unreadable.push(String(key))
+      else portion.records.push(text)
+    }
+    yield portion
+    if (keys.length < count) break
+    after = IDBKeyRange.lowerBound(keys.at(-1), true)
+    // Some tables hold words, others whole books, and some computers are busy.
+    const size = portion.records.reduce((sum, text) => sum + text.length, 1)
+    const speed = Math.min(PORTION_MS / (performance.now() - start), PORTION_CHARACTERS / size)
+    count = Math.max(1, Math.min(PORTION_RECORDS, Math.floor(count * speed)))
   }
 }
 

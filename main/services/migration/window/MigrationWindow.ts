@@ -2,7 +2,7 @@ import path from 'node:path'
 
 import { app, type AppWindow } from '@runtime'
 
-import { MigrationIpcChannels, type MigrationProgress } from '@shared/ipc/migration'
+import { type MigrationDoubt, MigrationIpcChannels, type MigrationProgress } from '@shared/ipc/migration'
 
 import { application } from '../../../core/application'
 import { loggerService } from '../../../core/logger'
@@ -15,7 +15,7 @@ const PAGE = 'renderer/windows/migration/index.html'
 interface Callbacks {
   getProgress(): MigrationProgress
   isRunning(): boolean
-  start(inAnyCase: boolean): Promise<void>
+  start(inSpiteOf?: MigrationDoubt): Promise<void>
   skip(): Promise<void>
   restart(): Promise<unknown>
   saveDiagnostics(): Promise<boolean>
@@ -49,7 +49,7 @@ export class MigrationWindow {
     const handle = (channel: string, answer: (value?: unknown) => unknown) =>
       answerPageOf(window, channel, answer)
     handle(MigrationIpcChannels.GetProgress, getProgress)
-    handle(MigrationIpcChannels.StartMigration, (inAnyCase) => start(inAnyCase === true))
+    handle(MigrationIpcChannels.StartMigration, (doubt) => start(doubt as MigrationDoubt | undefined))
     handle(MigrationIpcChannels.SkipMigration, skip)
     handle(MigrationIpcChannels.Restart, restart)
     handle(MigrationIpcChannels.SaveDiagnosticBundle, this.callbacks.saveDiagnostics)
