@@ -9,6 +9,7 @@ import { z } from 'zod'
 import type { ChatMessage } from '@shared/ai/chat'
 import { DEFAULT_ASSISTANT_SETTINGS } from '@shared/data/assistant'
 import type { MessagePart, ToolPart } from '@shared/data/message'
+import type { EndpointType } from '@shared/data/model'
 import type { UsageStatistics } from '@shared/data/usage'
 import type { AI_REQUEST_FAILED } from '@shared/ipc/ai'
 import type { IpcError } from '@shared/ipc/IpcError'
@@ -18,6 +19,7 @@ import { testAi, textOf, userMessage } from '@tests/support/testAi'
 import { loggerService } from '../core/logger'
 import { assistantDataService } from '../data/assistant/AssistantDataService'
 import { messageService } from '../data/message/MessageService'
+import { modelService } from '../data/model/ModelService'
 import { topicService } from '../data/topic/TopicService'
 import { aiUsageRecordService } from '../data/usage/AiUsageRecordService'
 import { aiHandlers } from './aiHandlers'
@@ -554,6 +556,23 @@ it('prices every call and shows it in its message', async () => {
 
 const statistics = (): Promise<UsageStatistics> =>
   aiUsageRecordService.stats({ groupBy: 'apiKey', metric: 'totalCost', limit: 5 })
+
+const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
+
+it.each<[modelId: string, EndpointType]>([
+  ['claude-sonnet-5', 'openai-chat-completions'],
+  ['gpt-5.4', 'openai-responses'],
+])('shows a picture to %s at Copilot', async (modelId, endpointType) => {
+  vi.spyOn(copilotService, 'getToken').mockResolvedValue({ token: 'token' })
+  // Copilot's addresses name no version.
+  const { addService, answer, server } = await testAi({ anyAddress: true })
+  const uniqueModelId = addService('copilot', modelId)
+  modelService.update('copilot', modelId, { endpointTypes: [endpointType] })
+  const question = userMessage('What is this?')
+  question.parts.push({ type: 'file', mediaType: 'image/png', url: `data:image/png;base64,${DOT}` })
+  expect(textOf(await answer(uniqueModelId, { messages: [question] }))).toContain('What is this?')
+  expect(JSON.stringify(server.requests.at(-1)!.body)).toContain(DOT)
+})
 
 describe('other models', () => {
   it('embed and rank, are checked by what they do, and are counted', async () => {

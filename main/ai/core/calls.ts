@@ -18,7 +18,7 @@ import { providerRegistryService } from '../../data/provider/ProviderRegistrySer
 import { providerService } from '../../data/provider/ProviderService'
 import { renderPersistedToolOutputs } from '../context/persistedOutputs'
 import { mergeProviderModelsWithRegistry } from '../providers/mergeModels'
-import { pauseWatcher } from '../providers/fetch/pauses'
+import { pauseWatcher } from '../providers/fetch/copilot'
 import { refuseFailures } from '../providers/fetch/refusals'
 import { listModels as listRemoteModels } from '../providers/modelList'
 import type {

@@ -4,19 +4,19 @@ import { withoutTrailingSlashes } from '@shared/data/provider'
 import { COPILOT_DEFAULT_HEADERS, copilotService } from '../copilotService'
 import { getBaseUrl } from '../endpoints'
 import { buildCodexFetch } from '../fetch/codex'
+import { buildCopilotFetch } from '../fetch/copilot'
 import { buildGrokCliFetch } from '../fetch/grokCli'
-import { withPauses } from '../fetch/pauses'
 import { getRequestHeaders } from '../requestHeaders'
 import { type BuilderContext, type BuiltConfig, built } from './context'
 
 /** Providers that people sign in to. The SDK wants a key; the request function puts the sign-in in its place. */
 
 export async function buildCopilotConfig(context: BuilderContext): Promise<BuiltConfig> {
-  const { actualProvider, baseConfig } = context
+  const { actualProvider, baseConfig, aiSdkProviderId } = context
   const { token } = await copilotService.getToken(COPILOT_DEFAULT_HEADERS)
-  return built(context, 'github-copilot-openai-compatible', {
+  return built(context, aiSdkProviderId, {
     ...baseConfig,
-    fetch: withPauses(actualProvider.settings.rateLimit),
+    fetch: buildCopilotFetch(actualProvider.settings.rateLimit),
     apiKey: token,
     headers: getRequestHeaders(actualProvider, COPILOT_DEFAULT_HEADERS),
     name: actualProvider.id,

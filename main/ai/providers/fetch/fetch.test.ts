@@ -14,7 +14,7 @@ import {
   resolveUserAgent,
 } from './customFetch'
 import { buildGrokCliFetch, rewriteGrokCliResponsesBody } from './grokCli'
-import { pauseWatcher, withPauses } from './pauses'
+import { pauseWatcher, buildCopilotFetch } from './copilot'
 import { createQuorHardenedFetch } from './quor'
 import { refuseFailures } from './refusals'
 import { type AuthenticatedFetch, serveSignIns } from './signIn'
@@ -114,13 +114,13 @@ describe("Quor's proxy", () => {
 })
 
 it('leaves Copilot the pause between two requests that the user has set', async () => {
-  const send = withPauses(0.2)
+  const send = buildCopilotFetch(0.2)
   const started = performance.now()
   const heard: boolean[] = []
   const second = () => send(chatUrl(), post()).finally(() => expect(heard).toEqual([true, false]))
   await Promise.all([send(chatUrl(), post()), pauseWatcher.run((isWaiting) => heard.push(isWaiting), second)])
   expect(performance.now() - started).toBeGreaterThanOrEqual(199)
-  const nobodyWaits = withPauses(60)(chatUrl(), { ...post(), signal: AbortSignal.timeout(10) })
+  const nobodyWaits = buildCopilotFetch(60)(chatUrl(), { ...post(), signal: AbortSignal.timeout(10) })
   await expect(nobodyWaits).rejects.toThrow()
   expect(server.requests).toHaveLength(2)
 })

@@ -7,6 +7,7 @@ import { afterAll, beforeAll, beforeEach, describe, expect, it, vi } from 'vites
 
 import { loggerService } from '../../../core/logger'
 import { providerService } from '../../../data/provider/ProviderService'
+import { copilotService } from '../copilotService'
 import { vertexAiService } from '../vertex/VertexAiService'
 import { listModels } from './index'
 
@@ -165,6 +166,25 @@ describe('the models of a service', () => {
     const provider = world.createProvider(preset, 'openai-chat-completions', 'SERVER')
     world.server.serve(path, served)
     expect(await listModels(provider)).toMatchObject([{ apiModelId: 'm', contextWindow: 4000 }])
+  })
+
+  it('tell at Copilot over which API they answer', async () => {
+    vi.spyOn(copilotService, 'getToken').mockResolvedValue({ token: 'token' })
+    const provider = world.createProvider('copilot', 'openai-chat-completions', 'SERVER')
+    const limits = { max_context_window_tokens: 4000, max_prompt_tokens: 3000 }
+    const data = [
+      { id: 'gpt-5.4', supported_endpoints: ['/responses'], capabilities: { limits } },
+      { id: 'both', supported_endpoints: ['/v1/messages', '/responses', '/chat/completions'] },
+      { id: 'older' },
+    ]
+    world.server.serve('/models', { data })
+    const models = await listModels(provider, undefined, { throwOnError: true })
+    expect(models.map(shape)).toEqual([
+      'gpt-5.4|gpt-5.4|||openai-responses',
+      'both|both|||openai-chat-completions,openai-responses',
+      'older|older|||',
+    ])
+    expect(models[0]).toMatchObject({ contextWindow: 4000, maxInputTokens: 3000 })
   })
 
   it('come from the publishers of Vertex AI, page by page', async () => {

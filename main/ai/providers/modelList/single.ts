@@ -210,6 +210,7 @@ const CopilotModelSchema = z.object({
   id: z.string(),
   owned_by: text,
   policy: z.object({ state: text }).nullish(),
+  supported_endpoints: z.array(z.string()).optional().catch(undefined),
   capabilities: z
     .object({
       limits: z.object({
@@ -222,6 +223,17 @@ const CopilotModelSchema = z.object({
     .catch(undefined),
 })
 
+/** Newer models of OpenAI answer only over the second. Of those that answer over both, the first is the usual one. */
+const COPILOT_ENDPOINTS = [
+  ['/chat/completions', ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS],
+  ['/responses', ENDPOINT_TYPE.OPENAI_RESPONSES],
+] as const
+
+function readCopilotEndpoints(supported: readonly string[] = []): EndpointType[] | undefined {
+  const types = COPILOT_ENDPOINTS.flatMap(([path, type]) => (supported.includes(path) ? type : []))
+  return types.length > 0 ? types : undefined
+}
+
 export const copilotFetcher = lists('copilot', {
   url: (provider) =>
     `${withoutTrailingSlashes(getBaseUrl(provider, ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS))}/models`,
@@ -233,9 +245,10 @@ export const copilotFetcher = lists('copilot', {
   schema: dataOf(CopilotModelSchema),
   entries: ({ data }) => data.filter(isSupportedCopilotModel),
   key: getId,
-  describe: ({ id, owned_by, capabilities }) => ({
+  describe: ({ id, owned_by, capabilities, supported_endpoints }) => ({
     apiModelId: id,
     ownedBy: owned_by ?? undefined,
+    endpointTypes: readCopilotEndpoints(supported_endpoints),
     contextWindow: capabilities?.limits.max_context_window_tokens,
     maxInputTokens: capabilities?.limits.max_prompt_tokens,
     maxOutputTokens: capabilities?.limits.max_output_tokens,

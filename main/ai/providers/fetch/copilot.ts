@@ -13,12 +13,31 @@ const turns = new KeyedMutex()
 let lastSent = -Infinity
 
 /** Copilot blocks who asks too often, so people may set so many seconds between two of its requests. */
-export function withPauses(seconds = 0): FetchFunction {
-  if (seconds === 0) return customFetch
+export function buildCopilotFetch(pauseSeconds = 0): FetchFunction {
   // Providers are kept by their settings, in which functions count by identity.
-  const known = patient.get(seconds)
+  const known = fetches.get(pauseSeconds)
   if (known) return known
-  const send: FetchFunction = async (input, init) => {
+  const send = announcePictures(pauseSeconds === 0 ? customFetch : withPauses(pauseSeconds))
+  fetches.set(pauseSeconds, send)
+  return send
+}
+const fetches = new Map<number, FetchFunction>()
+
+/** It refuses a picture that the headers say nothing of. */
+const announcePictures =
+  (send: FetchFunction): FetchFunction =>
+  (input, init) => {
+    const body = typeof init?.body === 'string' ? init.body : ''
+    // What people write stands in the JSON with its quotes escaped.
+    if (!/"type":"(?:image_url|input_image)"/.test(body)) return send(input, init)
+    const headers = new Headers(init?.headers)
+    headers.set('Copilot-Vision-Request', 'true')
+    return send(input, { ...init, headers })
+  }
+
+const withPauses =
+  (seconds: number): FetchFunction =>
+  async (input, init) => {
     const tell = pauseWatcher.getStore()
     tell?.(true)
     await turns.runExclusive('copilot', async () => {
@@ -29,7 +48,3 @@ export function withPauses(seconds = 0): FetchFunction {
     tell?.(false)
     return customFetch(input, init)
   }
-  patient.set(seconds, send)
-  return send
-}
-const patient = new Map<number, FetchFunction>()
