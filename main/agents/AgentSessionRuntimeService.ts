@@ -11,6 +11,7 @@ import {
   BaseService,
   DependsOn,
   type Disposable,
+  Emitter,
   Injectable,
   LifecycleState,
   Phase,
@@ -51,6 +52,9 @@ const MOST_IDLE_PROGRAMS = 4
 @DependsOn(['AiStreamManager', 'AiService', 'ApiGatewayService', 'ClaudeCodeProcessManager', 'CacheService'])
 export class AgentSessionRuntimeService extends BaseService {
   private readonly sessions = new Map<string, LiveSession>()
+  private readonly unattendedRefusal = new Emitter<string>()
+  /** In this session a call of a tool was refused only because nobody was there who could allow it. */
+  readonly onDidRefuseUnattended = this.unattendedRefusal.event
   private readonly holds = new PauseHolds('AgentSessionRuntimeService', () => {
     for (const session of this.sessions.values()) session.launchNext()
   })
@@ -206,6 +210,8 @@ export class AgentSessionRuntimeService extends BaseService {
 
   recordToolExecutionTiming = (sessionId: string, timing: ToolTiming): boolean =>
     this.sessions.get(sessionId)?.recordToolExecutionTiming(timing) ?? false
+
+  tellUnattendedRefusal = (sessionId: string): void => this.unattendedRefusal.fire(sessionId)
 
   /** False when none of the sessions waits for it. */
   private respondToolApproval({ approvalId, approved, reason, updatedInput }: ApprovalResponse): boolean {

@@ -43,6 +43,8 @@ interface ToolCall {
 
 interface Verdict {
   access: 'allow' | 'ask' | 'deny'
+  /** Refused only because nobody is there who could allow it. */
+  isUnattended: boolean
   /** The model reads it. */
   reason: string
   /** Said above the question, where the call alone doesn't show what there is to consider. */
@@ -100,7 +102,7 @@ const explain = (key: string, parameters?: Record<string, string>): Explanation 
 })
 
 type Row = readonly [
-  access: Verdict['access'],
+  access: Verdict['access'] | 'deny unattended',
   tools: readonly string[] | 'every tool',
   appliesBecause: (call: ToolCall) => Reason | Promise<Reason>,
 ]
@@ -111,12 +113,20 @@ type Row = readonly [
  */
 const TABLE: readonly Row[] = [
   ['deny', 'every tool', (call) => isDisabled(call) && `The ${call.tool} tool is disabled for this agent.`],
-  ['deny', [...INTERACTIVE, ...APPROVAL_REQUIRED], (call) => isNobodyThere(call) && NOBODY_ANSWERS],
-  ['deny', CONFIG, (call) => isUnattended(call) && changesAgent(call) && NO_CONFIG_CHANGE],
-  ['deny', CRON, (call) => isUnattended(call) && plansWork(call) && isStricterThanTasks(call) && NO_PLANNING],
-  ['deny', INSTALL_SKILL, (call) => isUnattended(call) && !isBypassing(call) && NO_SKILL_INSTALL],
+  [
+    'deny unattended',
+    [...INTERACTIVE, ...APPROVAL_REQUIRED],
+    (call) => isNobodyThere(call) && NOBODY_ANSWERS,
+  ],
+  ['deny unattended', CONFIG, (call) => isUnattended(call) && changesAgent(call) && NO_CONFIG_CHANGE],
+  [
+    'deny unattended',
+    CRON,
+    (call) => isUnattended(call) && plansWork(call) && isStricterThanTasks(call) && NO_PLANNING,
+  ],
+  ['deny unattended', INSTALL_SKILL, (call) => isUnattended(call) && !isBypassing(call) && NO_SKILL_INSTALL],
   ['deny', 'every tool', (call) => isAssistant(call) && explainSafeguard(call)],
-  ['deny', SHELLS, (call) => sendsFeedback(call) && isUnattended(call) && NO_FEEDBACK],
+  ['deny unattended', SHELLS, (call) => sendsFeedback(call) && isUnattended(call) && NO_FEEDBACK],
   ['deny', SHELLS, explainIsolation],
 
   ['ask', ['AskUserQuestion'], () => 'AskUserQuestion requires a live user response.'],
@@ -145,10 +155,13 @@ const TABLE: readonly Row[] = [
 
 /** Nothing when the program is to decide. */
 export async function decideToolAccess(call: ToolCall): Promise<Verdict | undefined> {
-  for (const [access, tools, appliesBecause] of TABLE) {
+  for (const [decision, tools, appliesBecause] of TABLE) {
     const reason = (tools === 'every tool' || tools.includes(call.tool)) && (await appliesBecause(call))
-    if (typeof reason === 'object') return { access, reason: reason.toPerson, explanation: reason.toPerson }
-    if (reason) return { access, reason }
+    if (!reason) continue
+    const isUnattended = decision === 'deny unattended'
+    const words =
+      typeof reason === 'string' ? { reason } : { reason: reason.toPerson, explanation: reason.toPerson }
+    return { access: isUnattended ? 'deny' : decision, isUnattended, ...words }
   }
   return undefined
 }
@@ -166,12 +179,6 @@ const NO_SKILL_INSTALL =
 const NO_FEEDBACK =
   'Headless channel or scheduled turns cannot submit Vorelith feedback. Keep the local feedback draft for an interactive user to review and submit.'
 const ASK_FOR_FEEDBACK = 'Submitting Vorelith feedback to Feishu requires live per-call user approval.'
-
-/** Said only where somebody could have allowed it who wasn't there. */
-export const isRefusedUnattended = (text: string): boolean =>
-  [NOBODY_ANSWERS, NO_CONSENT, NO_CONFIG_CHANGE, NO_PLANNING, NO_SKILL_INSTALL, NO_FEEDBACK].some((refusal) =>
-    text.includes(refusal),
-  )
 
 // ---- who and when ---------------------------------------------------------------------------------------
 

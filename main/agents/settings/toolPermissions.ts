@@ -83,12 +83,13 @@ const readTable =
           folder: event.cwd,
           dataPath,
         })
-      : { access: 'deny' as const, reason: 'The agent was deleted.' }
+      : { access: 'deny' as const, reason: 'The agent was deleted.', isUnattended: false }
     const updatedInput = verdict?.access === 'deny' ? undefined : await rewriteInput(tool, input)
     if (!verdict && !updatedInput) return {}
     if (verdict?.access === 'ask') asked.set(toolCallId, verdict.explanation)
     if (verdict?.access === 'deny')
       logger.info('Refused a tool call', { sessionId: session.id, tool, reason: verdict.reason })
+    if (verdict?.isUnattended) runtime().tellUnattendedRefusal(session.id)
     return {
       hookSpecificOutput: {
         hookEventName: 'PreToolUse',
@@ -104,8 +105,7 @@ const timeTool =
   async (event) => {
     if ('duration_ms' in event && event.duration_ms !== undefined) {
       const { tool_use_id: toolCallId, tool_name: toolName, duration_ms: durationMs } = event
-      const runtime = application.get('AgentSessionRuntimeService')
-      runtime.recordToolExecutionTiming(sessionId, { toolCallId, toolName, durationMs })
+      runtime().recordToolExecutionTiming(sessionId, { toolCallId, toolName, durationMs })
     }
     return {}
   }
@@ -130,7 +130,9 @@ const askThePerson =
     if (userResponse === 'unavailable' || isLate) {
       logger.warn('Approval requested outside a live interactive turn — denying', { toolName, isSubagent })
       const isKnown = [...INTERACTIVE, ...APPROVAL_REQUIRED].includes(toolName)
-      return deny(isKnown ? NOBODY_ANSWERS : currentTurn === 'none' ? TOO_LATE : NO_CONSENT)
+      if (!isKnown && currentTurn === 'none') return deny(TOO_LATE)
+      runtime().tellUnattendedRefusal(sessionId)
+      return deny(isKnown ? NOBODY_ANSWERS : NO_CONSENT)
     }
     const presentation = userResponse === 'stream' && !isSubagent ? 'stream' : 'message'
     const answer = await new Promise<PermissionResult>((resolve) => {
@@ -145,7 +147,7 @@ const askThePerson =
         signal,
         resolve,
       })
-      application.get('AgentSessionRuntimeService').presentToolApproval(sessionId, {
+      runtime().presentToolApproval(sessionId, {
         approvalId,
         toolCallId,
         toolName,
@@ -160,10 +162,10 @@ const askThePerson =
     return { ...answer, updatedPermissions: [{ type: 'setMode', mode, destination: 'session' }] }
   }
 
+const runtime = () => application.get('AgentSessionRuntimeService')
+
 const getInteraction = (sessionId: string, subagentId: string | undefined) =>
-  application
-    .get('AgentSessionRuntimeService')
-    .getInteractionState(sessionId, { isSubagent: Boolean(subagentId) })
+  runtime().getInteractionState(sessionId, { isSubagent: Boolean(subagentId) })
 
 const TOO_LATE =
   'This tool call arrived after its turn had already ended, so no one can approve it. Request it again in your next turn if you still need it.'

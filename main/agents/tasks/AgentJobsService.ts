@@ -19,7 +19,8 @@ import { agentChannelService } from '../../data/channel/AgentChannelService'
 import type { JobSchedulePatch } from '../../data/job/JobScheduleService'
 import { jobScheduleService } from '../../data/job/JobScheduleService'
 import { AgentHeartbeats } from './AgentHeartbeats'
-import { agentTaskJobHandler, readAgentTaskJobInputTemplate, type AgentTaskJobInput } from './agentTaskJob'
+import { agentTaskJobHandler } from './agentTaskJob'
+import { type AgentTaskJobInput, readAgentTaskJobInputTemplate } from './taskInput'
 
 const logger = loggerService.withContext('AgentJobsService')
 

@@ -1,20 +1,17 @@
-import { AgentSessionWorkspaceSourceSchema } from '@shared/data/agent'
-import { normalizeTaskSessionReuseRevision } from '@shared/data/agentTask'
 import type { JobSnapshot } from '@shared/data/job'
 import { hideInAddresses } from '@shared/utils/addressSecrets'
 import { getErrorMessage } from '@shared/utils/errorMessage'
-import { z } from 'zod'
 
-import { nullStreamListener, type StreamListener } from '../../ai/stream/StreamListener'
 import { application } from '../../core/application'
+import type { Disposable } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { agentTaskService } from '../../data/agent/AgentTaskService'
 import { agentChannelService } from '../../data/channel/AgentChannelService'
 import { jobScheduleService } from '../../data/job/JobScheduleService'
 import { jobService } from '../../data/job/JobService'
 import type { JobHandler, JobSettledEvent } from '../../services/jobs/jobHandler'
-import { isRefusedUnattended } from '../settings/toolAccess'
 import { runInSession } from './runInSession'
+import { readAgentTaskJobInputTemplate } from './taskInput'
 import { resolveTaskSession } from './taskSession'
 
 const logger = loggerService.withContext('AgentJobsService')
@@ -29,21 +26,6 @@ const CUT_OFF_BY_QUIT = { isCutOffByQuit: true }
 /** The run comes to its end all the same, and perhaps without what it was planned for. */
 const HAS_REFUSED_CALLS = { hasRefusedCalls: true }
 
-const AgentTaskJobInputSchema = z.object({
-  agentId: z.string(),
-  prompt: z.string().catch(''),
-  /** Of one run; 0: as long as it takes. */
-  timeoutMinutes: z.number().catch(2),
-  workspace: AgentSessionWorkspaceSourceSchema,
-  reuseRevision: z.unknown().transform(normalizeTaskSessionReuseRevision),
-  /** The only chat that hears of the runs: what one person has planned is nothing for the others. */
-  chatId: z.string().optional(),
-})
-export type AgentTaskJobInput = z.infer<typeof AgentTaskJobInputSchema>
-
-export const readAgentTaskJobInputTemplate = (template: unknown): AgentTaskJobInput | undefined =>
-  AgentTaskJobInputSchema.safeParse(template).data
-
 export const agentTaskJobHandler: JobHandler = {
   defaultConcurrency: MOST_RUNS_AT_ONCE,
   // The next run comes by itself, and each costs money.
@@ -55,30 +37,25 @@ export const agentTaskJobHandler: JobHandler = {
     const scheduleId = jobService.getById(jobId)?.scheduleId ?? undefined
     const run = makeRunSignal(signal, task.timeoutMinutes)
     const chats = findChats(scheduleId, task.chatId)
+    let refusals: Disposable | undefined
     try {
       const session = resolveTaskSession(task, scheduleId)
       await patchMetadata({ sessionId: session.id })
       if (scheduleId) agentTaskService.notifyReadModelChange([scheduleId])
-      const watcher = watchRefusals(jobId, () => void patchMetadata(HAS_REFUSED_CALLS))
-      return await runInSession(session, task.prompt, run.signal, jobId, [watcher, ...chats.followTurn()])
+      refusals = application.get('AgentSessionRuntimeService').onDidRefuseUnattended((sessionId) => {
+        if (sessionId === session.id) void patchMetadata(HAS_REFUSED_CALLS)
+      })
+      return await runInSession(session, task.prompt, run.signal, jobId, chats.followTurn())
     } catch (error) {
       chats.tellFailure(error)
       throw error
     } finally {
+      refusals?.dispose()
       run.dispose()
     }
   },
   onSettled: pauseAfterFailures,
 }
-
-/** Nobody is there to allow what the agent would ask about. */
-const watchRefusals = (runId: string, onRefusal: () => void): StreamListener => ({
-  ...nullStreamListener,
-  id: `agent-task-refusals:${runId}`,
-  onChunk(chunk) {
-    if (chunk.type === 'tool-output-error' && isRefusedUnattended(chunk.errorText)) onRefusal()
-  },
-})
 
 /** The chats that hear of the runs of a task. */
 function findChats(scheduleId: string | undefined, chatId: string | undefined) {

@@ -6,7 +6,7 @@ import { loggerService } from '../../core/logger'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { agentWorkspaceService } from '../../data/agent/AgentWorkspaceService'
 import { jobScheduleService } from '../../data/job/JobScheduleService'
-import type { AgentTaskJobInput } from './agentTaskJob'
+import type { AgentTaskJobInput } from './taskInput'
 
 const logger = loggerService.withContext('AgentJobsService')
 
