@@ -90,8 +90,15 @@ describe('the folder', () => {
     )
     expect(await call('grep', { pattern: 'fo+x', include: '*.md' })).toBe(`${root}/d.md:1:fox in d.md`)
     expect(await call('grep', { pattern: '(' })).toMatch(/^Error: Search failed: .*unclosed group/s)
-    for (let index = 0; index < 101; index += 1) put(`many/${index}.log`)
-    expect((await call('glob', { pattern: '*.log' })).split('\n')).toHaveLength(102)
+    for (let index = 0; index < 101; index += 1) {
+      put(`many/${index % 7}/${index}.log`)
+      utimesSync(path.join(root, `many/${index % 7}/${index}.log`), index, index)
+    }
+    const newest = (await call('glob', { pattern: '*.log' })).split('\n')
+    expect(newest).toHaveLength(102)
+    expect(newest.slice(0, 100)).toEqual(
+      Array.from({ length: 100 }, (_, place) => `${root}/many/${(100 - place) % 7}/${100 - place}.log`),
+    )
   })
 })
 

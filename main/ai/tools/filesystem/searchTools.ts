@@ -40,9 +40,9 @@ export const globTool = defineFileTool({
     const directory = await findDirectory(folder, baseDir)
     const wanted = pattern.trim()
     if (!wanted) throw new Error('Pattern cannot be empty')
-    const files: { file: string; modifiedAt: number }[] = []
+    const files: string[] = []
     let isTruncated = false
-    const args = ['--files', '--follow', '--hidden', `--glob=${wanted}`, ...EXCLUSIONS]
+    const args = ['--files', '--sortr=modified', '--follow', '--hidden', `--glob=${wanted}`, ...EXCLUSIONS]
     await searchFiles(
       directory,
       args,
@@ -54,7 +54,7 @@ export const globTool = defineFileTool({
         const file = path.resolve(directory, line.trim())
         try {
           await validatePath(file, baseDir)
-          files.push({ file, modifiedAt: (await fs.stat(file)).mtimeMs })
+          files.push(file)
         } catch (error) {
           logger.debug('A found file is left out', { file, error })
         }
@@ -63,9 +63,8 @@ export const globTool = defineFileTool({
       signal,
     )
     if (files.length === 0) return `No files found matching pattern "${pattern}" in ${directory}`
-    const newestFirst = files.toSorted((a, b) => b.modifiedAt - a.modifiedAt).map(({ file }) => file)
     const note = ['', `(Results truncated to ${MAX_RESULTS} files. Consider using a more specific pattern.)`]
-    return [...newestFirst, ...(isTruncated ? note : [])].join('\n')
+    return [...files, ...(isTruncated ? note : [])].join('\n')
   },
 })
 
