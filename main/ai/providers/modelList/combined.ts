@@ -11,13 +11,13 @@ import {
   isSupportedVertexPublisherModel,
   isVertexMaasModelId,
 } from '../vertex/publisherModels'
-import type { ListOptions } from './index'
 import {
   getFromApi,
   getKeyHeaders,
   getVersionedHost,
   isOwnHost,
   listOf,
+  type ListOptions,
   type ModelListFetcher,
   toModels,
 } from './request'

@@ -3,14 +3,9 @@ import type { Provider } from '@shared/data/provider'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { loggerService } from '../../../core/logger'
+import type { ListOptions } from './request'
 
 const logger = loggerService.withContext('ModelList')
-
-export interface ListOptions {
-  throwOnError?: boolean
-  /** Tests are less patient. */
-  timeoutMs?: number
-}
 
 /** Long lists take a few seconds; a service that takes longer is not there. */
 const TIMEOUT_MS = 30_000

@@ -19,7 +19,12 @@ import { getBaseUrl, missingAddress } from '../endpoints'
 import { customFetch } from '../fetch/customFetch'
 import { refuseFailures } from '../fetch/refusals'
 import { defaultHeaders, requireSendable } from '../requestHeaders'
-import type { ListOptions } from './index'
+
+export interface ListOptions {
+  throwOnError?: boolean
+  /** Tests are less patient. */
+  timeoutMs?: number
+}
 
 /** Asks one kind of service for its models. */
 export interface ModelListFetcher {
