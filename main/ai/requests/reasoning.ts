@@ -17,7 +17,7 @@ export interface ReasoningInvocation {
   effort?: string
   budgetTokens?: number
   /** Values with their dotted places in the provider options. */
-  emissions: readonly { target: string; value: string | number | boolean }[]
+  emissions: readonly { target: string; value: string | number | boolean | null }[]
 }
 
 type Reasoning = Pick<Model, 'reasoning'>
@@ -53,7 +53,9 @@ export function resolveReasoningInvocation({
   if (budget === null || (budget === undefined && mode.budget?.missing.type === 'omit-mode')) {
     return omitted(selection)
   }
-  const values = { effort, budget, 'assistant-summary': assistantSummary }
+  // Left out, the SDK would ask for the longest one.
+  const summary = assistantSummary === 'none' ? null : assistantSummary
+  const values = { effort, budget, 'assistant-summary': summary }
   const emissions = mode.operations.flatMap(({ target, value: from }) => {
     const value = from.source === 'literal' ? from.value : values[from.source]
     return value === undefined ? [] : { target, value }

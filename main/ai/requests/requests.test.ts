@@ -78,6 +78,17 @@ it.each([
   expect(test.server.requests.at(-1)!.body).toMatchObject(expected)
 })
 
+it.each([
+  [undefined, { effort: 'high', summary: 'detailed' }],
+  ['auto', { effort: 'high', summary: 'auto' }],
+  // OpenAI refuses the whole request over a summary unless it knows who asks.
+  ['none', { effort: 'high' }],
+])('asks OpenAI for its thoughts as the user wants them: %s', async (summaryText, reasoning) => {
+  const uniqueModelId = test.addService('openai', 'gpt-5', { providerSettings: { summaryText } })
+  await test.answer(uniqueModelId, { reasoningEffort: 'high' })
+  expect((test.server.requests.at(-1)!.body as { reasoning: object }).reasoning).toEqual(reasoning)
+})
+
 it('leaves Claude at Bedrock room to answer after it has thought', async () => {
   const options = { family: 'bedrock', provider: { providerId: 'aws' } }
   const id = 'anthropic.claude-sonnet-4-5-20250929-v1:0'

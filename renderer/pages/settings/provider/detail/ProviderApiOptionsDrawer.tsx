@@ -67,8 +67,8 @@ export function ProviderApiOptionsDrawer({ provider, open, onClose }: ProviderAp
             {visibility.isOpenAIProvider && (
               <ChoiceOption
                 name="summary_text"
-                value={settings.summaryText}
-                choices={['auto', 'concise', 'detailed']}
+                value={settings.summaryText ?? 'detailed'}
+                choices={['none', 'auto', 'concise', 'detailed']}
                 onChange={(summaryText) => store({ providerSettings: { summaryText } })}
               />
             )}
