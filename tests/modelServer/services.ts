@@ -482,5 +482,7 @@ const membersOf = ({ place, value }: Place): Place[] =>
     : []
 
 /** The place itself, and every object below it. */
-const belowOf = (found: Place): Place[] =>
-  typeof found.value === 'object' && found.value !== null ? [found, ...membersOf(found).flatMap(belowOf)] : []
+function belowOf(found: Place): Place[] {
+  const below = membersOf(found).flatMap(belowOf)
+  return typeof found.value !== 'object' || Array.isArray(found.value) ? below : [found, ...below]
+}

@@ -3,19 +3,23 @@ import { simulateStreamingMiddleware } from 'ai'
 
 import type { Assistant } from '@shared/data/assistant'
 import { ENDPOINT_TYPE, type EndpointType, getLowerBaseModelName, type Model } from '@shared/data/model'
-import { matchesPreset, type Provider } from '@shared/data/provider'
+import { matchesPreset, type Provider, type SystemProviderId } from '@shared/data/provider'
 
 import { normalizeToolSchemas } from '../providers/request/toolSchemas'
 import type { RequestCapabilities } from './capabilities'
 import { createOpenrouterReasoningMiddleware } from './middlewares/corrections'
 import { createDeepseekDsmlParserMiddleware } from './middlewares/dsmlToolCalls'
 import { createHistoryMiddleware } from './middlewares/earlierAnswers'
+import { streamedOnlyMiddleware } from './middlewares/streamedOnly'
 import { createNoThinkMiddleware, createQwenThinkingMiddleware } from './middlewares/thinkingSwitch'
 import { transformAnthropicCacheParams } from './promptCaching'
 import type { ReasoningInvocation } from './reasoning'
 
 /** Servers that run Qwen models as they are: nothing but the text reaches the model. */
 const PLAIN_SERVERS = ['lmstudio', 'gpustack', 'nvidia'] as const
+
+/** Models that think answer there in pieces alone. */
+const STREAMING_SERVICES = ['dashscope', 'modelscope'] as const
 
 /** The corrections that this model needs on this service; the first one sees a call first. */
 export function chooseMiddlewares({
@@ -38,7 +42,9 @@ export function chooseMiddlewares({
   const name = getLowerBaseModelName(model.apiModelId)
   // The hybrid ones; later editions either think or don't.
   const isQwen3 = /^qwen3(?!.*(?:instruct|thinking|coder|embedding|rerank))/.test(name)
-  const isPlain = PLAIN_SERVERS.some((preset) => matchesPreset(provider, preset))
+  const isOneOf = (presets: readonly SystemProviderId[]) =>
+    presets.some((preset) => matchesPreset(provider, preset))
+  const isPlain = isOneOf(PLAIN_SERVERS)
   const isCompatible = endpointType === ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
   return [
     !(capabilities.streamOutput && model.supportsStreaming) &&
@@ -49,7 +55,8 @@ export function chooseMiddlewares({
     createHistoryMiddleware({ provider, model, isCompatible, baseURL }),
     name.startsWith('deepseek') && isCompatible && createDeepseekDsmlParserMiddleware(),
     endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES && cacheMiddleware(provider, assistant),
-    toolSchemaMiddleware,
+    isCompatible && isOneOf(STREAMING_SERVICES) && streamedOnlyMiddleware,
+    toolSchemaMiddleware({ isForKimi: name.includes('kimi') }),
   ].filter((middleware) => middleware !== false)
 }
 
@@ -58,7 +65,7 @@ const cacheMiddleware = (provider: Provider, assistant?: Assistant): LanguageMod
   transformParams: async ({ params }) => transformAnthropicCacheParams(params, provider, assistant),
 })
 
-const toolSchemaMiddleware: LanguageModelV4Middleware = {
+const toolSchemaMiddleware = (flavour: { isForKimi: boolean }): LanguageModelV4Middleware => ({
   specificationVersion: 'v4',
-  transformParams: async ({ params }) => normalizeToolSchemas(params),
-}
+  transformParams: async ({ params }) => normalizeToolSchemas(params, flavour),
+})

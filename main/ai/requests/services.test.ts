@@ -11,10 +11,26 @@ import { providerRegistryService } from '../../data/provider/ProviderRegistrySer
 
 /** Every service that the program knows, at its own address, played by a stand-in that refuses what the real one refuses. */
 
-const weather = tool({
-  inputSchema: jsonSchema({ type: 'object', properties: { city: { type: 'string' } } }),
-  execute: () => 'Sun',
-})
+/** The tools of well-known servers, whose schemas some services refuse. */
+const odd = (inputSchema: object) => tool({ inputSchema: jsonSchema(inputSchema), execute: () => 'Sun' })
+const tools = {
+  weather: odd({ type: 'object' }),
+  branches: odd({
+    type: 'object',
+    oneOf: [{ properties: { a: { type: 'string' } }, required: ['a', 'b'] }, {}],
+  }),
+  lists: odd({
+    type: 'object',
+    properties: {
+      list: { type: 'array' },
+      pair: { type: 'array', items: [{ type: 'string' }, {}] },
+      any: { description: 'Anything' },
+      either: { type: 'string', anyOf: [{ minLength: 1 }, { $ref: '#/$defs/word' }] },
+      word: { $ref: '#/$defs/word', description: 'A word' },
+    },
+    $defs: { word: { enum: ['a', 'b'] } },
+  }),
+}
 const PICTURE =
   'data:image/png;base64,iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
@@ -53,7 +69,7 @@ it('is answered by every service over a whole conversation', async () => {
       for (const [turn, said] of turns.entries()) {
         messages.push(...said)
         const reasoningEffort = levels[turn % levels.length]
-        const request = { messages, reasoningEffort, callOverrides: { tools: { weather } } }
+        const request = { messages, reasoningEffort, callOverrides: { tools } }
         messages.push({ ...(await answer(uniqueModelId, request)), modelId: uniqueModelId })
       }
       const title = { system: 'Name it', prompt: 'A: Thanks', reasoningEffort: 'none' } as const
@@ -101,6 +117,5 @@ it.each([
   server.next({ reasoning: 'Hm.', text: 'Yes' }, 'No')
   const messages = [userMessage('One?')]
   messages.push({ ...(await answer(model, { messages })), modelId: model }, userMessage('Two?'))
-  const tools = { weather }
   expect(textOf(await answer(model, { messages, callOverrides: { tools } }))).toBe('No')
 })

@@ -80,27 +80,30 @@ it('says whose tools were missing, whether the server is slow or can not be reac
   await slow
 })
 
-it('lets a model with a small window find one of 200 tools', async () => {
-  const { addModel, answer, server, calls, assistantId } = await withMcpServer(200)
-  const name = 'mcp__ledger__tool157'
-  const invoke = { name: 'tool_invoke', input: { name, params: { page: 3 } } }
-  server.next(
-    { toolCalls: [{ name: 'tool_search', input: { query: 'ledger 157' } }] },
-    { toolCalls: [invoke] },
-    { toolCalls: [invoke] },
-    'It says 42.',
-  )
-  const message = await answer(addModel('gpt-4o', { contextWindow: 16_000 }), { assistantId })
-  const [first, second, third, last] = server.requests.map(({ call }) => call!)
-  // The first one asks the user, which it could not do from behind another tool.
-  const inline = ['mcp__ledger__tool199', 'tool_search', 'tool_inspect', 'tool_invoke']
-  expect(first!.tools).toEqual(inline)
-  expect(second!.prompt).toContain(name)
-  expect(third!.prompt).toContain('@param {number} params.page - Which page')
-  expect(calls).toMatchObject([{ name: 'tool_157', args: { page: 3 } }])
-  expect(last!.prompt).toContain('tool_157 says 42')
-  expect(textOf(message)).toBe('It says 42.')
-})
+it.each([16_000, 1_000_000])(
+  'lets a model with a window of %i find one of 200 tools',
+  async (contextWindow) => {
+    const { addModel, answer, server, calls, assistantId } = await withMcpServer(200)
+    const name = 'mcp__ledger__tool157'
+    const invoke = { name: 'tool_invoke', input: { name, params: { page: 3 } } }
+    server.next(
+      { toolCalls: [{ name: 'tool_search', input: { query: 'ledger 157' } }] },
+      { toolCalls: [invoke] },
+      { toolCalls: [invoke] },
+      'It says 42.',
+    )
+    const message = await answer(addModel('gpt-4o', { contextWindow }), { assistantId })
+    const [first, second, third, last] = server.requests.map(({ call }) => call!)
+    // The first one asks the user, which it could not do from behind another tool.
+    const inline = ['mcp__ledger__tool199', 'tool_search', 'tool_inspect', 'tool_invoke']
+    expect(first!.tools).toEqual(inline)
+    expect(second!.prompt).toContain(name)
+    expect(third!.prompt).toContain('@param {number} params.page - Which page')
+    expect(calls).toMatchObject([{ name: 'tool_157', args: { page: 3 } }])
+    expect(last!.prompt).toContain('tool_157 says 42')
+    expect(textOf(message)).toBe('It says 42.')
+  },
+)
 
 it('offers few tools as they are, and stops a running one with its turn', async () => {
   const { addModel, answer, server, calls, aborted, assistantId } = await withMcpServer(2)

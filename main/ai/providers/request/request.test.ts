@@ -18,6 +18,7 @@ describe('schemas of tools', () => {
     inputSchema,
     ...(strict !== undefined && { strict }),
   })
+  const b = { type: 'array', items: {} }
   const schema = {
     $schema: 'https://json-schema.org/draft-07/schema#',
     type: 'object',
@@ -48,6 +49,23 @@ describe('schemas of tools', () => {
       },
       enum: [{ pattern: 'data' }],
     })
+  })
+
+  it.each([
+    [
+      'of one branch or the other',
+      { oneOf: [{ $ref: '#/$defs/a' }, { properties: { a: { type: 'null' }, b }, required: ['b', 'a'] }] },
+    ],
+    [
+      'that refers to itself',
+      { properties: { b }, allOf: [{ $ref: '#/$defs/a' }, { $ref: '#' }], required: ['gone'] },
+    ],
+  ])('join what a tool takes %s', (_name, odd) => {
+    const a = { properties: { a: { type: 'string' } }, required: ['a'] }
+    const { tools } = normalizeToolSchemas({ tools: [functionTool({ $defs: { a }, ...odd })] })
+    const { inputSchema } = tools![0] as LanguageModelV4FunctionTool
+    expect(Object.keys(inputSchema)).not.toContain('oneOf')
+    expect(inputSchema).toMatchObject({ type: 'object', required: ['a'], properties: { a: {}, b } })
   })
 
   it('stay the same objects when nothing is wrong with them', () => {

@@ -10,6 +10,8 @@ import { serializeToolSchema } from './toolSignature'
 const DEFER_THRESHOLD_PCT = 10
 const FALLBACK_CONTEXT_WINDOW = 128_000
 const MIN_AUTO_DEFER_COUNT = 8
+/** Many services refuse requests with more than 128. */
+const MAX_TOOLS = 100
 const META_TOOLS_OVERHEAD_TOKENS = 800
 const CHARS_PER_TOKEN = 4
 
@@ -19,7 +21,7 @@ interface ExposedTools {
   deferredEntries: ToolEntry[]
 }
 
-/** Where tools would fill too much of the context, the model gets three in their place that find and call them. */
+/** Where tools are too many or would fill too much of the context, the model gets three in their place that find and call them. */
 export async function applyDeferExposition(
   tools: ToolSet | undefined,
   registry: ToolRegistry,
@@ -27,7 +29,7 @@ export async function applyDeferExposition(
 ): Promise<ExposedTools> {
   const names = Object.keys(tools ?? {})
   const candidates = names.flatMap((name) => registry.getByName(name) ?? [])
-  const deferredNames = await shouldDefer(candidates, contextWindow)
+  const deferredNames = await shouldDefer(candidates, names.length, contextWindow)
   if (!tools || deferredNames.size === 0) return { tools, deferredEntries: [] }
 
   const allowed: ReadonlySet<string> = new Set(names)
@@ -45,14 +47,20 @@ export async function applyDeferExposition(
 }
 
 /** All tools that may be put aside, or none of them. */
-async function shouldDefer(entries: readonly ToolEntry[], contextWindow = 0): Promise<ReadonlySet<string>> {
+async function shouldDefer(
+  entries: readonly ToolEntry[],
+  toolCount: number,
+  contextWindow = 0,
+): Promise<ReadonlySet<string>> {
   const always = entries.filter(({ defer }) => defer === 'always')
   const auto = entries.filter(({ defer }) => defer === 'auto')
   const window = contextWindow > 0 ? contextWindow : FALLBACK_CONTEXT_WINDOW
   const threshold = Math.floor((window * DEFER_THRESHOLD_PCT) / 100)
   const mayPay = auto.length >= MIN_AUTO_DEFER_COUNT
   const isTooMuch =
-    mayPay && (await estimateAutoTokens(auto)) > Math.max(threshold, META_TOOLS_OVERHEAD_TOKENS)
+    mayPay &&
+    (toolCount > MAX_TOOLS ||
+      (await estimateAutoTokens(auto)) > Math.max(threshold, META_TOOLS_OVERHEAD_TOKENS))
   return new Set([...always, ...(isTooMuch ? auto : [])].map(({ name }) => name))
 }
 
