@@ -597,6 +597,15 @@ describe('other models', () => {
     expect((await ai.embedMany({ uniqueModelId, values })).embeddings).toHaveLength(32)
   })
 
+  it('embed and rank at Voyage AI, which has words of its own', async () => {
+    const { ai, addService } = await testAi()
+    const embedding = addService('voyageai', 'voyage-4')
+    expect((await ai.embedMany({ uniqueModelId: embedding, values: ['one'] })).embeddings).toHaveLength(1)
+    const question = { query: 'cat', documents: ['a dog', 'a cat'], topN: 1 }
+    const { ranking } = await ai.rerank({ uniqueModelId: addService('voyageai', 'rerank-3'), ...question })
+    expect(ranking).toMatchObject([{ originalIndex: 1 }])
+  })
+
   it('can be asked before they are added, where the application itself knows what a service offers', async () => {
     const { ai, addModel, server } = await testAi()
     addModel('own', { provider: { providerId: 'minimax', presetProviderId: 'minimax' } })

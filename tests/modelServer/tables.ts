@@ -78,8 +78,10 @@ const TABLES: [string, RegExp, Table][] = [
     'POST',
     /\/rerank$/,
     ({ body }) => {
-      const { query, documents, top_n } = check(RerankSchema, body)
-      return { id: newId('rerank-'), results: rank(query, documents).slice(0, top_n) }
+      const { query, documents, top_n, top_k } = check(RerankSchema, body)
+      const ranking = rank(query, documents).slice(0, top_n ?? top_k)
+      // Voyage has words of its own for both.
+      return { id: newId('rerank-'), [top_k ? 'data' : 'results']: ranking }
     },
   ],
 ]
@@ -109,4 +111,5 @@ const RerankSchema = z.looseObject({
   query: z.string().min(1),
   documents: z.array(z.string()).min(1),
   top_n: z.number().int().positive().optional(),
+  top_k: z.number().int().positive().optional(),
 })

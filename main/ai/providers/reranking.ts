@@ -100,7 +100,8 @@ export function parseRerankResponse(
   body: unknown,
   documentCount: number,
 ): { index: number; relevanceScore: number }[] {
-  const results = isRecord(body) ? body['results'] : undefined
+  // Voyage calls them "data".
+  const results = isRecord(body) ? (body['results'] ?? body['data']) : undefined
   if (!Array.isArray(results)) throw new Error('Rerank response must contain a results array')
   return results.map((result: unknown) => {
     if (!isRecord(result)) throw new Error('Rerank response results must be objects')

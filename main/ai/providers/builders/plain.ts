@@ -2,7 +2,7 @@ import { ENDPOINT_TYPE } from '@shared/data/model'
 import { matchesPreset, type Provider } from '@shared/data/provider'
 
 import { createCustomParamsFetch } from '../../requests/customParamsFetch'
-import { arkFetch, dashScopeFetch } from '../fetch/bodyRewrites'
+import { arkFetch, dashScopeFetch, voyageFetch } from '../fetch/bodyRewrites'
 import { customFetch } from '../fetch/customFetch'
 import { zentriAiFetch } from '../fetch/signature'
 import { getRequestHeaders, mergeHeaders } from '../requestHeaders'
@@ -15,6 +15,7 @@ export function buildOpenAICompatibleConfig(context: BuilderContext): BuiltConfi
   return built(context, 'openai-compatible', {
     ...baseConfig,
     ...keepLoaded(actualProvider),
+    ...(matchesPreset(actualProvider, 'voyageai') && { fetch: voyageFetch }),
     headers: getRequestHeaders(actualProvider),
     name: actualProvider.id,
   })

@@ -33,5 +33,10 @@ export const dropIdleToolChoice = (body: RequestInit['body']): RequestInit['body
       : undefined,
   )
 
+/** Voyage refuses fields that it doesn't know. */
+const useVoyageWords = (body: RequestInit['body']): RequestInit['body'] =>
+  changeJsonBody(body, ({ encoding_format: _usual, top_n: top_k, ...request }) => ({ ...request, top_k }))
+
 export const dashScopeFetch = withBody(customFetch, appendDashScopeWebExtractor)
 export const arkFetch = withBody(customFetch, stripArkUnsupportedIncludes)
+export const voyageFetch = withBody(customFetch, useVoyageWords)
