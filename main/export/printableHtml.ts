@@ -2,6 +2,7 @@ import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 
 import { escapeMarkup } from '../../shared/utils/escapeMarkup.ts'
+import { describeEmojiFonts, withEmojis } from './emojiFont.ts'
 import { renderMarkdown } from './markdown.ts'
 
 export interface PrintablePayload {
@@ -31,8 +32,12 @@ const OTHER_FONTS: Record<string, string[]> = {
   'ja-JP': ['Hiragino Sans', 'Yu Gothic', 'Meiryo', 'Noto Sans CJK JP', 'Noto Sans JP', 'IPAGothic'],
   'zh-TW': ['PingFang TC', 'Microsoft JhengHei', 'Noto Sans CJK TC', 'Noto Sans TC'],
 }
-const PRINT_TEXT_FONT_FAMILY = `"Helvetica Neue", Arial, "Liberation Sans", "${PRINT_CJK_FONT_FACE}", sans-serif`
-const PRINT_CODE_FONT_FAMILY = `Menlo, Consolas, "DejaVu Sans Mono", "${PRINT_CJK_FONT_FACE}", monospace`
+const PRINT_TEXT_FONT_FAMILY = withEmojis(
+  `"Helvetica Neue", Arial, "Liberation Sans", "${PRINT_CJK_FONT_FACE}", sans-serif`,
+)
+const PRINT_CODE_FONT_FAMILY = withEmojis(
+  `Menlo, Consolas, "DejaVu Sans Mono", "${PRINT_CJK_FONT_FACE}", monospace`,
+)
 
 const CJK_RANGES =
   'U+2E80-2EFF, U+2F00-2FDF, U+3000-30FF, U+31C0-31EF, U+3400-4DBF, U+4E00-9FFF, U+F900-FAFF, U+FF00-FFEF, ' +
@@ -87,7 +92,7 @@ export function buildPrintableHtml({ title, markdown, sourcePath, language }: Pr
 <meta http-equiv="Content-Security-Policy" content="${POLICY}">
 ${getBaseTag(sourcePath)}
 <title>${name}</title>
-<style>${describeFont(language)}${STYLE}</style>
+<style>${describeFont(language)}${describeEmojiFonts()}${STYLE}</style>
 </head>
 <body>
 <main>

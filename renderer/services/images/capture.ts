@@ -2,6 +2,7 @@ import type { RefObject } from 'react'
 
 import i18n from '@renderer/i18n'
 
+import { describeLoadedEmojis } from '../emojiFont'
 import { loggerService } from '../LoggerService'
 import { blobToDataUrl, getImageBlobFromSource } from './blobs'
 
@@ -18,7 +19,7 @@ export async function captureScrollable(
 ): Promise<HTMLCanvasElement | undefined> {
   const element = ref.current
   if (!element) return undefined
-  const { toCanvas } = await import('html-to-image')
+  const { getFontEmbedCSS, toCanvas } = await import('html-to-image')
   // Long texts leave out what is out of sight.
   element.toggleAttribute('data-whole', true)
   const { scrollWidth: width, scrollHeight: height } = element
@@ -30,6 +31,7 @@ export async function captureScrollable(
     const style = getComputedStyle(element)
     const options = {
       filter: isDrawn,
+      fontEmbedCSS: (await Promise.all([getFontEmbedCSS(element), describeLoadedEmojis()])).join('\n'),
       backgroundColor: style.getPropertyValue('--background'),
       cacheBust: true,
       imagePlaceholder: TRANSPARENT_IMAGE_PLACEHOLDER,

@@ -1,6 +1,7 @@
+import '@renderer/styles/index.css'
 import { mainProcess } from '@renderer/services/testing'
 
-import { beforeAll, expect, it } from 'vitest'
+import { beforeAll, expect, it, vi } from 'vitest'
 
 import { initI18n } from '@renderer/i18n'
 
@@ -120,4 +121,15 @@ it('captures what is scrolled out of sight, but nothing endless', async () => {
   expect(colorAt(canvas, 20, 590)).toEqual([0, 0, 1, 1])
   await expect(captureScrollable(box(40_000))).rejects.toThrow('too large')
   expect(await captureScrollable({ current: null })).toBeUndefined()
+})
+
+it('draws emojis in a picture, also where the system has none', async () => {
+  const element = addToPage('<p style="width: 60px; font: 50px/60px var(--font-family)">🟥</p>')
+  const isLoaded = async () => {
+    await document.fonts.ready
+    expect(element.getBoundingClientRect().height && document.fonts.status).toBe('loaded')
+  }
+  await vi.waitFor(isLoaded)
+  const canvas = (await captureScrollable({ current: element }))!
+  expect(colorAt(canvas, 30 * devicePixelRatio, 30 * devicePixelRatio)).toEqual([1, 0, 0, 1])
 })

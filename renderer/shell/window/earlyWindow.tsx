@@ -5,6 +5,7 @@ import { createRoot } from 'react-dom/client'
 import { initReactI18next } from 'react-i18next'
 
 import { setDateLocale } from '@renderer/i18n/dateLocale'
+import '@renderer/services/emojiFont'
 
 /**
  * Windows that open before anybody knows the user's settings: they speak the language of the system, with texts of

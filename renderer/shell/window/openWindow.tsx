@@ -1,4 +1,5 @@
 import '@renderer/styles/index.css'
+import '@renderer/services/emojiFont'
 
 import { type ReactNode, StrictMode, Suspense } from 'react'
 import { createRoot } from 'react-dom/client'

@@ -1,6 +1,7 @@
 // Stands in for the main process, which the gallery doesn't have.
 import '@renderer/services/testing'
 import '@renderer/styles/index.css'
+import '@renderer/services/emojiFont'
 
 import i18next from 'i18next'
 import { StrictMode } from 'react'

@@ -111,7 +111,7 @@ function detectSupportedVersion(): number {
   return newest <= 0 ? Infinity : samples[newest]![0] + 0.99
 }
 
-function findSplitSequences(emojis: readonly Emoji[]): Set<string> {
+async function findSplitSequences(emojis: readonly Emoji[]): Promise<Set<string>> {
   const ruler = document.createElement('span')
   ruler.style.cssText = `position:absolute;left:-9999px;top:0;visibility:hidden;white-space:nowrap;font:32px/1 ${FONTS}`
   const spans = [BASELINE, ...emojis.map(({ text }) => text)].map((text) => {
@@ -121,6 +121,8 @@ function findSplitSequences(emojis: readonly Emoji[]): Set<string> {
     return span
   })
   document.body.append(ruler)
+  // The system may have no emojis, and ours are only loaded when something shows them.
+  while (ruler.getBoundingClientRect() && document.fonts.status === 'loading') await document.fonts.ready
   const [baseline = 0, ...widths] = spans.map((span) => span.getBoundingClientRect().width)
   ruler.remove()
   if (!baseline) return new Set()
@@ -133,12 +135,10 @@ let undrawable: Promise<(emoji: Emoji) => boolean> | null = null
 
 /** Tells which emojis this system can't draw; measured once, when the window has nothing else to do. */
 export function findUndrawable(emojis: readonly Emoji[]): Promise<(emoji: Emoji) => boolean> {
-  undrawable ??= new Promise((resolve) => {
-    requestIdleCallback(() => {
-      const version = detectSupportedVersion()
-      const split = findSplitSequences(emojis.filter(({ text }) => text.includes('\u200d')))
-      resolve((emoji) => emoji.version > version || split.has(emoji.text))
-    })
+  undrawable ??= new Promise((resolve) => requestIdleCallback(resolve)).then(async () => {
+    const version = detectSupportedVersion()
+    const split = await findSplitSequences(emojis.filter(({ text }) => text.includes('\u200d')))
+    return (emoji) => emoji.version > version || split.has(emoji.text)
   })
   return undrawable
 }

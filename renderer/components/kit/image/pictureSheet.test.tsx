@@ -10,12 +10,12 @@ it('shows what it is given until the sheet is drawn, then the picture in the col
   const paint =
     (light: string, dark: string): DrawInSheet =>
     (theme, place) => <rect {...place} fill={theme === 'light' ? light : dark} />
-  let deliver = () => {}
+  const { promise: delivery, resolve: deliver } = Promise.withResolvers<void>()
   const Picture = makeSheetPicture({
     width: 20,
     height: 10,
     loadDrawings: async () => {
-      await new Promise<void>((resolve) => (deliver = resolve))
+      await delivery
       return { first: paint('red', 'black'), second: paint('lime', 'blue') }
     },
   })
