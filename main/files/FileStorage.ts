@@ -5,9 +5,8 @@ import { desktop } from '@runtime'
 
 import {
   AbsoluteFilePathSchema,
-  FILE_TYPE,
   fileUrlToPath,
-  getFileTypeByExt,
+  isReadableDocument,
   sanitizeFilename,
 } from '@shared/data/file'
 import type { FileBridge } from '@shared/ipc/fileBridge'
@@ -95,7 +94,7 @@ async function write(target: string, content: string | Uint8Array): Promise<void
 async function readExternal(file: string, detectEncoding = false): Promise<string> {
   await refusePrivateFiles(file)
   const ext = path.extname(file).slice(1)
-  if (getFileTypeByExt(ext) === FILE_TYPE.DOCUMENT) return readDocument(file)
+  if (isReadableDocument(ext)) return readDocument(file)
   return detectEncoding ? readTextFileWithAutoEncoding(file) : read(file)
 }
 

@@ -92,6 +92,17 @@ const openDocument = () =>
       '</office:text></office:body></office:document-content>',
   })
 
+const book = () =>
+  zip({
+    mimetype: 'application/epub+zip',
+    'META-INF/container.xml':
+      '<container><rootfiles><rootfile full-path="book.opf" media-type="application/oebps-package+xml"/></rootfiles></container>',
+    'book.opf':
+      '<package><metadata/><manifest><item id="a" href="a.xhtml" media-type="application/xhtml+xml"/></manifest>' +
+      '<spine><itemref idref="a"/></spine></package>',
+    'a.xhtml': '<html><body><h1>Chapter</h1><p>The vixen sleeps</p></body></html>',
+  })
+
 describe('the text of a document', () => {
   it.each<[string, () => Buffer | Promise<Buffer>, string | RegExp]>([
     ['pdf', () => makePdf(['First page', 'Second page']), 'First page\n\nSecond page'],
@@ -106,6 +117,7 @@ describe('the text of a document', () => {
     ['xls', () => makeSheets('biff8'), /^## Prices\n\nName\tPrice\nTea\t12.5/],
     ['pptx', presentation, /First slide[^]*Second slide/],
     ['odt', openDocument, /^# Heading\s+Some words$/],
+    ['epub', book, /^# Chapter\s+The vixen sleeps$/],
     ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\par}'), /Rich \**text/],
     ['doc', () => Buffer.from('{\\rtf1\\ansi Really rich text\\par}'), 'Really rich text'],
     [

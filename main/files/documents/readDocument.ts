@@ -2,6 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
+import { isReadableDocument } from '@shared/data/file'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { loggerService } from '../../core/logger'
@@ -13,12 +14,14 @@ const logger = loggerService.withContext('Documents')
 
 const WORKER = scriptFile('files/documents/documentWorker')
 
-/** Formats that can be read, by extension without the dot. */
-const BINARY = new Set('pdf doc docx xls xlsx ppt pptx odt ods odp rtf epub'.split(' '))
-const TEXT = new Set('html htm csv tsv'.split(' '))
+/** They hold text already, but read better as Markdown. */
+const TEXT = new Set(['html', 'htm', 'csv', 'tsv'])
+/** Its reader says in which format to save it. */
+const TOO_OLD = 'ppt'
 
+/** By the extension without its dot. */
 export const isDocument = (ext: string): boolean =>
-  BINARY.has(ext.toLowerCase()) || TEXT.has(ext.toLowerCase())
+  isReadableDocument(ext) || TEXT.has(ext.toLowerCase()) || ext.toLowerCase() === TOO_OLD
 
 /** A document that gives no text; the message tells a person why. */
 export class DocumentError extends Error {

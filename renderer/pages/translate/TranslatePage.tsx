@@ -1,4 +1,4 @@
-import { documentExts, imageExts, textExts } from '@shared/data/file'
+import { imageExts, readableDocumentExts, textExts } from '@shared/data/file'
 import type { TranslateLangCode } from '@shared/data/preference'
 import type { TranslateHistory } from '@shared/data/translate'
 import { Settings2Icon } from 'lucide-react'
@@ -42,7 +42,7 @@ import { TranslateOutputPane } from './TranslateOutputPane'
 const logger = loggerService.withContext('TranslatePage')
 
 const PRIORITIZED_PROVIDER_IDS = ['zentriai', 'openai', 'anthropic', 'google', 'gemini', 'openrouter']
-const extensions = [...documentExts, ...imageExts, ...textExts]
+const extensions = [...readableDocumentExts, ...imageExts, ...textExts]
 
 const preferences = {
   source: 'feature.translate.page.source_language',

@@ -19,6 +19,8 @@ export const imageExts = list('.jpg .jpeg .png .gif .bmp .webp')
 export const videoExts = list('.mp4 .avi .mov .wmv .flv .mkv')
 export const audioExts = list('.mp3 .wav .ogg .flac .aac')
 export const documentExts = list('.pdf .doc .docx .pptx .xlsx .xls .odt .odp .ods')
+/** The documents whose text the program can read; more than those that count as documents. */
+export const readableDocumentExts = list('.pdf .doc .docx .pptx .xlsx .xls .odt .odp .ods .rtf .epub')
 export const archiveExts = list('.zip .rar .7z .tar .gz .tgz .bz2 .xz')
 
 /** What a knowledge base accepts … */
@@ -66,6 +68,10 @@ const typeByExtension = new Map(
 /** With or without the dot, in any letter case; "other" when the extension says nothing. */
 export const getFileTypeByExt = (ext: string): FileType =>
   typeByExtension.get(bareExtension(ext)) ?? FILE_TYPE.OTHER
+
+/** With or without the dot, in any letter case. */
+export const isReadableDocument = (ext: string): boolean =>
+  readableDocumentExts.includes(`.${bareExtension(ext)}`)
 
 /** Bare, in lower case; for "other" there are none, since it is everything else. */
 export const getExtensionsOfType = (type: FileType): string[] =>

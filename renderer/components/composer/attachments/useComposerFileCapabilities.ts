@@ -1,4 +1,11 @@
-import { archiveExts, audioExts, documentExts, imageExts, textExts, videoExts } from '@shared/data/file'
+import {
+  archiveExts,
+  audioExts,
+  imageExts,
+  readableDocumentExts,
+  textExts,
+  videoExts,
+} from '@shared/data/file'
 import type { Model } from '@shared/data/model'
 import { useMemo } from 'react'
 
@@ -15,7 +22,9 @@ interface ComposerFileCapabilities {
   supportedExts: readonly string[]
 }
 
-const ALL_EXTS = [...new Set([imageExts, audioExts, videoExts, documentExts, textExts, archiveExts].flat())]
+const ALL_EXTS = [
+  ...new Set([imageExts, audioExts, videoExts, readableDocumentExts, textExts, archiveExts].flat()),
+]
 const NOTHING: ComposerFileCapabilities = { canAddImageFile: false, canAddTextFile: false, supportedExts: [] }
 
 const readsFiles = ({ capabilities, inputModalities }: Model, kind: 'audio' | 'video'): boolean =>
@@ -42,7 +51,7 @@ export function useComposerFileCapabilities(
         ...imageExts,
         ...(canRead('audio') ? audioExts : []),
         ...(canRead('video') ? videoExts : []),
-        ...documentExts,
+        ...readableDocumentExts,
         ...textExts,
       ],
     }

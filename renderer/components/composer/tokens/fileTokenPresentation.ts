@@ -1,4 +1,10 @@
-import { type FileType, fileUrlToPath, AbsoluteFilePathSchema, toFileUrl } from '@shared/data/file'
+import {
+  AbsoluteFilePathSchema,
+  type FileType,
+  fileUrlToPath,
+  isReadableDocument,
+  toFileUrl,
+} from '@shared/data/file'
 import {
   FileArchiveIcon,
   FileAudioIcon,
@@ -65,8 +71,10 @@ function extensionOf({ ext, name }: FileDescription, fallbackLabel = ''): string
 
 export function getFileTokenVariant(file: FileDescription, fallbackLabel?: string): FileTokenVariant {
   if (file.type === 'image') return 'image'
-  const known = VARIANTS.get(extensionOf(file, fallbackLabel))
+  const ext = extensionOf(file, fallbackLabel)
+  const known = VARIANTS.get(ext)
   if (known) return known
+  if (isReadableDocument(ext)) return 'document'
   return file.type === 'document' || file.type === 'text' ? file.type : 'fallback'
 }
 

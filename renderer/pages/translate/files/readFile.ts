@@ -1,4 +1,4 @@
-import { documentExts, FILE_TYPE, type FileMetadata } from '@shared/data/file'
+import { FILE_TYPE, type FileMetadata, isReadableDocument } from '@shared/data/file'
 
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
@@ -28,7 +28,7 @@ export async function readFileText(
 
 async function readOrTell({ path, size, ext }: Pick<FileMetadata, 'path' | 'size' | 'ext'>) {
   const extension = ext.toLowerCase()
-  const isDocument = documentExts.includes(extension)
+  const isDocument = isReadableDocument(extension)
   if (!isDocument) {
     let isText: boolean
     try {
