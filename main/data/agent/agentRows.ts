@@ -2,8 +2,9 @@ import type { Agent, AgentConfiguration } from '@shared/data/agent'
 import { DataApiErrorFactory } from '@shared/data/api/errors'
 import { eq, isNull, sql } from 'drizzle-orm'
 
-import { idList, isOneOf, prepareOnce } from '../db/dataSource'
+import { prepareOnce } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
+import { readLinks, selectLinks } from '../db/links'
 import { nullsToUndefined, timesOf, uniqueTime } from '../db/rows'
 import { agentKnowledgeBaseTable, agentMcpServerTable, agentTable } from '../db/schema'
 import { modelService } from '../model/ModelService'
@@ -28,8 +29,8 @@ export function assertActiveAgentTx(db: DbOrTx, id: string): void {
 
 export function toAgents(db: DbOrTx, rows: readonly AgentRow[]): Agent[] {
   const ids = rows.map((row) => row.id)
-  const mcps = fetchMcpsForAgents(db, ids)
-  const knowledgeBaseIds = fetchKnowledgeBasesForAgents(db, ids)
+  const mcps = readLinks(queries(db).mcps, ids)
+  const knowledgeBaseIds = readLinks(queries(db).knowledgeBases, ids)
   const modelNames = modelService.getNamesByUniqueIdsTx(
     db,
     rows.flatMap((row) => row.model ?? []),
@@ -41,22 +42,10 @@ export function toAgents(db: DbOrTx, rows: readonly AgentRow[]): Agent[] {
     model: row.model,
     configuration: configurationOf(row) ?? undefined,
     modelName: modelNames.get(row.model ?? '') ?? null,
-    mcps: mcps.get(row.id) ?? [],
-    knowledgeBaseIds: knowledgeBaseIds.get(row.id) ?? [],
+    mcps: mcps.get(row.id)!,
+    knowledgeBaseIds: knowledgeBaseIds.get(row.id)!,
     ...timesOf(row),
   }))
-}
-
-/** By agent, in the order in which the links were given. */
-const fetchMcpsForAgents = (db: DbOrTx, agentIds: readonly string[]): Map<string, string[]> =>
-  groupLinks(queries(db).mcps.all({ ids: idList(agentIds) }))
-
-const fetchKnowledgeBasesForAgents = (db: DbOrTx, agentIds: readonly string[]): Map<string, string[]> =>
-  groupLinks(queries(db).knowledgeBases.all({ ids: idList(agentIds) }))
-
-function groupLinks(links: { agentId: string; id: string }[]): Map<string, string[]> {
-  const groups = Map.groupBy(links, (link) => link.agentId)
-  return new Map([...groups].map(([agentId, ofAgent]) => [agentId, ofAgent.map((link) => link.id)]))
 }
 
 /** Makes the links equal to the lists; a missing list leaves its links alone. */
@@ -81,24 +70,21 @@ export function replaceAgentLinksTx(
 }
 
 const queries = prepareOnce((db) => {
-  const ids = sql.placeholder('ids')
   return {
     byId: db
       .select()
       .from(agentTable)
       .where(eq(agentTable.id, sql.placeholder('id')))
       .prepare(),
-    mcps: db
-      .select({ agentId: agentMcpServerTable.agentId, id: agentMcpServerTable.mcpServerId })
-      .from(agentMcpServerTable)
-      .where(isOneOf(agentMcpServerTable.agentId, ids))
-      .orderBy(agentMcpServerTable.createdAt)
-      .prepare(),
-    knowledgeBases: db
-      .select({ agentId: agentKnowledgeBaseTable.agentId, id: agentKnowledgeBaseTable.knowledgeBaseId })
-      .from(agentKnowledgeBaseTable)
-      .where(isOneOf(agentKnowledgeBaseTable.agentId, ids))
-      .orderBy(agentKnowledgeBaseTable.createdAt, agentKnowledgeBaseTable.knowledgeBaseId)
-      .prepare(),
+    mcps: selectLinks(db, {
+      owner: agentMcpServerTable.agentId,
+      linked: agentMcpServerTable.mcpServerId,
+      createdAt: agentMcpServerTable.createdAt,
+    }),
+    knowledgeBases: selectLinks(db, {
+      owner: agentKnowledgeBaseTable.agentId,
+      linked: agentKnowledgeBaseTable.knowledgeBaseId,
+      createdAt: agentKnowledgeBaseTable.createdAt,
+    }),
   }
 })

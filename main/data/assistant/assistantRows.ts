@@ -2,8 +2,9 @@ import { DataApiErrorFactory } from '@shared/data/api/errors'
 import type { Assistant } from '@shared/data/assistant'
 import { and, eq, isNull, sql } from 'drizzle-orm'
 
-import { idList, isOneOf, prepareOnce } from '../db/dataSource'
+import { isOneOf, prepareOnce } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
+import { type LinkQuery, readLinks, selectLinks } from '../db/links'
 import { timesOf, uniqueTime } from '../db/rows'
 import { assistantKnowledgeBaseTable, assistantMcpServerTable, assistantTable } from '../db/schema'
 import { modelService } from '../model/ModelService'
@@ -26,10 +27,9 @@ export function assertActiveAssistantTx(db: DbOrTx, id: string): void {
 }
 
 export function toAssistants(db: DbOrTx, rows: readonly AssistantRow[]): Assistant[] {
-  const relations = getRelationIdsByAssistantIds(
-    db,
-    rows.map((row) => row.id),
-  )
+  const ids = rows.map((row) => row.id)
+  const mcpServerIds = readLinks(queries(db).mcpServers, ids)
+  const knowledgeBaseIds = readLinks(queries(db).knowledgeBases, ids)
   const modelNames = modelService.getNamesByUniqueIdsTx(
     db,
     rows.flatMap((row) => row.modelId ?? []),
@@ -45,7 +45,8 @@ export function toAssistants(db: DbOrTx, rows: readonly AssistantRow[]): Assista
     modelName: modelNames.get(row.modelId ?? '') ?? null,
     groupId: row.groupId,
     orderKey: row.orderKey,
-    ...relations.get(row.id)!,
+    mcpServerIds: mcpServerIds.get(row.id)!,
+    knowledgeBaseIds: knowledgeBaseIds.get(row.id)!,
     ...timesOf(row),
     ...(row.deletedAt !== null && { deletedAt: row.deletedAt }),
   }))
@@ -56,38 +57,21 @@ export interface AssistantRelations {
   knowledgeBaseIds: string[]
 }
 
-/** Every given assistant has its lists, in the order in which the links were given. */
-function getRelationIdsByAssistantIds(
-  db: DbOrTx,
-  assistantIds: readonly string[],
-): Map<string, AssistantRelations> {
-  const relations = new Map<string, AssistantRelations>(
-    assistantIds.map((id) => [id, { mcpServerIds: [], knowledgeBaseIds: [] }]),
-  )
-  const ids = idList(assistantIds)
-  const { mcpServers, knowledgeBases } = queries(db)
-  for (const { assistantId, id } of mcpServers.all({ ids })) relations.get(assistantId)!.mcpServerIds.push(id)
-  for (const { assistantId, id } of knowledgeBases.all({ ids })) {
-    relations.get(assistantId)!.knowledgeBaseIds.push(id)
-  }
-  return relations
-}
-
 /** Makes the links equal to the lists; a missing list leaves its links alone. */
 export function syncRelationsTx(
   tx: Tx,
   assistantId: string,
   { mcpServerIds, knowledgeBaseIds }: Partial<AssistantRelations>,
 ): void {
-  const linked = getRelationIdsByAssistantIds(tx, [assistantId]).get(assistantId)!
+  const readLinked = (query: LinkQuery) => readLinks(query, [assistantId]).get(assistantId)!
   const servers = assistantMcpServerTable
-  syncLinks(linked.mcpServerIds, mcpServerIds, {
+  syncLinks(readLinked(queries(tx).mcpServers), mcpServerIds, {
     remove: (ids) =>
       tx.delete(servers).where(and(eq(servers.assistantId, assistantId), isOneOf(servers.mcpServerId, ids))),
     add: (mcpServerId, createdAt) => tx.insert(servers).values({ assistantId, mcpServerId, createdAt }),
   })
   const bases = assistantKnowledgeBaseTable
-  syncLinks(linked.knowledgeBaseIds, knowledgeBaseIds, {
+  syncLinks(readLinked(queries(tx).knowledgeBases), knowledgeBaseIds, {
     remove: (ids) =>
       tx.delete(bases).where(and(eq(bases.assistantId, assistantId), isOneOf(bases.knowledgeBaseId, ids))),
     add: (knowledgeBaseId, createdAt) => tx.insert(bases).values({ assistantId, knowledgeBaseId, createdAt }),
@@ -109,27 +93,21 @@ function syncLinks(linked: string[], wanted: string[] | undefined, links: Links)
 }
 
 const queries = prepareOnce((db) => {
-  const ids = sql.placeholder('ids')
   return {
     byId: db
       .select()
       .from(assistantTable)
       .where(eq(assistantTable.id, sql.placeholder('id')))
       .prepare(),
-    mcpServers: db
-      .select({ assistantId: assistantMcpServerTable.assistantId, id: assistantMcpServerTable.mcpServerId })
-      .from(assistantMcpServerTable)
-      .where(isOneOf(assistantMcpServerTable.assistantId, ids))
-      .orderBy(assistantMcpServerTable.createdAt)
-      .prepare(),
-    knowledgeBases: db
-      .select({
-        assistantId: assistantKnowledgeBaseTable.assistantId,
-        id: assistantKnowledgeBaseTable.knowledgeBaseId,
-      })
-      .from(assistantKnowledgeBaseTable)
-      .where(isOneOf(assistantKnowledgeBaseTable.assistantId, ids))
-      .orderBy(assistantKnowledgeBaseTable.createdAt)
-      .prepare(),
+    mcpServers: selectLinks(db, {
+      owner: assistantMcpServerTable.assistantId,
+      linked: assistantMcpServerTable.mcpServerId,
+      createdAt: assistantMcpServerTable.createdAt,
+    }),
+    knowledgeBases: selectLinks(db, {
+      owner: assistantKnowledgeBaseTable.assistantId,
+      linked: assistantKnowledgeBaseTable.knowledgeBaseId,
+      createdAt: assistantKnowledgeBaseTable.createdAt,
+    }),
   }
 })
