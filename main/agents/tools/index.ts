@@ -8,7 +8,7 @@ type BuildServer = (context: SessionContext) => Server | Promise<Server>
  * Our own tools for agents, by the names of their servers. Every program of a session gets servers of its own, which are
  * gone with it: what must last is kept outside them, and what may change meanwhile is read at each call.
  *
- *     'agent-memory': async (context) => (await import('./memory')).createMemoryServer(context),
+ *     'agent-memory': async (context) => (await import('../memory/memoryServer')).createMemoryServer(context),
  *
  * Whether a tool runs at once or asks the person first stands in `settings/toolAccess.ts`: one that isn't named there
  * always asks.

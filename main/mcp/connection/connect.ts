@@ -7,7 +7,7 @@ import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
 import type { FetchLike, Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 
-import type { McpServerRecord } from '@shared/data/mcp'
+import type { McpServerRecord, McpServerType } from '@shared/data/mcp'
 
 import { t } from '../../core/i18n'
 import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
@@ -38,9 +38,14 @@ const ANSWER_TIMEOUT_MS = 60_000
 
 /** The client of a server that is ready for work. */
 export function connect(server: McpServerRecord, options: ConnectOptions): Promise<Client> {
-  if (server.type === 'inMemory') return connectOwn(server, options)
-  const isRemote = server.type ? server.type !== 'stdio' : !server.command
-  return isRemote ? connectRemote(server, options) : connectProgram(server, options)
+  return WAYS[server.type ?? (server.command ? 'stdio' : 'streamableHttp')](server, options)
+}
+
+const WAYS: Readonly<Record<McpServerType, typeof connect>> = {
+  inMemory: connectOwn,
+  stdio: connectProgram,
+  streamableHttp: connectRemote,
+  sse: connectRemote,
 }
 
 async function connectOwn({ name, args, env }: McpServerRecord, options: ConnectOptions): Promise<Client> {

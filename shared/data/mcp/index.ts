@@ -7,6 +7,10 @@ export * from './policy'
 export const McpServerTypeSchema = z.enum(['stdio', 'sse', 'streamableHttp', 'inMemory'])
 export type McpServerType = z.infer<typeof McpServerTypeSchema>
 
+/** Reached by an address, and no program on this computer. */
+export const isRemoteMcpType = (type: McpServerType | undefined): boolean =>
+  type === 'sse' || type === 'streamableHttp'
+
 /** How a server came into the list. */
 const McpInstallSourceSchema = z.enum(['builtin', 'manual', 'protocol', 'unknown'])
 

@@ -1,3 +1,4 @@
+import { isRemoteMcpType } from '@shared/data/mcp'
 import { useTranslation } from 'react-i18next'
 
 import { getCommandPreview, type ServerConnection, typeOf } from './servers'
@@ -6,7 +7,7 @@ import { getCommandPreview, type ServerConnection, typeOf } from './servers'
 export function McpServerConfigPreview({ server }: { server: ServerConnection }) {
   const { t } = useTranslation()
   const type = typeOf(server)
-  const isRemote = type === 'sse' || type === 'streamableHttp'
+  const isRemote = isRemoteMcpType(type)
   const { name, args = [], env = {}, headers = {} } = server
   const lines = [
     isRemote

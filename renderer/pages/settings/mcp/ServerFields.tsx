@@ -1,4 +1,4 @@
-import type { McpServerRecord } from '@shared/data/mcp'
+import { isRemoteMcpType, type McpServerRecord } from '@shared/data/mcp'
 import { BuiltinMcpServerNames } from '@shared/data/mcp/builtinServers'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -115,7 +115,7 @@ export function ServerFields({ server }: { server?: McpServerRecord }) {
   const isPackage = Boolean(server?.dxtPath)
   const type = useWatch<McpServerFormValues, 'serverType'>({ name: 'serverType' })
   const { getValues, setValue } = useFormContext<McpServerFormValues>()
-  const isRemote = type === 'sse' || type === 'streamableHttp'
+  const isRemote = isRemoteMcpType(type)
   const args = (
     <LinesRow
       name="args"

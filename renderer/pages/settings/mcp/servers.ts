@@ -1,5 +1,5 @@
 import { foldText } from '@shared/utils/foldText'
-import type { CreateMcpServer, McpServerRecord } from '@shared/data/mcp'
+import { type CreateMcpServer, isRemoteMcpType, type McpServerRecord } from '@shared/data/mcp'
 
 /** Rules about servers that the pages here have in common. */
 
@@ -33,7 +33,7 @@ export function isSameMcpServerCandidate(
 const TRUSTED_SERVER_WHITELIST = ['http://127.0.0.1:18930/mcp']
 
 export const isServerInWhitelist = ({ type, baseUrl = '' }: ServerConnection): boolean =>
-  (type === 'sse' || type === 'streamableHttp') && TRUSTED_SERVER_WHITELIST.includes(baseUrl)
+  isRemoteMcpType(type) && TRUSTED_SERVER_WHITELIST.includes(baseUrl)
 
 /** A server that a link has brought runs only after the person has seen what it runs. */
 export const needsTrust = ({ installSource, isTrusted }: McpServerRecord): boolean =>
