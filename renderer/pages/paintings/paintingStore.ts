@@ -4,6 +4,7 @@ import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { isAbortError } from '@renderer/services/errors'
 import { keepText } from '@renderer/services/keepText'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import { paintingGenerate } from './generation/generate'
 import { PaintingGenerateError, presentPaintingGenerateError } from './generation/paintingErrors'
@@ -40,6 +41,8 @@ let state: PaintingState = {
 }
 /** A painting has no record before its first picture. Who looks at another one meanwhile comes back to it here. */
 let draft: PaintingData | undefined
+/** What was changed of paintings that are left, until it is stored. */
+const unsaved = new Map<string, Partial<PaintingData>>()
 const listeners = new Set<() => void>()
 
 function update(change: Partial<PaintingState>): void {
@@ -72,19 +75,28 @@ window.addEventListener('beforeunload', () => {
 export const showNewPainting = (defaults: Parameters<typeof createDraft>[0]): Promise<void> =>
   showPainting(draft ?? createDraft(defaults))
 
-/** Another painting comes to the front once this one is stored. */
+/** At once: what is typed from now on belongs to it. */
 export async function showPainting(next: PaintingData): Promise<void> {
   const { current } = state
   if (next.id === current.id) return
-  try {
-    await savePainting(current)
-  } catch (error) {
-    await presentPaintingGenerateError(error)
-    return
-  }
   const isRunning = state.runs.get(next.id)?.painting
-  update({ current: next.persistedAt ? next : (isRunning ?? next) })
+  update({ current: { ...(next.persistedAt ? next : (isRunning ?? next)), ...unsaved.get(next.id) } })
+  void leave(current)
   await refreshFiles(next.id)
+}
+
+/** What can't be stored is still there for who comes back. */
+async function leave(painting: PaintingData): Promise<void> {
+  const { id, providerId, model, prompt, inputFiles, persistedAt } = painting
+  if (!persistedAt) return
+  const changes = { providerId, model, prompt, inputFiles }
+  unsaved.set(id, changes)
+  try {
+    await savePainting(painting)
+    if (unsaved.get(id) === changes) unsaved.delete(id)
+  } catch (error) {
+    tellFailure(error, 'common.save_failed')
+  }
 }
 
 /** Files that could not be read before may be there again. */
