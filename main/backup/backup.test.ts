@@ -22,7 +22,9 @@ import { agentService } from '@main/data/agent/AgentService'
 import { readBackupPassphrase, writeBackupPassphrase } from '@main/data/db/carriedKeys'
 import { DbService } from '@main/data/db/DbService'
 import { agentTable } from '@main/data/db/schema'
+import { messageService } from '@main/data/message/MessageService'
 import { PreferenceService } from '@main/data/PreferenceService'
+import { topicService } from '@main/data/topic/TopicService'
 import { damageTable } from '@tests/support/damageTable'
 import { readProfile } from '@tests/support/readProfile'
 import { type TestApp, testApp } from '@tests/support/testApp'
@@ -135,6 +137,27 @@ describe('a backup', () => {
     damageTable(application.getPath('app.database.file'), 'message')
     await expect(backUpIntoFolder(disk, 'damaged', true)).rejects.toThrow('live database is damaged')
     expect(readdirSync(disk)).toEqual([])
+  })
+
+  it('knows nothing of chats that were deleted a moment ago, and still finds the others', async () => {
+    const say = (text: string) => {
+      const { id } = topicService.create({ name: text })
+      messageService.create(id, { role: 'user', data: { parts: [{ type: 'text', text }] } })
+      return id
+    }
+    say('Tell me of lighthouses')
+    topicService.delete(say('Tell me of my quicksilver poisoning'))
+    const { result } = await backUpIntoFolder(disk, 'all', false)
+    await runInThread({ task: 'unpack', input: { file: result, folder: disk } })
+    expect(readProfile(path.join(disk, 'Data'))).toContain('lighthouses')
+    expect(readProfile(path.join(disk, 'Data'))).not.toContain('quicksilver')
+    const copy = new Database(path.join(disk, 'Data/zentri-studio.sqlite'))
+    const find = copy.prepare('SELECT count(*) FROM message_fts WHERE message_fts MATCH ?').pluck()
+    expect([find.get('lighthouses'), find.get('quicksilver')]).toEqual([1, 0])
+    // The index has no words, but their letters by threes.
+    const letters = copy.prepare("SELECT count(*) FROM message_fts_terms WHERE term = 'ksi'").pluck()
+    expect(letters.get()).toBe(0)
+    copy.close()
   })
 
   it('has every database as it was at one moment, however much is written meanwhile', async () => {

@@ -21,7 +21,9 @@ export function explainDiskFailure(error: unknown): unknown {
   return known ? new IpcError(known, error.message) : error
 }
 
-const DAMAGED_DATABASE = /^SQLITE_(?:CORRUPT|NOTADB)/
+/** What a thread hands over is no error of a class any more. */
+export const isDamagedDatabase = (error: unknown): boolean =>
+  /^SQLITE_(?:CORRUPT|NOTADB)/.test((error as NodeJS.ErrnoException).code ?? '')
 
 /** Reads what a backup holds. Whatever is wrong with the archive itself has no code of the system. */
 export async function readInThread(order: ArchiveOrder, options: ThreadOptions): Promise<void> {
@@ -30,7 +32,7 @@ export async function readInThread(order: ArchiveOrder, options: ThreadOptions):
   } catch (error) {
     options.signal?.throwIfAborted()
     const { code, message } = error as NodeJS.ErrnoException
-    if (code && !DAMAGED_DATABASE.test(code)) throw error
+    if (code && !isDamagedDatabase(error)) throw error
     throw new IpcError(backupErrorCodes.INCOMPLETE, message)
   }
 }

@@ -16,7 +16,7 @@ import { carrySecretKeys, readBackupPassphrase, signCopy } from '../data/db/carr
 import { runInThread } from '../files/archive/archiveThread'
 import type { PackedEntry } from '../files/archive/archiveWorker'
 import { listDataFiles } from './dataFiles'
-import { readInThread } from './failures'
+import { isDamagedDatabase, readInThread } from './failures'
 import { createDirectBackupMetadata } from './metadata'
 import { createWorkFolder } from './workFolders'
 
@@ -89,19 +89,23 @@ async function checkArchive(
     await runInThread({ task: 'checkDatabase', input: { file: path.join(work.folder, database) } }, options)
   } catch (cause) {
     options.signal?.throwIfAborted()
-    // Its bytes are those of the live one. Such a backup would only take the place of a good one.
-    throw new IpcError(
-      backupErrorCodes.DAMAGED_DATA,
-      `The live database is damaged: ${getErrorMessage(cause)}`,
-    )
+    throw damagedData(cause)
   }
 }
+
+/** Such a backup would only take the place of a good one. */
+const damagedData = (cause: unknown) =>
+  new IpcError(backupErrorCodes.DAMAGED_DATA, `The live database is damaged: ${getErrorMessage(cause)}`)
 
 async function copyOwnDatabase(folder: string, signal: AbortSignal | undefined): Promise<string> {
   const copy = path.join(folder, 'database.sqlite')
   application.getReady('CacheService')?.flushPersistForBackup()
-  const input = { file: application.getPath('app.database.file'), target: copy }
-  await runInThread({ task: 'copyDatabase', input }, { signal })
+  const input = { file: application.getPath('app.database.file'), target: copy, isOurs: true }
+  try {
+    await runInThread({ task: 'copyDatabase', input }, { signal })
+  } catch (error) {
+    throw isDamagedDatabase(error) ? damagedData(error) : error
+  }
   const passphrase = readBackupPassphrase(application.get('DbService').getDb())
   if (passphrase) await carrySecretKeys(copy, passphrase)
   signCopy(copy)
@@ -150,10 +154,13 @@ function* linesOf(entries: Entries): Generator<string> {
   for (const [name, place] of entries) yield `${JSON.stringify({ name, place } satisfies PackedEntry)}\n`
 }
 
+type PathKey = Parameters<typeof application.getPath>[0]
+const nameBelow = (root: string, key: PathKey): string =>
+  path.relative(root, application.getPath(key)).split(path.sep).join('/')
+
 /** Names with slashes, relative to the data folder. */
 function createExclusion(root: string): (name: string) => boolean {
-  const nameOf = (key: Parameters<typeof application.getPath>[0]) =>
-    path.relative(root, application.getPath(key)).split(path.sep).join('/')
+  const nameOf = (key: PathKey) => nameBelow(root, key)
   const database = nameOf('app.database.file')
   const journal = nameOf('feature.backup.restore.file')
   const excluded = new Set([
@@ -182,14 +189,17 @@ async function copyDatabases(
 ): Promise<Map<string, string>> {
   const copies = new Map<string, string>()
   // These never change once they are there, and keep their very bytes.
-  const kept = `${path.relative(root, application.getPath('feature.files.data')).split(path.sep).join('/')}/`
+  const kept = `${nameBelow(root, 'feature.files.data')}/`
+  const knowledge = nameBelow(root, 'feature.knowledgebase.data')
+  const isIndex = (name: string) => path.posix.dirname(path.posix.dirname(name)) === knowledge
   for (const name of names) {
     const place = path.join(root, name)
     if (name.startsWith(kept) || !(await isDatabase(place))) continue
     signal?.throwIfAborted()
     const copy = path.join(work, `${copies.size}.sqlite`)
     try {
-      await runInThread({ task: 'copyDatabase', input: { file: place, target: copy } }, { signal })
+      const input = { file: place, target: copy, isOurs: isIndex(name) }
+      await runInThread({ task: 'copyDatabase', input }, { signal })
       copies.set(name, copy)
     } catch (error) {
       signal?.throwIfAborted()

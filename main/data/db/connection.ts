@@ -30,6 +30,9 @@ function prepare(client: Database.Database): Db {
   client.pragma('journal_mode = WAL')
   client.pragma('synchronous = NORMAL')
   client.pragma('foreign_keys = ON')
+  // What is deleted leaves the file, too, and a log that has grown long doesn't keep it for ever.
+  client.pragma('secure_delete = ON')
+  client.pragma('journal_size_limit = 4194304')
   // Only as a last resort: upkeep.ts folds the log in earlier, and without holding up a write.
   client.pragma('wal_autocheckpoint = 16384')
   return asDb(client)

@@ -77,16 +77,27 @@ const tasks = {
   },
 
   /**
-   * A copy of one moment, while others go on writing. In one go: between two steps a write from elsewhere would make it
-   * begin again, and it might never end.
+   * A copy of one moment, while others go on writing. Of a database of ours it has only what is still there: the pages
+   * of the file keep much that was deleted. Others may rely on numbers that would change.
    */
-  async copyDatabase({ file, target }: { file: string; target: string }): Promise<void> {
+  async copyDatabase({
+    file,
+    target,
+    isOurs,
+  }: {
+    file: string
+    target: string
+    isOurs: boolean
+  }): Promise<void> {
     const database = new Database(file, { fileMustExist: true })
     try {
-      await database.backup(target, { progress: () => 0x7fffffff })
+      if (isOurs) database.prepare('VACUUM INTO ?').run(target)
+      // In one go: between two steps a write from elsewhere would make it begin again, and it might never end.
+      else await database.backup(target, { progress: () => 0x7fffffff })
     } finally {
       database.close()
     }
+    if (isOurs) forgetDeletedTexts(target)
   },
 
   /** Makes one whole file of it, and fails when it is damaged. */
@@ -112,6 +123,25 @@ export type ArchiveProgress = number
 
 function* readEntries(file: string): Generator<PackedEntry> {
   for (const line of readFileSync(file, 'utf8').trimEnd().split('\n')) yield JSON.parse(line) as PackedEntry
+}
+
+/** The full-text index of messages still knows the words of deleted ones, until `upkeep.ts` gets to them. */
+function forgetDeletedTexts(file: string): void {
+  const database = new Database(file, { fileMustExist: true })
+  try {
+    // Nobody needs a copy that was not finished.
+    for (const setting of ['journal_mode = OFF', 'synchronous = OFF', 'secure_delete = ON'])
+      database.pragma(setting)
+    const waiting = database.prepare<[], string>(
+      `SELECT name FROM sqlite_schema WHERE name LIKE '%_fts_waiting'`,
+    )
+    for (const table of waiting.pluck().all()) {
+      const index = table.replace('_waiting', '')
+      database.exec(`DELETE FROM ${table}; INSERT INTO ${index}(${index}) VALUES ('rebuild')`)
+    }
+  } finally {
+    database.close()
+  }
 }
 
 let unreported = 0

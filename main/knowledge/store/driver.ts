@@ -90,6 +90,8 @@ export function openBetterSqlite3IndexDriver(file: string): BetterSqlite3Driver 
     database.pragma('synchronous = NORMAL')
     database.pragma('foreign_keys = ON')
     database.pragma('journal_mode = WAL')
+    // What is deleted leaves the file, too.
+    database.pragma('secure_delete = ON')
   } catch (error) {
     database.close()
     throw error
