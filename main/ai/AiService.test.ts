@@ -219,6 +219,48 @@ describe('what a service sends', () => {
     expect(textOf(message)).toBe('Good day')
   })
 
+  it.each<[string, (object | string)[], contentType?: string]>([
+    ['one piece, though many were wanted', [{ content: 'Good day' }], 'application/json'],
+    ['pieces that never say why they end', [{ content: 'Good ' }, { content: 'day' }, '[DONE]']],
+    [
+      'thoughts in its text',
+      [{ content: '\n<th' }, { content: 'ink>\nHm.</thi' }, { content: 'nk>\n\nGood day' }, end],
+    ],
+  ])('is an answer in %s', async (_name, pieces, contentType) => {
+    const message = { role: 'assistant', ...(pieces[0] as object) }
+    const whole = JSON.stringify({ choices: [{ index: 0, message, finish_reason: 'stop' }] })
+    const events = pieces.map((delta) => (typeof delta === 'string' ? delta : piece(delta)))
+    const { parts } = await hear(contentType ? [whole] : events, contentType)
+    const thoughts = parts.filter(({ type }) => type === 'reasoning')
+    expect(thoughts).toMatchObject(pieces.length > 3 ? [{ text: 'Hm.' }] : [])
+    expect(parts.at(-1)).toMatchObject({ type: 'text', text: 'Good day' })
+  })
+
+  it('may be a call of a tool, though it came in one piece', async () => {
+    const { addModel, answer, server } = await testAi()
+    const tool_calls = [
+      { id: 'a', type: 'function', function: { name: 'weather', arguments: '{"city":"Lyon"}' } },
+    ]
+    const messages = [{ content: null, tool_calls }, { content: 'It is sunny.' }]
+    server.serve('/v1/chat/completions', () => ({
+      choices: [{ index: 0, message: { role: 'assistant', ...messages.shift() }, finish_reason: 'stop' }],
+    }))
+    const message = await answer(addModel('gpt-4o'), { callOverrides: { tools: { weather } } })
+    expect(message.parts).toContainEqual(expect.objectContaining({ output: 'Sun over Lyon' }))
+    expect(textOf(message)).toBe('It is sunny.')
+  })
+
+  it('may name the pages on which it rests', async () => {
+    const { addService, answer, server } = await testAi()
+    const sources = [
+      { url: 'https://a.example/', title: 'A' },
+      { url: 'https://b.example/', title: 'B' },
+    ]
+    server.next({ text: 'Yes [2]', sources })
+    const { parts } = await answer(addService('perplexity', 'sonar-pro'))
+    expect(parts.slice(-2)).toMatchObject(sources.map((source) => ({ type: 'source-url', ...source })))
+  })
+
   it.each([
     [['Out of credit'], 'text/event-stream', 'Out of credit'],
     [['{"error":{"message":"Out of credit"}}'], 'application/json', 'Out of credit'],

@@ -8,6 +8,8 @@ export interface Answer {
   reasoning?: string | string[]
   /** Over chat completions a text as input is sent as it stands, whether it is JSON or not. */
   toolCalls?: { name: string; input: unknown; id?: string }[]
+  /** Over chat completions: the pages that a service has found, as Perplexity names them. */
+  sources?: { url: string; title: string }[]
   finish?: 'stop' | 'length' | 'content-filter'
   usage?: Partial<Usage>
 
@@ -56,6 +58,7 @@ export interface Content {
   reasoning: string[]
   text: string[]
   toolCalls: { id: string; name: string; input: unknown }[]
+  sources?: Answer['sources']
   finish: 'stop' | 'length' | 'content-filter' | 'tool-calls'
   usage: Usage
 }
@@ -74,6 +77,7 @@ export function settle(answer: Answer, prompt: string): Content {
     reasoning,
     text,
     toolCalls,
+    sources: answer.sources,
     finish: answer.finish ?? (toolCalls.length ? 'tool-calls' : 'stop'),
     usage: {
       inputTokens: pieces(prompt).length,

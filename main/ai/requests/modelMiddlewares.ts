@@ -7,7 +7,7 @@ import { matchesPreset, type Provider, type SystemProviderId } from '@shared/dat
 
 import { normalizeToolSchemas } from '../providers/request/toolSchemas'
 import type { RequestCapabilities } from './capabilities'
-import { createOpenrouterReasoningMiddleware } from './middlewares/corrections'
+import { createOpenrouterReasoningMiddleware, foundSourcesMiddleware } from './middlewares/corrections'
 import { createDeepseekDsmlParserMiddleware } from './middlewares/dsmlToolCalls'
 import { createHistoryMiddleware } from './middlewares/earlierAnswers'
 import { streamedOnlyMiddleware } from './middlewares/streamedOnly'
@@ -52,6 +52,7 @@ export function chooseMiddlewares({
     isQwen3 && matchesPreset(provider, 'ovms') && selection === 'none' && createNoThinkMiddleware(),
     isQwen3 && isPlain && selection !== 'default' && createQwenThinkingMiddleware(selection !== 'none'),
     matchesPreset(provider, 'openrouter') && createOpenrouterReasoningMiddleware(),
+    isCompatible && foundSourcesMiddleware,
     createHistoryMiddleware({ provider, model, isCompatible, baseURL }),
     name.startsWith('deepseek') && isCompatible && createDeepseekDsmlParserMiddleware(),
     endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES && cacheMiddleware(provider, assistant),

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-import type { Usage } from '../answer.ts'
+import type { Content, Usage } from '../answer.ts'
 import {
   bad,
   bearer,
@@ -43,13 +43,14 @@ export const openaiChat: Dialect = {
     }
   },
 
-  whole({ reasoning, text, toolCalls, finish, usage }, { model, thoughtsIn }) {
+  whole({ reasoning, text, toolCalls, sources, finish, usage }, { model, thoughtsIn }) {
     const thoughts = reasoning.length ? thought(reasoning.join(''), thoughtsIn) : {}
     return {
       id: newId('chatcmpl-'),
       object: 'chat.completion',
       created: seconds(),
       model,
+      ...found(sources),
       choices: [
         {
           index: 0,
@@ -72,10 +73,10 @@ export const openaiChat: Dialect = {
     }
   },
 
-  *stream({ reasoning, text, toolCalls, finish, usage }, { model, wantsUsage, thoughtsIn }) {
+  *stream({ reasoning, text, toolCalls, sources, finish, usage }, { model, wantsUsage, thoughtsIn }) {
     const common = { id: newId('chatcmpl-'), object: 'chat.completion.chunk', created: seconds(), model }
     const chunk = (delta: object, finish_reason: string | null = null) =>
-      event({ ...common, choices: [{ index: 0, delta, finish_reason }] })
+      event({ ...common, ...found(sources), choices: [{ index: 0, delta, finish_reason }] })
 
     yield { data: chunk({ role: 'assistant', content: '' }) }
     const thoughts =
@@ -114,6 +115,9 @@ export const openaiChat: Dialect = {
   }),
   errorFrame: (message) => event({ error: { message, type: 'server_error', param: null, code: null } }),
 }
+
+const found = (sources: Content['sources']) =>
+  sources && { citations: sources.map(({ url }) => url), search_results: sources }
 
 interface Thought {
   content?: string | object[]

@@ -7,6 +7,7 @@ import type { ProviderV4 } from '@ai-sdk/provider'
 import type { XaiProvider } from '@ai-sdk/xai'
 
 import type { ProviderSettings } from '../providerSettings'
+import { sourceExtractor } from '../request/foundSources'
 import { nameOutputLimit } from '../request/limits'
 import { fitMessages } from '../request/messageForm'
 import {
@@ -74,6 +75,7 @@ async function createOpenAICompatible(
     name,
     baseURL,
     supportsStructuredOutputs: true,
+    metadataExtractor: sourceExtractor,
   })
   const { imageModel } = provider
   return Object.assign(provider, {

@@ -1,6 +1,7 @@
 import type { LanguageModelV4, ProviderV4 } from '@ai-sdk/provider'
 
 import type { ProviderSettings } from '../providerSettings'
+import { sourceExtractor } from '../request/foundSources'
 import { nameOutputLimit } from '../request/limits'
 import { fitMessages } from '../request/messageForm'
 import { ProviderExtension } from './ProviderExtension'
@@ -54,6 +55,7 @@ async function createGatewayProvider(name: string, settings: ProviderSettings): 
     name,
     baseURL,
     supportsStructuredOutputs: true,
+    metadataExtractor: sourceExtractor,
     transformRequestBody: (body) => nameOutputLimit(fitMessages(body, settings)),
   })
   return {

@@ -6,6 +6,7 @@ import type { ImageDialect } from '../images/JsonImageModel'
 import type { ServiceKey } from '../images/requests'
 import { createKimiWebSearchTool, searchWithMoonshot } from '../moonshotSearch'
 import type { ProviderSettings } from '../providerSettings'
+import { sourceExtractor } from '../request/foundSources'
 import { ProviderExtension, withTools } from './ProviderExtension'
 
 /**
@@ -42,6 +43,7 @@ async function createService(
     ...settings,
     name,
     transformRequestBody,
+    metadataExtractor: sourceExtractor,
     // Read for every request: a key of the environment may come later.
     apiKey: () => (key ? readKey(given, key) : ''),
   })

@@ -1,7 +1,7 @@
 import type { FetchFunction } from '@ai-sdk/provider-utils'
 
 import { fetchFromService } from '../../../services/network/serviceFetch'
-import { tidyChatCompletions } from './eventStream'
+import { tidyChatCompletions, toEventStream } from './eventStream'
 import { refuseFailure } from './refusals'
 import { refuseWebPage } from './webPages'
 
@@ -15,8 +15,13 @@ export const customFetch: FetchFunction = async (input, init) => {
   const url = new URL(response.url || input)
   const answer = await refuseWebPage(response, url)
   if (!url.pathname.endsWith('/chat/completions')) return answer
-  return tidyChatCompletions(await refuseFailure(answer))
+  const told = await refuseFailure(answer)
+  const isWhole = told.ok && told.headers.get('content-type')?.includes('application/json')
+  return tidyChatCompletions(isWhole && wantsEvents(init) ? await toEventStream(told) : told)
 }
+
+const wantsEvents = (init?: RequestInit) =>
+  typeof init?.body === 'string' && init.body.includes('"stream":true')
 
 // ---- User-Agent -----------------------------------------------------------------------------------------
 

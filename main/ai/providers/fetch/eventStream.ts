@@ -2,12 +2,14 @@ import { isRecord } from '@shared/utils/isRecord'
 import { parseJSON } from '@shared/utils/parseJson'
 
 import { loggerService } from '../../../core/logger'
+import { putThoughtsApart, ThoughtTags } from './thoughtTags'
 
 const logger = loggerService.withContext('EventStream')
 
 /**
  * Answers over chat completions, as services really send them: with pings, empty events and keep-alives between the
- * pieces, numbers as texts, and words after the end. The SDK takes one odd piece for the failure of the whole answer.
+ * pieces, numbers as texts, thoughts in the text, words after the end, and sometimes without the reason why they end. The
+ * SDK takes one odd piece for the failure of the whole answer.
  */
 export function tidyChatCompletions(response: Response): Response {
   const isEvents = response.headers.get('content-type')?.includes('text/event-stream')
@@ -15,26 +17,49 @@ export function tidyChatCompletions(response: Response): Response {
   return new Response(response.body.pipeThrough(createTidyStream()), response)
 }
 
+/** Some servers answer in one piece although they were asked for many. */
+export async function toEventStream(response: Response): Promise<Response> {
+  const answer = parseJSON(await response.text())
+  const { choices = [], ...others } = isRecord(answer) ? answer : {}
+  const pieces = (choices as Record<string, unknown>[]).map(({ message, ...choice }) => {
+    const { tool_calls: calls, ...said } = isRecord(message) ? message : {}
+    const tool_calls = Array.isArray(calls)
+      ? calls.map((call: object, index) => ({ index, ...call }))
+      : undefined
+    return { ...choice, delta: { ...said, tool_calls } }
+  })
+  const headers = { 'content-type': 'text/event-stream' }
+  return new Response(`data: ${JSON.stringify({ ...others, choices: pieces })}\n\ndata: [DONE]\n\n`, {
+    headers,
+  })
+}
+
 function createTidyStream(): TransformStream<Uint8Array, Uint8Array> {
   const decoder = new TextDecoder()
   const encoder = new TextEncoder()
+  const tags = new ThoughtTags()
   let rest = ''
   let odd: string | undefined
   let hasPieces = false
+  let hasReason = false
+  let callsTools = false
   let isOver = false
 
   const tidy = (event: string): string => {
     const data = dataOf(event)
     if (isOver || data === undefined) return ''
     isOver = data.trim() === '[DONE]'
-    const piece = isOver ? data : tidyPiece(data)
+    if (isOver) return `${hasPieces && !hasReason ? endFor(callsTools) : ''}data: ${data}\n\n`
+    const piece = tidyPiece(data)
     if (piece === undefined) {
       logger.debug('An odd piece of an answer is left out', { length: data.length })
       odd ||= data.trim()
       return ''
     }
-    hasPieces ||= !isOver
-    return `data: ${piece}\n\n`
+    hasPieces = true
+    hasReason ||= /"finish_reason"\s*:\s*"\w|"error"\s*:/.test(piece)
+    callsTools ||= piece.includes('"tool_calls"')
+    return `data: ${tags.isPast ? piece : putThoughtsOfPieceApart(piece, tags)}\n\n`
   }
 
   return new TransformStream({
@@ -54,6 +79,24 @@ function createTidyStream(): TransformStream<Uint8Array, Uint8Array> {
       controller.enqueue(encoder.encode(`data: ${JSON.stringify(error)}\n\n`))
     },
   })
+}
+
+/** For services that say that they are done, and not why. */
+const endFor = (callsTools: boolean): string => {
+  const finish_reason = callsTools ? 'tool_calls' : 'stop'
+  return `data: ${JSON.stringify({ choices: [{ index: 0, delta: {}, finish_reason }] })}\n\n`
+}
+
+function putThoughtsOfPieceApart(data: string, tags: ThoughtTags): string {
+  const piece = parseJSON(data)
+  const [choice, ...others] =
+    isRecord(piece) && Array.isArray(piece['choices']) ? (piece['choices'] as unknown[]) : []
+  if (!isRecord(choice) || !isRecord(choice['delta'])) return data
+  const isLast = Boolean(choice['finish_reason'])
+  const delta = putThoughtsApart(choice['delta'], tags, isLast)
+  return delta === choice['delta']
+    ? data
+    : JSON.stringify({ ...(piece as object), choices: [{ ...choice, delta }, ...others] })
 }
 
 const MAX_MESSAGE = 1000

@@ -3,6 +3,7 @@ import { isRecord } from '@shared/utils/isRecord'
 import { parseJSON } from '@shared/utils/parseJson'
 
 import { tidyCounts } from './eventStream'
+import { putThoughtsOfAnswerApart } from './thoughtTags'
 
 /** Some services say "200 OK" and then, in one piece, what went wrong. The user should read that. */
 
@@ -17,7 +18,8 @@ export async function refuseFailure(response: Response): Promise<Response> {
   const answer = parseJSON(text)
   if (isRecord(answer) && !answer['choices'])
     throw new Error(findReason(answer) ?? text.slice(0, MAX_MESSAGE))
-  return new Response(tidyCounts(text), response)
+  const hasTags = isRecord(answer) && text.includes('<think>')
+  return new Response(tidyCounts(hasTags ? JSON.stringify(putThoughtsOfAnswerApart(answer)) : text), response)
 }
 
 /** For calls that are answered in one piece of JSON: pictures, embeddings, rankings, lists of models. */

@@ -1,13 +1,48 @@
 import type {
   LanguageModelV4Middleware,
+  LanguageModelV4Source,
   LanguageModelV4StreamPart,
   LanguageModelV4Usage,
+  SharedV4ProviderMetadata,
 } from '@ai-sdk/provider'
+
+import { foundSourcesOf } from '../../providers/request/foundSources'
 
 const mapStream = (map: (part: LanguageModelV4StreamPart) => LanguageModelV4StreamPart) =>
   new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
     transform: (part, controller) => controller.enqueue(map(part)),
   })
+
+/** Services that search by themselves name their sources beside the answer. */
+export const foundSourcesMiddleware: LanguageModelV4Middleware = {
+  specificationVersion: 'v4',
+  wrapGenerate: async ({ doGenerate }) => {
+    const result = await doGenerate()
+    return { ...result, content: [...result.content, ...toSourceParts(result.providerMetadata)] }
+  },
+  wrapStream: async ({ doStream }) => {
+    const result = await doStream()
+    const stream = result.stream.pipeThrough(
+      new TransformStream<LanguageModelV4StreamPart, LanguageModelV4StreamPart>({
+        transform(part, controller) {
+          const sources = part.type === 'finish' ? toSourceParts(part.providerMetadata) : []
+          for (const source of sources) controller.enqueue(source)
+          controller.enqueue(part)
+        },
+      }),
+    )
+    return { ...result, stream }
+  },
+}
+
+const toSourceParts = (metadata: SharedV4ProviderMetadata | undefined): LanguageModelV4Source[] =>
+  foundSourcesOf(metadata).map(({ url, title }) => ({
+    type: 'source',
+    sourceType: 'url',
+    id: url,
+    url,
+    ...(title && { title }),
+  }))
 
 const REDACTED = '[REDACTED]'
 

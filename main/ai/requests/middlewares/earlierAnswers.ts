@@ -38,7 +38,11 @@ interface Target {
 
 /** What goes back to whom; the first row that fits counts, and all others get the thoughts as they were. */
 const THOUGHTS: readonly { to(target: Target): boolean; change(call: Call): Call }[] = [
-  { to: isService('groq', 'cerebras', 'mistral'), change: withoutThoughts },
+  { to: isService('groq', 'cerebras', 'mistral', 'perplexity'), change: withoutThoughts },
+  {
+    to: (target) => isService('minimax', 'minimax-global')(target) && isTaggedMinimax(target.model),
+    change: withTaggedThoughts,
+  },
   { to: isService('moonshot', 'deepseek'), change: withThoughtsAtCalls },
   {
     to: ({ model, baseURL }) => isClaude51SeriesModel(model) && isAnthropicItself(baseURL),
@@ -81,11 +85,22 @@ function mapAnswers(call: Call, change: (content: Part[], index: number) => Part
   return { ...call, prompt }
 }
 
+const isTaggedMinimax = ({ apiModelId }: Model) => /minimax-m(?:2|3$)/i.test(apiModelId)
+
 const isThought = ({ type }: Part) => type === 'reasoning'
 const isCall = ({ type }: Part) => type === 'tool-call'
 
 function withoutThoughts(call: Call): Call {
   return mapAnswers(call, (content) => content.filter((part) => !isThought(part)))
+}
+
+/** These read them where they have written them. */
+function withTaggedThoughts(call: Call): Call {
+  return mapAnswers(call, (content) =>
+    content.map((part) =>
+      part.type === 'reasoning' ? { type: 'text', text: `<think>\n${part.text}\n</think>\n\n` } : part,
+    ),
+  )
 }
 
 /** Only the last question and what has happened since. */

@@ -78,6 +78,16 @@ it('shows the sources of an answer as numbers that lead to them, and leaves code
   ])
 })
 
+it('shows the pages that a service has found by itself', async () => {
+  const sources = ['https://one.example/', 'https://two.example/'].map(
+    (url) => ({ type: 'source-url', sourceId: url, url, title: 'A page' }) as MessagePart,
+  )
+  await show([text('So it is [2].'), ...sources])
+  await expect.element(page.getByRole('link', { name: '2' })).toHaveAttribute('href', 'https://two.example/')
+  await expect.element(page.getByRole('button', { name: '2 sources' })).toBeVisible()
+  expect(toExportableCitations('So it is [2].', sources).cited).toHaveLength(2)
+})
+
 it('tells a site that it is shown only when its card is open', async () => {
   const asked = vi.fn(() => ({ dataUrl: '' }))
   mainProcess.answer('link_preview.fetch_image', asked)

@@ -1,8 +1,9 @@
+import type { MessagePart } from '@shared/data/message'
 import { isRecord } from '@shared/utils/isRecord'
 
 import type { CitationRecord } from './record'
 
-/** Sources as messages of older versions keep them, beside the text that names them. */
+/** Sources that stand beside the text that names them: those of older versions, and of services that search by themselves. */
 
 export function convertReferencesToCitations(references: readonly unknown[]): CitationRecord[] {
   const citations: CitationRecord[] = []
@@ -16,6 +17,14 @@ export function convertReferencesToCitations(references: readonly unknown[]): Ci
   // First the numbers, then the repeats: the text may count the places in the list.
   return dropRepeatedPages(assignMissingCitationNumbers(citations))
 }
+
+/** A page that the service itself has found for the answer. */
+export const isSource = (part: MessagePart): boolean => part.type === 'source-url'
+
+export const convertSourcesToCitations = (parts: readonly MessagePart[]): CitationRecord[] =>
+  convertReferencesToCitations([
+    { category: 'citation', citationType: 'web', content: { results: parts.filter(isSource) } },
+  ])
 
 interface CitationReference {
   citationBlockId: string

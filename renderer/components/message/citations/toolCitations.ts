@@ -13,6 +13,7 @@ import { extractOutputMetadata, isMcpContent } from '../tools/outputMetadata'
 import { ZENTRI_TOOLS_MCP_SERVER } from '../tools/toolNames'
 import { type MessageCitations, toExportable } from './markers'
 import type { CitationRecord } from './record'
+import { convertSourcesToCitations } from './references'
 
 const CITABLE_TOOL_NAMES: ReadonlySet<unknown> = new Set(['web_search', 'web_fetch', 'kb_search', 'kb_read'])
 
@@ -155,5 +156,7 @@ export function resolveMessageCitations(parts: readonly MessagePart[]): MessageC
 }
 
 /** A text with its sources as numbers in brackets, for other programs. */
-export const toExportableCitations = (content: string, parts: readonly MessagePart[]) =>
-  toExportable(content, resolveMessageCitations(parts))
+export function toExportableCitations(content: string, parts: readonly MessagePart[]) {
+  const exportable = toExportable(content, resolveMessageCitations(parts))
+  return exportable.cited.length > 0 ? exportable : { ...exportable, cited: convertSourcesToCitations(parts) }
+}

@@ -10,7 +10,12 @@ import {
   withToolCitationTags,
 } from './markers'
 import type { CitationRecord } from './record'
-import { convertReferencesToCitationReferences, convertReferencesToCitations } from './references'
+import {
+  convertReferencesToCitationReferences,
+  convertReferencesToCitations,
+  convertSourcesToCitations,
+  isSource,
+} from './references'
 import { resolveMessageCitations } from './toolCitations'
 
 export interface CitedText {
@@ -39,6 +44,7 @@ export function useCitedText(messageId: string, part?: TextPart): CitedText {
 type Citations =
   | { kind: 'none' }
   | { kind: 'references'; references: readonly unknown[] }
+  | { kind: 'sources'; sources: readonly MessagePart[] }
   | { kind: 'tools'; byMarker: DisplayCitations }
 
 function citationsOf(part: TextPart | undefined, parts: readonly MessagePart[]): Citations {
@@ -47,7 +53,10 @@ function citationsOf(part: TextPart | undefined, parts: readonly MessagePart[]):
     .map((text) => readZentriMeta(text)?.references)
     .find((list) => list && list.length > 0)
   if (references) return { kind: 'references', references }
-  if (!texts.some(({ text }) => text.includes('[cite:'))) return { kind: 'none' }
+  if (!texts.some(({ text }) => text.includes('[cite:'))) {
+    const sources = parts.filter(isSource)
+    return sources.length > 0 ? { kind: 'sources', sources } : { kind: 'none' }
+  }
   // Also without any: what names a source of an earlier answer is left out.
   const projections = resolveCitationMarkerParts(
     texts.map(({ text }) => text),
@@ -60,6 +69,8 @@ function citationsOf(part: TextPart | undefined, parts: readonly MessagePart[]):
 function isSameCitations(a: Citations, b: Citations): boolean {
   if (a === b) return true
   if (a.kind === 'references' && b.kind === 'references') return a.references === b.references
+  if (a.kind === 'sources' && b.kind === 'sources')
+    return a.sources.length === b.sources.length && a.sources.every((source, at) => source === b.sources[at])
   if (a.kind !== 'tools' || b.kind !== 'tools') return a.kind === b.kind
   return (
     a.byMarker.size === b.byMarker.size &&
@@ -78,6 +89,10 @@ function toCitedText(citations: Citations): CitedText {
       ({ citationBlockSource }) => citationBlockSource,
     )?.citationBlockSource
     return { postProcess: (text) => withCitationTags(text, records, source), trustedCitations: records }
+  }
+  if (citations.kind === 'sources') {
+    const records = convertSourcesToCitations(citations.sources)
+    return { postProcess: (text) => withCitationTags(text, records), trustedCitations: records }
   }
   if (citations.kind === 'none') return NOTHING
   const { byMarker } = citations
@@ -98,7 +113,7 @@ function citationsOfMessage(parts: readonly MessagePart[]): CitationRecord[] {
   const texts = parts.filter((part) => part.type === 'text')
   const stored = texts.flatMap((part) => convertReferencesToCitations(readZentriMeta(part)?.references ?? []))
   if (stored.length > 0) return stored
-  if (!texts.some(({ text }) => text.includes('[cite:'))) return []
+  if (!texts.some(({ text }) => text.includes('[cite:'))) return convertSourcesToCitations(parts)
   const projections = resolveCitationMarkerParts(
     texts.map(({ text }) => text),
     resolveMessageCitations(parts),
