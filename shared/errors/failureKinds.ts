@@ -25,8 +25,8 @@ const backup = {
 } satisfies Record<BackupErrorCode, FailureRow>
 
 /**
- * Every kind of failure that pages explain. An error is of a kind by the code that it has, or since it was thrown
- * as a `KnownError`; the kind travels with it to the page and into stored messages.
+ * Every kind of failure that pages explain. An error is of a kind by its code, or because it was thrown as a
+ * `KnownError` of it. The kind travels with the error to pages and into stored messages.
  */
 const rows = {
   // ---- this computer

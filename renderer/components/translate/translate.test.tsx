@@ -5,6 +5,7 @@ import { beforeEach, expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 
 import '@renderer/components/kit/testing'
+import { formatErrorMessage } from '@renderer/services/errors'
 
 import { determineTargetLanguage, localizeTranslateError, translateText, useTranslate } from '.'
 import { detectLanguageByLetters } from './detectLanguage'
@@ -71,6 +72,16 @@ it('does not take half a translation for a whole one, unless the caller has stop
   await vi.waitFor(() => expect(aborted).toHaveBeenCalledWith({ topicId: streamId }))
   end('paused')
   expect(await wanted).toBe('Gut')
+})
+
+it('says what was wrong as the service has said it', async () => {
+  const translation = translateText('Hello', 'de-de')
+  await opened()
+  const error = { name: 'AI_APICallError', message: 'Insufficient balance', stack: null, kind: 'service' }
+  mainProcess.emit('ai.stream.error', { topicId: streamId, error } as IpcEvents['ai.stream.error'])
+  const failure = await translation.catch((reason: unknown) => reason)
+  expect(failure).toMatchObject({ name: 'AI_APICallError', message: 'Insufficient balance' })
+  expect(formatErrorMessage(failure)).toMatch('no credit left')
 })
 
 it('follows the newest translation alone', async () => {

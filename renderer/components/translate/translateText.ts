@@ -39,9 +39,10 @@ export async function translateText(
     },
   })
   if (end.status === 'error') {
-    const failure = new Error(end.error.message || 'Translation stream error')
-    if (end.error.name) failure.name = end.error.name
-    throw failure
+    const { error } = end
+    const failure = new Error(error.message || 'Translation stream error')
+    // What kind it is stands in the record.
+    throw Object.assign(failure, { name: error.name ?? failure.name, data: error })
   }
   const translation = gathered.trim()
   // Somebody else has ended it, so this is half a translation; what there is of it stays on the screen.

@@ -148,7 +148,8 @@ const detailOf = (failure: unknown) => aiErrorDetail(failure) ?? (failure as Err
 function getFailureKey(failure: unknown, hasTypedAddress: boolean): string {
   if (isKeyRefused(failure)) return 'setup.key.refused'
   const { category, i18nKey } = classifyError(detailOf(failure))
-  return hasTypedAddress && category === 'network' ? 'setup.service.unreachable' : i18nKey
+  if (category !== 'network') return i18nKey
+  return hasTypedAddress ? 'setup.service.unreachable' : 'error.diagnosis.network'
 }
 
 interface TextFieldProps {

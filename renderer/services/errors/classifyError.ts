@@ -162,6 +162,7 @@ function classifyWords(error: Failure): ErrorCategory {
 }
 
 interface Failure {
+  kind?: FailureKind
   name?: string | null
   message?: string | null
   statusCode?: unknown
