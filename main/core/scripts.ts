@@ -12,6 +12,7 @@ export const SCRIPTS = [
   'export/documentWorker',
   'files/archive/archiveWorker',
   'files/documents/documentWorker',
+  'files/pictures/pictureWorker',
   'knowledge/store/grepWorker',
   'knowledge/store/storeWorker',
   'local-models/ovms/installOvms',

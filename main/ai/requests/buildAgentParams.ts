@@ -46,7 +46,7 @@ import {
 import { createCustomParamsFetch } from './customParamsFetch'
 import { collectFromFeatures, type RequestFeature, steerYieldFeature, toolCallLimitFeature } from './features'
 import { resolveKnowledgeBaseScope } from './knowledgeScope'
-import { type NativeFileSupport, resolveMediaCapabilities } from './mediaSupport'
+import { type NativeFileSupport, resolveNativeFileSupport } from './mediaSupport'
 import { collectFileAttachments } from './messages/attachments'
 import { gatewayUsageNormalizeMiddleware } from './middlewares/corrections'
 import { createJsonAnswerMiddleware, createToolChoiceMiddleware } from './middlewares/callerWishes'
@@ -281,10 +281,11 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
       telemetry: buildTelemetry(),
     },
     hookParts,
-    nativeFileSupport: {
-      ...resolveMediaCapabilities(model),
-      pdf: supportsNativePdf(provider, model, config.providerId, endpointType),
-    },
+    nativeFileSupport: resolveNativeFileSupport(
+      model,
+      supportsNativePdf(provider, model, config.providerId, endpointType),
+      endpointType,
+    ),
     documentUpload: resolveQuorDocumentUpload(provider, endpointType, config),
   }
 }

@@ -1,5 +1,8 @@
+import { randomFillSync } from 'node:crypto'
+
+import { createCanvas } from '@napi-rs/canvas'
 import { jsonSchema, tool } from 'ai'
-import { expect, it } from 'vitest'
+import { describe, expect, it } from 'vitest'
 
 import type { ChatMessage } from '@shared/ai/chat'
 import type { MessagePart } from '@shared/data/message'
@@ -118,4 +121,53 @@ it.each([
   const messages = [userMessage('One?')]
   messages.push({ ...(await answer(model, { messages })), modelId: model }, userMessage('Two?'))
   expect(textOf(await answer(model, { messages, callOverrides: { tools } }))).toBe('No')
+})
+
+describe('files that services refuse', () => {
+  const asUrl = (mediaType: string, bytes: Uint8Array) =>
+    `data:${mediaType};base64,${Buffer.from(bytes).toString('base64')}`
+  const picture = (width: number, height: number, isNoisy = false) => {
+    const canvas = createCanvas(width, height)
+    if (isNoisy) {
+      const context = canvas.getContext('2d')
+      const noise = context.createImageData(width, height)
+      // Nothing in it can be packed.
+      randomFillSync(noise.data)
+      context.putImageData(noise, 0, 0)
+    }
+    return canvas.encodeSync('png')
+  }
+  const bitmap = Buffer.alloc(58)
+  bitmap.write('BM')
+  for (const [at, value] of [58, 0, 54, 40, 1, 1, 0x18_0001].entries()) bitmap.writeInt32LE(value, 2 + at * 4)
+
+  it.each([
+    ['a large photo', 'image/png', () => picture(1600, 1600, true)],
+    ['a long page', 'image/png', () => picture(20, 9000)],
+    ['a bitmap', 'image/bmp', () => bitmap],
+    ['a drawing', 'image/svg+xml', () => Buffer.from('<svg xmlns="http://www.w3.org/2000/svg"/>')],
+    ['something else', 'image/tiff', () => Buffer.from('II*')],
+  ])('end no chat: %s', async (_name, mediaType, make) => {
+    const { addService, answer } = await testAi()
+    const file = { type: 'file', mediaType, url: asUrl(mediaType, make()), filename: 'a' } as const
+    const messages = [{ ...userMessage(''), parts: [file] }]
+    for (const [service, modelId] of [
+      ['anthropic', 'claude-opus-5-5'],
+      ['gemini', 'gemini-2.5-pro'],
+      ['openai', 'gpt-5'],
+    ] as const)
+      await answer(addService(service, modelId), { messages })
+  })
+  it.each([
+    ['anthropic-messages', 'anthropic', ['video/mp4', 'audio/wav']],
+    ['openai-responses', 'openai', ['video/mp4', 'audio/wav']],
+    ['openai-chat-completions', undefined, ['audio/ogg']],
+  ] as const)('end no chat over %s: sound and films', async (endpoint, family, mediaTypes) => {
+    const { addModel, answer } = await testAi()
+    const model = addModel('any', { endpoint, family, inputModalities: ['text', 'audio', 'video'] })
+    const files = mediaTypes.map(
+      (mediaType) => ({ type: 'file', mediaType, url: asUrl(mediaType, Buffer.from('film')) }) as const,
+    )
+    await answer(model, { messages: [{ ...userMessage(''), parts: files }] })
+  })
 })

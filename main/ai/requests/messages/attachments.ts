@@ -16,8 +16,11 @@ import type { FileAttachmentRef } from '../../tools/requestContext'
 import { escapeAttribute } from '../markup'
 import type { NativeFileSupport } from '../mediaSupport'
 import { parseDataUrl } from './dataUrl'
+import type { PictureLimits } from '../../../files/pictures/fitPicture'
+import { countPdfPages } from '../../context/pdfPages'
 import { extractDocumentText, textOfBytes } from './documentText'
 import { uploadQuorTempDocument } from './documentUpload'
+import { fitPicturePart, pictureLimitsFor } from './pictures'
 
 const logger = loggerService.withContext('Attachments')
 
@@ -61,11 +64,15 @@ export async function prepareChatMessages(
   messages: readonly ChatMessage[],
   options: PrepareOptions,
 ): Promise<ChatMessage[]> {
+  const files = messages.flatMap(({ parts }) => parts.filter((part) => part.type === 'file'))
+  const pictureLimits = pictureLimitsFor(files.filter((part) => kindOf(part) === 'image').length)
   return Promise.all(
     messages.map(async (message) => {
       if (!message.parts.some((part) => part.type === 'file')) return message
       const parts = await Promise.all(
-        message.parts.map((part) => (part.type === 'file' ? prepareFile(part, options) : part)),
+        message.parts.map((part) =>
+          part.type === 'file' ? prepareFile(part, { ...options, pictureLimits }) : part,
+        ),
       )
       return { ...message, parts }
     }),
@@ -81,7 +88,10 @@ export async function prepareDocuments(message: ChatMessage, options: PrepareOpt
   return { ...message, parts: await Promise.all(parts) }
 }
 
-async function prepareFile(part: FilePart, options: PrepareOptions): Promise<MessagePart> {
+async function prepareFile(
+  part: FilePart,
+  { pictureLimits = pictureLimitsFor(1), ...options }: PrepareOptions & { pictureLimits?: PictureLimits },
+): Promise<MessagePart> {
   const { nativeSupport, mayReadLocalFiles, documentUpload, signal } = options
   const name = part.filename ?? 'file'
   signal?.throwIfAborted()
@@ -90,19 +100,31 @@ async function prepareFile(part: FilePart, options: PrepareOptions): Promise<Mes
     const text = await ocrNonVisionImage(mayReadLocalFiles && readZentriMeta(part)?.fileEntryId, signal)
     if (text) return note(`<text-of-picture name="${escapeAttribute(name)}">\n${text}\n</text-of-picture>`)
   }
+  if (kind === 'text' || kind === 'other' || (kind === 'pdf' && !nativeSupport.pdf))
+    return describeAsText(part, name, options)
+  const isTaken = nativeSupport.takes?.test(part.mediaType) ?? true
   // A model without eyes gets a note in place of a picture without words when its prompt is built.
-  const isNative = kind === 'image' || (kind !== 'text' && kind !== 'other' && nativeSupport[kind])
-  if (isNative) {
-    const file = await materialize(part, mayReadLocalFiles)
-    if (!file) return note(`The attached file "${name}" is not available.`)
-    const isAhead = kind === 'pdf' && documentUpload && file.url.startsWith('data:')
-    return isAhead ? uploadQuorTempDocument(file, documentUpload, signal) : file
-  }
-  if (kind === 'audio' || kind === 'video') {
+  if ((kind === 'audio' || kind === 'video') && !(nativeSupport[kind] && isTaken))
     return note(`This model can't process the attached ${kind} file "${name}".`)
+
+  const file = await materialize(part, mayReadLocalFiles)
+  if (!file) return note(`The attached file "${name}" is not available.`)
+  if (kind === 'image' && nativeSupport.image && !(nativeSupport.takes && isTaken)) {
+    const picture = await fitPicturePart(file, pictureLimits)
+    return picture ?? note(`The attached picture "${name}" is of a kind or size that models can't see.`)
   }
-  return describeAsText(part, name, options)
+  if (kind !== 'pdf') return file
+  if (documentUpload && file.url.startsWith('data:'))
+    return uploadQuorTempDocument(file, documentUpload, signal)
+  return isTooLong(file, nativeSupport.maxPdfPages) ? describeAsText(part, name, options) : file
 }
+
+/** Services refuse a request of more than 32 MB. */
+const MAX_PDF_LENGTH = 20_000_000
+
+const isTooLong = ({ url }: FilePart, maxPages = Infinity): boolean =>
+  url.startsWith('data:') &&
+  (url.length > MAX_PDF_LENGTH || countPdfPages(url.slice(url.indexOf(',') + 1)) > maxPages)
 
 /** The words in a picture, for a model that can't see it. */
 async function ocrNonVisionImage(
@@ -148,6 +170,8 @@ function kindOf({
   mediaType,
   filename = '',
 }: FilePart): 'image' | 'audio' | 'video' | 'pdf' | 'text' | 'other' {
+  // Models read it as it was written; services refuse it as a picture.
+  if (mediaType === 'image/svg+xml') return 'text'
   const media = /^(image|audio|video)\b/.exec(mediaType)?.[1]
   if (media) return media as 'image'
   if (mediaType === 'application/pdf') return 'pdf'

@@ -175,7 +175,7 @@ it('tells a model without eyes that there was a picture', async () => {
 describe('attached files', () => {
   const NOTHING = { image: false, audio: false, video: false, pdf: false }
   const prepare = async (part: FilePart, { mayRead = true, pdf = false } = {}): Promise<MessagePart> => {
-    const options = { nativeSupport: { ...NOTHING, pdf }, mayReadLocalFiles: mayRead }
+    const options = { nativeSupport: { ...NOTHING, pdf, maxPdfPages: 100 }, mayReadLocalFiles: mayRead }
     const [message] = await prepareChatMessages([user(part)], options)
     return message!.parts[0]!
   }
@@ -211,6 +211,10 @@ describe('attached files', () => {
   it('go as they are to a model that takes them', async () => {
     const pdf = file('application/pdf', 'data:application/pdf;base64,AAAA', 'a.pdf')
     expect(await prepare(pdf, { pdf: true })).toBe(pdf)
+    const pages = Buffer.from('/Type /Page '.repeat(101)).toString('base64')
+    const long = file('application/pdf', `data:application/pdf;base64,${pages}`, 'a.pdf')
+    // It goes as its text, and has none.
+    expect(await prepare(long, { pdf: true })).toMatchObject({ type: 'text' })
     const picture = file('image/png', localFile('a.png', 'AB'), 'a.png')
     expect(await prepare(picture)).toMatchObject({ url: 'data:image/png;base64,QUI=' })
   })
