@@ -1,13 +1,18 @@
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 
-import { beforeAll, beforeEach, expect, it } from 'vitest'
+import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 
 import { failures, openWindow, soon, startRuntime } from '../fixtures/runtime'
 import { type AppWindow, pageServer } from '../index'
 import type { PageHost } from '../windows/page'
 
 const PUBLIC = 'http://93.184.216.34/'
+
+/** Everybody may give a name of the public web such an address. */
+vi.mock('node:dns/promises', () => ({ lookup: async () => [{ address: '127.0.0.1', family: 4 }] }))
+/** What lies behind the proxy. */
+const outside = new Set([PUBLIC])
 
 /** A service of this computer, and at the same time the proxy behind which the public web lies. */
 const server = http.createServer((request, response) => {
@@ -58,7 +63,9 @@ beforeAll(async () => {
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const { port } = server.address() as AddressInfo
   local = `http://127.0.0.1:${port}/`
-  pageServer.setProxyRoute((url) => (url.startsWith(PUBLIC) ? `http://127.0.0.1:${port}` : 'direct'))
+  pageServer.setProxyRoute((url) =>
+    [...outside].some((place) => url.startsWith(place)) ? `http://127.0.0.1:${port}` : 'direct',
+  )
   const endRuntime = await startRuntime()
   window = await openWindow()
   return async () => {
@@ -96,11 +103,33 @@ it('keeps sites of the public web from this computer and its network', async () 
   expect(visited).toContain(`${PUBLIC}?redirect=${local}worker`)
 })
 
-it('lets a site of this computer ask for what it wants', async () => {
-  const run = await show(`${local}page`)
+const at = (host: string) => local.replace('127.0.0.1', host)
+
+it('keeps them away also under a name of the public web', async () => {
+  const run = await show(`${PUBLIC}page`)
   visited = []
-  await run(`ask('${local}')`)
-  expect(visited.toSorted()).toEqual(WAYS.map((way) => local + way))
+  await run(`ask('${at('anybody.example.com')}')`)
+  expect(visited).toEqual([])
+})
+
+it.each(['127.0.0.1', 'nas.example.com'])(
+  'lets a site of this computer ask for what it wants, here %s',
+  async (host) => {
+    const run = await show(`${at(host)}page`)
+    visited = []
+    await run(`ask('${at(host)}')`)
+    expect(visited.toSorted()).toEqual(WAYS.map((way) => at(host) + way))
+  },
+)
+
+it('lets no site of the public web ask under its own name once that leads here', async () => {
+  const site = at('turning.example.com')
+  outside.add(site)
+  const run = await show(`${site}page`)
+  outside.delete(site)
+  visited = []
+  await run(`ask('${site}')`)
+  expect(visited).toEqual([])
 })
 
 it('lets no call into this computer or its network, which could carry whatever a site likes', async () => {

@@ -4,8 +4,9 @@ import { withholdBrowserKeys } from '../browser/browserKeys'
 import { type DevTools, GoneError, reportUnlessGone } from '../browser/devtools'
 import type { Commands, Events, HttpHeader } from '../browser/protocol'
 import { Emitter } from '../emitter'
+import { decisions } from '../server/guarded'
+import { isOnPublicWeb } from '../server/whereabouts'
 import type { AppWindow, Site, SiteEvents, SiteOptions, SiteState } from '../types'
-import { isPublicHost } from './publicAddresses'
 import { SiteCookies } from './siteCookies'
 import { accompanySite, adaptSite, findInSite, type FoundText, type SiteMessage } from './siteScript'
 
@@ -152,7 +153,7 @@ export class Sites {
     sessionId: string,
   ): Promise<void> {
     const isLeading = resourceType === 'Document' && frameId === site.frameId
-    const isRefused = !isLeading && isOnPublicWeb(site.getState().url) && !isOnPublicWeb(request.url)
+    const isRefused = !isLeading && (await isPublic(site.getState().url)) && !(await isPublic(request.url))
     await (isRefused
       ? this.devtools.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' }, { sessionId })
       : this.devtools.send('Fetch.continueRequest', { requestId }, { sessionId }))
@@ -190,7 +191,8 @@ export class Sites {
 }
 
 /** Also true for what goes nowhere, such as "data:". */
-const isOnPublicWeb = (url: string): boolean => !/^https?:/.test(url) || isPublicHost(new URL(url).hostname)
+const isPublic = async (url: string): Promise<boolean> =>
+  !/^https?:/.test(url) || isOnPublicWeb(new URL(url), await decisions.proxyRoute(url))
 
 const isDownload = (headers: readonly HttpHeader[]): boolean =>
   headers.some(({ name, value }) => /^content-disposition$/i.test(name) && /^\s*attachment/i.test(value))

@@ -4,10 +4,10 @@ import { isIP } from 'node:net'
 import type { Duplex } from 'node:stream'
 import tls from 'node:tls'
 
-import { isPublicHost } from '../guests/publicAddresses'
 import type { ProxyRoute } from '../types'
 import { refuse } from './sendFile'
 import { bare, connectThrough, connectToProxy, proxyAuthorization } from './tunnel'
+import { findPlace, isOnPublicWeb, noteOutside, type Place, wasOutside } from './whereabouts'
 
 /** Most starts need none, and all would wait for it. */
 const loadHttps = () => process.getBuiltinModule('node:https')
@@ -25,21 +25,36 @@ interface Errand {
   headers: string[]
   /** The connection goes to this very address, whatever the name in `url` leads to by now. */
   address?: string
+  lookup?: Place['lookup']
 }
 
 /** The address at which to look for a host; null refuses the request. */
 export type Locate = (url: URL) => Promise<string | null>
 
 /** What the pages load from elsewhere: the browser's forward proxy. Each request asks anew for its way on. */
-export function createNetwork(route: ProxyRoute, locate: Locate = async ({ hostname }) => bare(hostname)) {
+export function createNetwork(route: ProxyRoute, locate?: Locate) {
   const tunnels = new Set<{ address: string; way: string; client: Duplex }>()
+
+  /** Null: nobody may go there. */
+  async function find(url: URL, way: string): Promise<Place | null> {
+    if (!locate) return findPlace(url.hostname, way)
+    const host = await locate(url)
+    return host === null ? null : { host, isPublic: true }
+  }
 
   async function forward(request: IncomingMessage, response: ServerResponse, url: URL): Promise<void> {
     try {
-      const address = isStranger(request, url) ? null : await locate(url)
-      if (address === null) return refuse(response, 403)
-      const errand = { url, headers: withoutHops(request.rawHeaders), address }
-      const upstream = await send(request, response, errand, await route(url.href))
+      const way = await route(url.href)
+      const place = await find(url, way)
+      if (!place || (!place.isPublic && (await isStranger(request, url, route)))) return refuse(response, 403)
+      if (place.isPublic) noteOutside(url.hostname)
+      const errand = {
+        url,
+        headers: withoutHops(request.rawHeaders),
+        address: place.host,
+        lookup: place.lookup,
+      }
+      const upstream = await send(request, response, errand, way)
       response.writeHead(upstream.statusCode!, upstream.statusMessage, withoutHops(upstream.rawHeaders))
       upstream.pipe(response)
       upstream.on('error', () => response.destroy())
@@ -58,9 +73,9 @@ export function createNetwork(route: ProxyRoute, locate: Locate = async ({ hostn
       const own = { address, way, client }
       tunnels.add(own)
       client.on('close', () => tunnels.delete(own))
-      const place = await locate(new URL(address))
-      if (place === null) return void client.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n')
-      const upstream = await connectThrough(way, place, port)
+      const place = await find(new URL(address), way)
+      if (!place) return void client.end('HTTP/1.1 403 Forbidden\r\nContent-Length: 0\r\n\r\n')
+      const upstream = await connectThrough(way, place.host, port, place.lookup)
       if (client.destroyed) return void upstream.destroy()
       upstream.on('error', () => client.destroy())
       upstream.on('close', () => client.destroy())
@@ -68,11 +83,18 @@ export function createNetwork(route: ProxyRoute, locate: Locate = async ({ hostn
       client.write('HTTP/1.1 200 Connection established\r\n\r\n')
       upstream.write(head)
       upstream.pipe(client)
-      if (isPublicHost(url.hostname)) return void client.pipe(upstream)
+      if (place.isPublic) return void client.pipe(upstream)
       client.once('data', (first: Buffer) => {
-        if (isFromPublicWeb(first) || isCall(first)) return client.destroy()
-        upstream.write(first)
-        client.pipe(upstream)
+        client.pause()
+        const isRefused = isCall(first) || isFromPublicWeb(first, route)
+        Promise.resolve(isRefused).then(
+          (refused) => {
+            if (refused) return void client.destroy()
+            upstream.write(first)
+            client.pipe(upstream)
+          },
+          () => client.destroy(),
+        )
       })
     } catch {
       client.end('HTTP/1.1 502 Bad Gateway\r\nContent-Length: 0\r\n\r\n')
@@ -90,12 +112,15 @@ export function createNetwork(route: ProxyRoute, locate: Locate = async ({ hostn
 }
 
 /** Pages without an origin count as well: nobody knows whose they are. */
-const isOfPublicWeb = (origin: string): boolean => isPublicHost(URL.parse(origin)?.hostname ?? 'no.origin')
+async function isOfPublicWeb(origin: string, route: ProxyRoute): Promise<boolean> {
+  const url = URL.parse(origin)
+  return !url?.hostname || isOnPublicWeb(url, await route(url.href))
+}
 
 /** A WebSocket of a public site has no business in the own network, and the browser lets it in behind a proxy. */
-function isFromPublicWeb(request: Buffer): boolean {
+async function isFromPublicWeb(request: Buffer, route: ProxyRoute): Promise<boolean> {
   const [, origin] = /^origin: *(\S+)/im.exec(request.toString('latin1')) ?? []
-  return origin !== undefined && isOfPublicWeb(origin)
+  return origin !== undefined && isOfPublicWeb(origin, route)
 }
 
 /** One doesn't say whose it is, and carries what a page likes. */
@@ -104,18 +129,28 @@ const CALL_COOKIE = Buffer.from('2112a442', 'hex')
 
 /**
  * The same for what scripts ask of this computer. Whoever shows a page decides that sooner, but not about requests of
- * workers whose page is just going.
+ * workers whose page is just going, nor about those of windows.
  */
-function isStranger({ headers }: IncomingMessage, { hostname }: URL): boolean {
-  const isCall = headers['sec-fetch-dest'] === 'empty' && headers['sec-fetch-site'] === 'cross-site'
-  return isCall && !isPublicHost(hostname) && isOfPublicWeb(headers.origin ?? headers.referer ?? '')
+async function isStranger(
+  { headers }: IncomingMessage,
+  { hostname }: URL,
+  route: ProxyRoute,
+): Promise<boolean> {
+  if (wasOutside(hostname)) return true
+  const asker = headers.origin ?? headers.referer
+  const site = headers['sec-fetch-site']
+  // The browser says this only of what it trusts, as it does this computer.
+  if (site === undefined)
+    return asker !== undefined && !headers['upgrade-insecure-requests'] && isOfPublicWeb(asker, route)
+  const isCall = headers['sec-fetch-dest'] === 'empty' && site === 'cross-site'
+  return isCall && isOfPublicWeb(asker ?? '', route)
 }
 
 /** Passes a request on, for the answer of the other end. */
 export async function send(
   request: IncomingMessage,
   response: ServerResponse,
-  { url, headers, address = bare(url.hostname) }: Errand,
+  { url, headers, address = bare(url.hostname), lookup }: Errand,
   route: string,
 ): Promise<IncomingMessage> {
   const isSecure = url.protocol === 'https:'
@@ -125,7 +160,7 @@ export async function send(
   const options: RequestOptions = { method: request.method, path: url.pathname + url.search, headers }
   if (route === 'direct') {
     const pool = isSecure ? (secureAgent ??= new (loadHttps().Agent)({ keepAlive: true })) : agent
-    Object.assign(options, { agent: pool, host: address, port, servername })
+    Object.assign(options, { agent: pool, host: address, port, servername, lookup })
   } else if (/^https?:/.test(route) && !isSecure) {
     // Many proxies tunnel to port 443 only, and want plain requests whole.
     const proxy = new URL(route)

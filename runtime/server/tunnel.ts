@@ -10,8 +10,13 @@ const SOCKS_PORT = 1080
  * A connection to a host, straight or through the next proxy: "direct", "http://…", "https://…",
  * "socks4://…" or "socks5://…", with name and password in the address where the proxy wants them.
  */
-export async function connectThrough(route: string, host: string, port: number): Promise<net.Socket> {
-  if (route === 'direct') return connect(host, port)
+export async function connectThrough(
+  route: string,
+  host: string,
+  port: number,
+  lookup?: net.LookupFunction,
+): Promise<net.Socket> {
+  if (route === 'direct') return connect(host, port, { lookup })
   const proxy = new URL(route)
   if (!/^socks[45]?:$/.test(proxy.protocol))
     return agree(await connectToProxy(proxy), (socket) => askHttp(socket, proxy, host, port))
@@ -43,7 +48,9 @@ export async function connectThroughSocks(
 export function connectToProxy(proxy: URL): Promise<net.Socket> {
   const defaultPort = DEFAULT_PORTS[proxy.protocol]
   if (!defaultPort) throw new Error(`Proxies of the kind "${proxy.protocol}" are not supported`)
-  return connect(bare(proxy.hostname), Number(proxy.port) || defaultPort, proxy.protocol === 'https:')
+  return connect(bare(proxy.hostname), Number(proxy.port) || defaultPort, {
+    secure: proxy.protocol === 'https:',
+  })
 }
 
 /** IPv6 addresses stand in brackets in addresses, and only there. */
@@ -55,10 +62,14 @@ export function proxyAuthorization({ username, password }: URL): string | undefi
   return `Basic ${Buffer.from(pair).toString('base64')}`
 }
 
-async function connect(host: string, port: number, secure = false): Promise<net.Socket> {
+async function connect(
+  host: string,
+  port: number,
+  { secure = false, lookup }: { secure?: boolean; lookup?: net.LookupFunction } = {},
+): Promise<net.Socket> {
   const socket = secure
     ? tls.connect({ host, port, servername: net.isIP(host) ? undefined : host })
-    : net.connect({ host, port })
+    : net.connect({ host, port, lookup })
   socket.setNoDelay(true)
   await inTime(socket, `${host}:${port} does not answer`, once(socket, secure ? 'secureConnect' : 'connect'))
   return socket
