@@ -574,7 +574,7 @@ export interface PageServer {
   /** Bytes both ways by plain HTTP for the application's own pages, guarded by the window's token. */
   handleBytes(route: string, handler: (request: ByteRequest) => Promise<ByteResponse>): Unsubscribe
   /** Decides whether pages may read a file of the user through their `file:` address; default: none. */
-  setFileGuard(guard: (path: string) => boolean): void
+  setFileGuard(guard: (path: string) => boolean | Promise<boolean>): void
   /** Counts at once, also for connections that are open. */
   setProxyRoute(route: ProxyRoute): void
   /** A connection to this very IP address, on the way that requests of the pages to `url` take. */

@@ -17,7 +17,7 @@ import { PowerService } from '../services/power/PowerService'
 import { SchedulerService } from '../services/scheduler/SchedulerService'
 import { FileManager } from './FileManager'
 import { fileHandlers } from './fileHandlers'
-import { mayPagesRead } from './pageAccess'
+import { mayPagesLoad } from './pageAccess'
 import { trashPath } from './pathFiles'
 import { runEntryCleanup } from './store/entryCleanup'
 import { DanglingCache } from './store/DanglingCache'
@@ -378,6 +378,9 @@ it('keeps pages away from its own folder and from what the program keeps to itse
   const [plan, transcript] = ['plans/a.md', 'projects/a.jsonl'].map((name) =>
     put(`userData/Data/Claude/${name}`),
   )
-  const targets = [picture, stored, plan!, transcript!, keys, cookies, '/missing']
-  expect(targets.map(mayPagesRead)).toEqual([true, true, true, false, false, false, false])
+  const drawing = put('home/endless.svg')
+  writeFileSync(drawing, '<svg><g id="a"><use href="#a"/></g></svg>')
+  const targets = [picture, stored, plan!, transcript!, keys, cookies, '/missing', drawing]
+  const answers = await Promise.all(targets.map(mayPagesLoad))
+  expect(answers).toEqual([true, true, true, false, false, false, false, false])
 })

@@ -26,7 +26,7 @@ import { BaseService, DependsOn, Injectable } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { fileEntryService } from '../data/file/FileEntryService'
 import { readByPath, readChunkByPath, type ReadEncoding, type ReadResult } from './consistentRead'
-import { mayPagesRead, refusePrivateFiles } from './pageAccess'
+import { mayPagesLoad, refusePrivateFiles } from './pageAccess'
 import { describeFile, trashPath } from './pathFiles'
 import { createEach } from './store/batches'
 import { isMissing } from './pathGuards'
@@ -77,7 +77,7 @@ export class FileManager extends BaseService {
   protected override onInit(): void {
     const count = fileEntryService.forgetHashesOfOlderGeneration()
     if (count !== undefined) logger.info('content metadata generation applied', { count })
-    pageServer.setFileGuard(mayPagesRead)
+    pageServer.setFileGuard(mayPagesLoad)
     this.answerPages()
     application.get('JobManager').registerHandler(HASH_BACKFILL_JOB, hashBackfillHandler)
     void this.runEntryCleanup()

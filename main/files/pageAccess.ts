@@ -1,4 +1,6 @@
+import { isHeavyDrawing } from '@shared/utils/heavyDrawings'
 import { realpathSync } from 'node:fs'
+import { readFile } from 'node:fs/promises'
 
 import { application } from '../core/application'
 import { isPathInside } from '../core/fs'
@@ -19,11 +21,20 @@ const SHOWN: PathKey[] = [
   'feature.notes.data',
 ]
 
+/** Whether pages may load a file by its address, and guests show what lies beside them. */
+export async function mayPagesLoad(file: string): Promise<boolean> {
+  if (!mayPagesRead(file)) return false
+  // Who shows a picture can't look into it, and it can hold up the page for good.
+  if (!/\.svg$/i.test(file)) return true
+  const text = await readFile(file, 'utf8').catch(() => '') // The answer says what is wrong with it.
+  return !isHeavyDrawing(text)
+}
+
 /**
- * Whether pages may load a file by its address, and guests show what lies beside them. Never what the program keeps
+ * Whether they may know what is in it. Never what the program keeps
  * to itself: its database, its keys, the browser's profile.
  */
-export function mayPagesRead(file: string): boolean {
+function mayPagesRead(file: string): boolean {
   let target: string
   try {
     target = realpathSync.native(file)

@@ -88,7 +88,7 @@ export function createGuestPages(origin: string, route: ProxyRoute): GuestPages 
   async function serveFile(guest: Guest, request: IncomingMessage, response: ServerResponse, url: URL) {
     const { folder } = guest.options
     const file = folder && fileBelow(folder, url)
-    if (!file || !decisions.mayRead(file)) return refuse(response, 404)
+    if (!file || !(await decisions.mayRead(file))) return refuse(response, 404)
     const type = typeOf(file)
     await sendFile(request, response, file, {
       'Cache-Control': 'no-cache',

@@ -18,7 +18,7 @@ export interface Admission {
 /** What the application decides; it may do so before the server runs and at any time after. */
 export const decisions = {
   byteHandlers: new Map<string, ByteHandler>(),
-  mayRead: (_path: string): boolean => false,
+  mayRead: (_path: string): boolean | Promise<boolean> => false,
   proxyRoute: (() => 'direct') as ProxyRoute,
 }
 
@@ -53,7 +53,7 @@ async function sendUserFile(
   } catch {
     return refuse(response, 404)
   }
-  if (!decisions.mayRead(file)) return refuse(response, 403)
+  if (!(await decisions.mayRead(file))) return refuse(response, 403)
   await sendFile(request, response, file, { 'Cache-Control': 'no-cache', ...guardContent(typeOf(file)) })
 }
 

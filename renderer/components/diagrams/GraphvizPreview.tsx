@@ -1,18 +1,15 @@
 import { memo } from 'react'
 
-import { AsyncInitializer } from '@renderer/services/AsyncInitializer'
-
 import { WhiteHost } from './hosts'
 import { ImagePreviewLayout } from './ImagePreviewLayout'
+import { layOutGraph } from './layOutGraph'
 import { renderSvgInShadowHost } from './renderSvgInShadowHost'
 import type { DiagramPreviewProps } from './SvgPreview'
 import { type RenderAction, useDebouncedRender } from './useDebouncedRender'
 
-const engine = new AsyncInitializer(async () => (await import('@viz-js/viz')).instance())
-
 const render: RenderAction = async (source, container, signal) => {
-  const viz = await engine.get()
-  if (!signal.aborted) renderSvgInShadowHost(viz.renderString(source, { format: 'svg' }), container)
+  const drawing = await layOutGraph(source, signal)
+  if (!signal.aborted) renderSvgInShadowHost(drawing, container)
 }
 
 export const GraphvizPreview = memo(function GraphvizPreview({

@@ -5,7 +5,7 @@ import { page } from 'vitest/browser'
 
 import { renderUi, stopClock } from '@renderer/components/kit/testing'
 
-import { renderSvgInShadowHost, SvgPreview } from '.'
+import { GraphvizPreview, renderSvgInShadowHost, SvgPreview } from '.'
 
 const EVIL = 'https://evil.example'
 
@@ -52,6 +52,7 @@ describe('a drawing', () => {
     ['a nested address', `<style>@media all { g { rect { background: image-set("${EVIL}" 1x) } } }</style>`],
     ['an animated address', `<a id="x"><animate attributeName="href" values="${EVIL}"/></a>`],
     ['an animated address of old', `<a><animate attributeName=" xlink:href" to="${EVIL}"/></a>`],
+    ['a drawing of its own', '<image href="data:image/svg+xml,<svg>hit</svg>"/>'],
     ['a form', `<foreignObject><form action="${EVIL}"><input></form></foreignObject>`],
     ['a link that runs', '<a href="javascript:hit()">a</a>'],
     ['a style for its frame', '<style>:host { position: fixed; hit: 1 }</style>'],
@@ -66,8 +67,25 @@ describe('a drawing', () => {
       'Invalid SVG content: The provided string does not contain a valid SVG element.',
     )
     expect(() => draw('graph TD')).toThrow('SVG parsing error: ')
+    const group = (at: number) => `<g id="g${at + 1}">${`<use href="#g${at}"/>`.repeat(10)}</g>`
+    expect(() => draw(`<svg>${[0, 1, 2, 3, 4, 5].map(group).join('')}</svg>`)).toThrow('too large')
     expect(draw('<script></script>').querySelector('svg')).toBeNull()
   })
+})
+
+it('gives up a graph that takes too long, and draws the next one', async () => {
+  stopClock()
+  const dense = Array.from({ length: 3000 }, (_, at) => `${at % 500} -> ${(at * 7919) % 500}`).join('\n')
+  const { rerender } = await renderUi(<GraphvizPreview>{`digraph { ${dense} }`}</GraphvizPreview>)
+  vi.advanceTimersByTime(300)
+  await Promise.resolve()
+  vi.advanceTimersByTime(10_000)
+  await expect.element(page.getByText('This drawing is too large to be shown')).toBeVisible()
+  await rerender(<GraphvizPreview>{'digraph { one -> two }'}</GraphvizPreview>)
+  vi.advanceTimersByTime(300)
+  await vi.waitFor(() =>
+    expect(document.querySelector('.graphviz')?.shadowRoot?.textContent).toMatch(/one[^]*two/),
+  )
 })
 
 it('draws a growing source once it has stopped growing', async () => {

@@ -7,7 +7,8 @@ export function WhiteHost({ className, ...rest }: ComponentProps<'div'>) {
   return (
     <div
       className={cn(
-        'min-h-8 cursor-grab group-data-toolbar:min-h-26',
+        // The code block around it has a frame.
+        'min-h-8 cursor-grab [--shadow-host-border:none] group-data-toolbar:min-h-26',
         // It keeps its width, by which the next picture is drawn.
         'group-data-failed:invisible group-data-failed:absolute group-data-failed:w-full',
         className,
@@ -19,10 +20,5 @@ export function WhiteHost({ className, ...rest }: ComponentProps<'div'>) {
 
 /** For drawings that suit the theme, or have a ground of their own. */
 export function TransparentHost({ className, ...rest }: ComponentProps<'div'>) {
-  return (
-    <WhiteHost
-      className={cn('[--shadow-host-background-color:transparent] [--shadow-host-border:none]', className)}
-      {...rest}
-    />
-  )
+  return <WhiteHost className={cn('[--shadow-host-background-color:transparent]', className)} {...rest} />
 }

@@ -1,4 +1,7 @@
+import { isHeavyDrawing } from '@shared/utils/heavyDrawings'
 import DOMPurify from 'dompurify'
+
+import i18n from '@renderer/i18n'
 
 /** Controls that would pass for those of the application. */
 const CONTROLS = ['form', 'input', 'button', 'textarea', 'select', 'dialog', 'audio', 'video']
@@ -10,7 +13,10 @@ const OPTIONS = {
   RETURN_DOM_FRAGMENT: true as const,
 }
 
-/** What a drawing is without all that runs, and all that would be loaded from elsewhere by being shown. */
+/**
+ * What a drawing is without all that runs, and all that would be loaded from elsewhere by being shown. Refuses one that
+ * the page could not bear.
+ */
 export function sanitizeSvg(text: string): DocumentFragment {
   const drawing = document.createDocumentFragment()
   drawing.append(DOMPurify.sanitize(text, OPTIONS) ?? '')
@@ -26,13 +32,16 @@ export function sanitizeSvg(text: string): DocumentFragment {
       else if (!isHarmless(element, name, value)) element.removeAttribute(name)
     }
   }
+  if (isHeavyDrawing(Array.from(drawing.children, ({ outerHTML }) => outerHTML).join(''))) {
+    throw new Error(i18n.t('preview.too_large'))
+  }
   return drawing
 }
 
 const isLink = (name: string) => /^(?:xlink:)?href$/i.test(name.trim())
 
-/** Addresses inside the drawing and pictures that it brings along load nothing. */
-const STAYS_HERE = /^\s*(?:#|data:image\/)/i
+/** Addresses inside the drawing and pictures that it brings along load nothing; another drawing could be of any size. */
+const STAYS_HERE = /^\s*(?:#|data:image\/(?!svg))/i
 
 function isHarmless(element: Element, name: string, value: string): boolean {
   if (isLink(name)) {
@@ -44,7 +53,7 @@ function isHarmless(element: Element, name: string, value: string): boolean {
 }
 
 /** Functions of CSS that name something to load; a backslash could hide their names. */
-const LOADING = /(?:url|src|image|image-set|cross-fade)\(\s*(?!["']?\s*(?:#|data:image\/))/i
+const LOADING = /(?:url|src|image|image-set|cross-fade)\(\s*(?!["']?\s*(?:#|data:image\/(?!svg)))/i
 const loads = (css: string) => LOADING.test(css) || (css.includes('\\') && css.includes('('))
 
 function dropLoading(style: CSSStyleDeclaration): void {

@@ -1,3 +1,4 @@
+import { isHeavyDrawingAddress } from '@shared/utils/heavyDrawings'
 import { isRecord } from '@shared/utils/isRecord'
 
 /** By whom a tool is run: the application, a model's provider or an agent's program, an MCP server. */
@@ -71,7 +72,10 @@ const toDataUrl = ({ data, mimeType }: McpContentItem): string =>
 
 /** The pictures of a result, as addresses that a page can show. */
 export const getMcpImages = ({ content }: McpToolResult): string[] =>
-  content.filter(({ type, data }) => type === 'image' && data).map(toDataUrl)
+  content
+    .filter(({ type, data }) => type === 'image' && data)
+    .map(toDataUrl)
+    .filter((address) => !isHeavyDrawingAddress(address))
 
 /** How a failed call stands in the place of its answer, so that every view shows it like one. */
 export const toErrorResult = (text: string): McpToolResult => ({

@@ -1,3 +1,4 @@
+import { costOfPart, countDrawn } from '@shared/utils/heavyDrawings'
 import type { Element, Root } from 'hast'
 
 import { forEachElement } from '../tree/walk'
@@ -58,8 +59,6 @@ const targetsOf = (name: string, value: string): string[] =>
 
 /** Beyond so many parts a drawing would hold up the page, each time that it is opened. */
 const MOST_PARTS = 20_000
-/** The steps of a filter go over every point. */
-const PARTS_OF_FILTER_STEP = 100
 
 /**
  * Lets drawings point to their own parts only: anything else would be fetched, or taken from another drawing whose parts
@@ -74,7 +73,7 @@ export function closeDrawings(tree: Root, name: string, count: number): number {
       const isClosed = targetsOf(property, value).every((target) => parts.has(target))
       if (!isClosed || /url\s*\(|image\s*\(|image-set|\\/i.test(outside)) delete properties[property]
     })
-    if (countParts(svg, parts) <= MOST_PARTS) return
+    if (countDrawn(svg, lookAt(parts)) <= MOST_PARTS) return
     visitProperties(svg, (properties, property, value) => {
       if (targetsOf(property, value).length > 0) delete properties[property]
     })
@@ -108,28 +107,16 @@ function forEachDrawing(node: Root | Element, see: (svg: Element) => void): void
   }
 }
 
-/** How many parts are drawn, each as often as others refer to it. */
-function countParts(
-  element: Element,
-  parts: ReadonlyMap<string, Element>,
-  counts = new Map<Element, number>(),
-): number {
-  const known = counts.get(element)
-  if (known !== undefined) return known
-  // Until it is known: one that refers to itself has no end.
-  counts.set(element, Infinity)
-  let count = element.tagName.startsWith('fe') ? PARTS_OF_FILTER_STEP : 1
-  for (const [name, value] of Object.entries(element.properties)) {
-    if (typeof value !== 'string') continue
-    for (const target of targetsOf(name, value)) {
-      const part = parts.get(target)
-      if (part) count += countParts(part, parts, counts)
-    }
+/** What an element shows, and what that costs. */
+const lookAt = (parts: ReadonlyMap<string, Element>) => (element: Element) => {
+  const targets = Object.entries(element.properties).flatMap(([name, value]) =>
+    typeof value === 'string' ? targetsOf(name, value) : [],
+  )
+  const inner = element.children.filter((child): child is Element => child.type === 'element')
+  return {
+    cost: costOfPart(element.tagName),
+    shown: [...targets.flatMap((target) => parts.get(target) ?? []), ...inner],
   }
-  for (const child of element.children)
-    if (child.type === 'element') count += countParts(child, parts, counts)
-  counts.set(element, count)
-  return count
 }
 
 const isPlainNumber = (value: string) => /^\d+(?:\.\d+)?$/.test(value)
