@@ -560,6 +560,20 @@ describe('a failure', () => {
     expect(server.requests).toHaveLength(2)
   })
 
+  it('names the key that was refused, where there are several', async () => {
+    const { addModel, ai } = await testAi({ keys: ['right-key'] })
+    const apiKeys = [
+      { id: '1', key: 'wrong-key', label: 'Work', isEnabled: true },
+      { id: '2', key: 'right-key', label: 'Home', isEnabled: true },
+    ]
+    const several = addModel('gpt-4o', { provider: { providerId: 'several', apiKeys } })
+    const embedding = addModel('text-embedding-3-small', { provider: { providerId: 'embeds', apiKeys } })
+    const only = addModel('gpt-4o', { provider: { providerId: 'one', apiKeys: apiKeys.slice(0, 1) } })
+    await expect(ai.generateText({ uniqueModelId: several, prompt: 'Hi' })).rejects.toThrow(/^Work: /)
+    await expect(ai.embedMany({ uniqueModelId: embedding, values: ['a'] })).rejects.toThrow(/^Work: /)
+    await expect(ai.generateText({ uniqueModelId: only, prompt: 'Hi' })).rejects.toThrow(/^(?!Work)/)
+  })
+
   it('is reported by a check at once, without further tries', async () => {
     const { ai, addModel, server } = await testAi()
     server.next({ refuse: { status: 503 } })

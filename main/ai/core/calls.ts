@@ -48,6 +48,7 @@ import { registry } from '../tools/ToolRegistry'
 import { Agent } from './Agent'
 import { hideKeys } from './hideKeys'
 import type { AiPlugin } from './plugins'
+import { nameRefusedKey, refusedKeyPlugin } from './refusedKey'
 import { createExecutor } from './RuntimeExecutor'
 
 /** The calls behind AiService. They bring the model SDK along, which takes its time to load. */
@@ -141,9 +142,11 @@ async function prepare(
   const { sdkConfig, endpointType, plugins, tools, system, options, hookParts } = built
   const { nativeFileSupport, documentUpload } = built
   const { providerId, providerSettings, modelId } = sdkConfig
+  const sender = { provider: records.provider, credentialReceipt: built.credentialReceipt }
   const { maxRetries } = request.requestOptions ?? {}
   return {
     model: records.model,
+    sender,
     usageContext,
     sdkConfig,
     hookParts,
@@ -155,7 +158,7 @@ async function prepare(
       modelId,
       serviceId: records.provider.id,
       endpointType,
-      plugins: [...plugins, ...usagePlugins],
+      plugins: [...plugins, refusedKeyPlugin(sender), ...usagePlugins],
       tools,
       system,
       options: maxRetries === undefined ? options : { ...options, maxRetries },
@@ -199,6 +202,7 @@ export async function embedMany(request: EmbeddingRequest) {
     })
     return { embeddings, usage }
   } catch (error) {
+    nameRefusedKey(error, { ...records, ...target })
     throw hideKeys(error, providerSettings)
   }
 }
@@ -206,7 +210,7 @@ export async function embedMany(request: EmbeddingRequest) {
 export async function rerank(request: RerankRequest) {
   const { assistantId, query, documents, topN, requestOptions: { signal } = {} } = request
   logger.info('rerank started', { assistantId, count: documents.length })
-  const { sdkConfig, usageContext, agentParams } = await prepare(request, signal)
+  const { sdkConfig, sender, usageContext, agentParams } = await prepare(request, signal)
   const { providerId, providerSettings, modelId: model } = sdkConfig
   const { headers = {}, maxRetries } = agentParams.options
   const known = Object.entries(headers).filter((entry): entry is [string, string] => entry[1] !== undefined)
@@ -227,6 +231,7 @@ export async function rerank(request: RerankRequest) {
     })
     return { ranking: ranking.map(({ originalIndex, score }) => ({ originalIndex, score })) }
   } catch (error) {
+    nameRefusedKey(error, sender)
     throw hideKeys(error, providerSettings)
   }
 }

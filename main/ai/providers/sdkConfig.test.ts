@@ -1,6 +1,7 @@
 import type { EndpointType } from '@shared/data/model'
 import {
   buildEndpointBaseURLs,
+  resolveBaseURL,
   type CreateProviderDto,
   formatBaseURL,
   routeToEndpoint,
@@ -43,6 +44,14 @@ describe('addresses', () => {
     ['', 'mine', undefined, ''],
   ])('"%s" of %s for %s is "%s"', (typed, id, endpointType, expected) => {
     expect(formatBaseURL(typed, { id }, endpointType)).toBe(expected)
+  })
+
+  it.each([
+    ['https://h/v1/chat/completions', 'https://h/v1'],
+    ['https://h/v1beta/models/gemini-4:generateContent/', 'https://h/v1beta'],
+    ['http://messages', 'http://messages/v1'],
+  ])('"%s" is pasted for "%s"', (typed, expected) => {
+    expect(resolveBaseURL(typed, { id: 'mine' }).baseURL).toBe(expected)
   })
 
   it.each([

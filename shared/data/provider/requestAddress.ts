@@ -13,7 +13,9 @@ export function resolveBaseURL(
   provider: ProviderIdentity,
   endpointType?: EndpointType,
 ): { baseURL: string; endpoint: string } {
-  if (!isVerbatim(baseUrl)) return { baseURL: formatBaseURL(baseUrl, provider, endpointType), endpoint: '' }
+  if (!isVerbatim(baseUrl)) {
+    return { baseURL: formatBaseURL(withoutEndpointPath(baseUrl), provider, endpointType), endpoint: '' }
+  }
   const { baseURL, endpoint } = routeToEndpoint(baseUrl)
   // Gemini's address names the model before the method, and the SDK puts the called one there.
   return {
@@ -23,6 +25,13 @@ export function resolveBaseURL(
 }
 
 type ProviderIdentity = Pick<Provider, 'id' | 'presetProviderId'>
+
+/** People also paste the whole address of an endpoint: "https://host/v1/chat/completions" is "https://host/v1". */
+export const withoutEndpointPath = (baseUrl: string): string =>
+  withoutTrailingSlashes(baseUrl.trim()).replace(
+    /(?<=[^/])\/(?:(?:chat\/)?completions|responses|messages|embeddings|rerank|images\/(?:generations|edits)|models\/[^/]+:\w+)$/,
+    '',
+  )
 
 export const isVerbatim = (baseUrl: string): boolean => baseUrl.trimEnd().endsWith('#')
 

@@ -9,7 +9,7 @@ import {
   isVerbatim,
   type Provider,
   routeToEndpoint,
-  withoutTrailingSlashes,
+  withoutEndpointPath,
 } from '@shared/data/provider'
 import { z } from 'zod'
 
@@ -75,7 +75,7 @@ export const getKeyHeaders = (provider: Provider): Record<string, string> =>
 export function getHost(provider: Provider): string {
   const baseUrl = getBaseUrl(provider)
   if (!baseUrl.trim()) throw missingAddress(provider)
-  return isVerbatim(baseUrl) ? routeToEndpoint(baseUrl).baseURL : withoutTrailingSlashes(baseUrl.trim())
+  return isVerbatim(baseUrl) ? routeToEndpoint(baseUrl).baseURL : withoutEndpointPath(baseUrl)
 }
 
 /** With the version that calls go to. */

@@ -16,10 +16,13 @@ const glyphs: Record<ConfirmType, { Glyph: LucideIcon; className: string }> = {
   info: { Glyph: InfoIcon, className: 'text-info' },
 }
 
+const useNothing = () => false
+
 export function ConfirmPopupItem({ entry }: { entry: ConfirmEntry }) {
   const { t } = useTranslation()
   const { confirmType, instanceId, open, props } = entry
-  const { okButtonProps, cancelButtonProps, width } = props
+  const { okButtonProps, cancelButtonProps, width, useIsWaiting = useNothing } = props
+  const isWaiting = useIsWaiting()
   const okButton = useRef<HTMLButtonElement>(null)
   const answer = (result: boolean) => popupService.settle(instanceId, result)
 
@@ -75,7 +78,7 @@ export function ConfirmPopupItem({ entry }: { entry: ConfirmEntry }) {
                 ref={okButton}
                 type="button"
                 variant={okButtonProps?.danger ? 'destructive' : 'default'}
-                disabled={okButtonProps?.disabled}
+                disabled={okButtonProps?.disabled || isWaiting}
                 className={okButtonProps?.className}
                 style={okButtonProps?.style}
                 onClick={() => answer(true)}

@@ -27,6 +27,8 @@ export interface ConfirmProps {
   cancelText?: ReactNode
   okButtonProps?: PopupButtonProps & { danger?: boolean }
   cancelButtonProps?: PopupButtonProps
+  /** A hook: as long as it answers true, the OK button waits for something that the content asks for. */
+  useIsWaiting?: () => boolean
   okCancel?: boolean
   /** It appears unasked, so an Enter that was meant for something else must not say yes. */
   isUnasked?: boolean

@@ -1,5 +1,5 @@
 import { ENDPOINT_TYPE } from '@shared/data/model'
-import type { Provider } from '@shared/data/provider'
+import { isVertexProvider, type Provider } from '@shared/data/provider'
 import { RotateCcwIcon } from 'lucide-react'
 import { Fragment, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -14,7 +14,7 @@ import {
 } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 import { getProviderDisplayName, useProviderPreset } from '@renderer/hooks/providers'
-import { labelled } from '@renderer/i18n/formats'
+import { labelled, withNote } from '@renderer/i18n/formats'
 import { toWebAddress } from '@renderer/pages/setup/webAddress'
 
 import { useSaveProvider } from '../panels/useSaveProvider'
@@ -40,6 +40,8 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
   const { apiHost, setApiHost, providerApiHost, primaryEndpoint } = endpoints
   const { data: preset } = useProviderPreset(provider.id, ['endpointConfigs'])
   const defaultApiHost = preset?.endpointConfigs?.[primaryEndpoint]?.baseUrl
+  // Google's follows from the project.
+  const isOptional = isVertexProvider(provider)
   const isAnthropic = primaryEndpoint === ENDPOINT_TYPE.ANTHROPIC_MESSAGES
   const { hostPreview, anthropicHostPreview, isApiHostResettable } = useProviderHostPreview({
     provider,
@@ -76,7 +78,11 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
               <InputGroupInput
                 {...field}
                 value={apiHost}
-                placeholder={t('settings.provider.base_url.placeholder')}
+                placeholder={
+                  isOptional
+                    ? withNote(t('settings.provider.api_host'), t('settings.provider.api_key.optional'))
+                    : t('settings.provider.base_url.placeholder')
+                }
                 aria-invalid={error !== undefined}
                 spellCheck={false}
                 autoComplete="off"
@@ -105,7 +111,7 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
             </InputGroup>
             <div className="flex flex-wrap items-start justify-between gap-x-3 text-xs text-muted-foreground">
               <div className="flex min-w-0 flex-1 basis-40 flex-col wrap-anywhere">
-                {apiHost || defaultApiHost ? (
+                {apiHost || defaultApiHost || isOptional ? (
                   <output aria-label={t('common.preview')}>{breakAtSlashes(hostPreview)}</output>
                 ) : (
                   <span>

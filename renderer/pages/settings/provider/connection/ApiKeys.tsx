@@ -1,6 +1,6 @@
 import { type ApiKeyEntry, maskApiKey, type Provider } from '@shared/data/provider'
 import { CheckIcon, CopyIcon, PencilIcon, PlusIcon, Trash2Icon, XIcon } from 'lucide-react'
-import { type ReactNode, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -277,6 +277,13 @@ function ApiKeyDraftRow({
   const { t } = useTranslation()
   const keyLabel = t('settings.provider.api.key.new_key.placeholder')
   const nameLabel = t('settings.provider.api_key.label_placeholder')
+  const onKeyDown = (event: KeyboardEvent) => {
+    if (event.nativeEvent.isComposing) return
+    if (event.key === 'Enter') onSave()
+    else if (event.key === 'Escape' && onCancel) onCancel()
+    else return
+    event.preventDefault()
+  }
   return (
     <div
       data-ui="settings.api-key-draft-row"
@@ -297,13 +304,7 @@ function ApiKeyDraftRow({
         autoFocus={autoFocus}
         className="h-8 min-w-0 flex-2 font-mono text-sm"
         onChange={(event) => onChange({ ...draft, key: event.target.value })}
-        onKeyDown={(event) => {
-          if (event.nativeEvent.isComposing) return
-          if (event.key === 'Enter') onSave()
-          else if (event.key === 'Escape' && onCancel) onCancel()
-          else return
-          event.preventDefault()
-        }}
+        onKeyDown={onKeyDown}
       />
       <Input
         value={draft.label}
@@ -312,6 +313,7 @@ function ApiKeyDraftRow({
         disabled={saving}
         className="h-8 min-w-0 flex-1 text-sm"
         onChange={(event) => onChange({ ...draft, label: event.target.value })}
+        onKeyDown={onKeyDown}
       />
       <RowButton
         row="api-key-draft-row"

@@ -72,6 +72,7 @@ function preview(
 ): string {
   if (isVertexProvider(provider) && (!traitsOf(endpoint).path || !host)) {
     const { project = '', location = '' } = authConfig?.type === 'iam-gcp' ? authConfig : {}
+    if (!host && !(project && location)) return ''
     return `${formatVertexApiHost({ apiHost: host, project, location })}/publishers/google`
   }
   const { baseURL, endpoint: typedPath } = isAzureOpenAIProvider(provider)

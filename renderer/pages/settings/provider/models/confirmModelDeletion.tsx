@@ -1,8 +1,10 @@
 import type { Model, UniqueModelId } from '@shared/data/model'
+import type { Preferences } from '@shared/data/preference'
 import { useCallback } from 'react'
 
 import { type ConfirmProps, popup } from '@renderer/components/kit'
 import { isChatModel } from '@renderer/hooks/models'
+import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import i18n from '@renderer/i18n'
 import { formatList, quoted } from '@renderer/i18n/formats'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
@@ -20,7 +22,7 @@ const DEFAULTS = [
 
 interface ModelDeletion extends Pick<ConfirmProps, 'title' | 'content'> {
   isDoomed: (modelId: UniqueModelId) => boolean
-  /** Nothing goes while one of them is needed. Otherwise that one stays, and the others go. */
+  /** Nothing can go while one of them is needed. Otherwise that one stays, and the others go. */
   isWhole?: boolean
 }
 
@@ -40,34 +42,38 @@ export async function confirmModelDeletion(deletion: ModelDeletion): Promise<boo
     if (wantsToSee) openRoute('/app/knowledge', { base: bases[0]!.id })
     return false
   }
-  for (;;) {
-    const used = await findDefaults(isDoomed)
-    const isSure = await popup.confirmDeletion({
-      title,
-      content:
-        used.length === 0 ? (
-          content
-        ) : (
-          <div className="flex flex-col gap-3">
-            <p>{t('settings.models.in_use_default')}</p>
-            <OtherModels defaults={used} isDoomed={isDoomed} />
-            <p>{content}</p>
-          </div>
-        ),
-      width: used.length === 0 ? undefined : 560,
-    })
-    if (!isSure) return false
-    if (!isWhole || (await findDefaults(isDoomed)).length === 0) return true
-  }
+  const used = findDefaults(
+    await preferenceService.getMultipleRaw(DEFAULTS.map(({ preference }) => preference)),
+    isDoomed,
+  )
+  if (used.length === 0) return popup.confirmDeletion({ title, content })
+  return popup.confirmDeletion({
+    title,
+    content: (
+      <div className="flex flex-col gap-3">
+        <p>{t('settings.models.in_use_default')}</p>
+        <OtherModels defaults={used} isDoomed={isDoomed} />
+        <p>{content}</p>
+      </div>
+    ),
+    width: 560,
+    useIsWaiting: () => {
+      const [ids] = useMultiplePreferences(DEFAULT_KEYS)
+      return isWhole && findDefaults(ids, isDoomed).length > 0
+    },
+  })
 }
 
-async function findDefaults(isDoomed: ModelDeletion['isDoomed']) {
-  const ids = await preferenceService.getMultipleRaw(DEFAULTS.map(({ preference }) => preference))
-  return DEFAULTS.filter(({ preference }) => {
+type DefaultKey = (typeof DEFAULTS)[number]['preference']
+const DEFAULT_KEYS = Object.fromEntries(DEFAULTS.map(({ preference }) => [preference, preference])) as {
+  [Key in DefaultKey]: Key
+}
+
+const findDefaults = (ids: Pick<Preferences, DefaultKey>, isDoomed: ModelDeletion['isDoomed']) =>
+  DEFAULTS.filter(({ preference }) => {
     const id = ids[preference]
     return id !== null && isDoomed(id)
   })
-}
 
 interface OtherModelsProps extends Pick<ModelDeletion, 'isDoomed'> {
   defaults: readonly (typeof DEFAULTS)[number][]
