@@ -85,7 +85,6 @@ const OPTIONS_KEYS: Record<string, string> = {
   'openai-chat': 'openai',
   azure: 'openai',
   'azure-responses': 'openai',
-  huggingface: 'openai',
   'azure-anthropic': 'anthropic',
   'google-vertex': 'vertex',
   'google-vertex-anthropic': 'vertex',

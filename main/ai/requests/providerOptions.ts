@@ -130,6 +130,8 @@ const buildOpenAIProviderOptions: Build = ({
 })
 
 const underOwnName: Build = ({ reasoning: { namespace, options } }) => ({ [namespace]: options })
+/** The conversation stays on this machine; so the SDK asks for the thoughts themselves, to send them back. */
+const buildXaiResponsesOptions: Build = (parts) => ({ xai: { ...parts.reasoning.options, store: false } })
 const buildAnthropicProviderOptions: Build = ({ reasoning, baseURL }) => ({
   anthropic: { ...reasoning.options, ...toolStreamingAt(baseURL) },
 })
@@ -198,14 +200,13 @@ const BUILDERS: Partial<Record<string, Build>> = {
   'openai-chat': buildOpenAIProviderOptions,
   azure: buildOpenAIProviderOptions,
   'azure-responses': buildOpenAIProviderOptions,
-  huggingface: buildOpenAIProviderOptions,
   anthropic: buildAnthropicProviderOptions,
   'azure-anthropic': buildAnthropicProviderOptions,
   'google-vertex-anthropic': buildVertexAnthropicOptions,
   google: buildGeminiProviderOptions('google'),
   'google-vertex': buildGeminiProviderOptions(),
   xai: underOwnName,
-  'xai-responses': underOwnName,
+  'xai-responses': buildXaiResponsesOptions,
   bedrock: underOwnName,
   ollama: underOwnName,
   zentriin: buildAIGatewayOptions,

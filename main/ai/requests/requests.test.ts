@@ -44,6 +44,7 @@ async function ask(
 
 it.each<[modelId: string, preset: string, ModelOptions, ThinkingOption, expected: object]>([
   ['gpt-5', 'openai', OPENAI, 'high', { reasoning: { effort: 'high' }, store: false }],
+  ['grok-4.6', 'grok', { ...OPENAI, family: 'xai' }, 'high', { reasoning: { effort: 'high' }, store: false }],
   ['gpt-5', 'openrouter', { family: 'openrouter' }, 'high', { reasoning: { effort: 'high' } }],
   ['qwen3-max', 'dashscope', {}, 'high', { enable_thinking: true }],
   ['qwen3:8b', 'ollama', OLLAMA, 'high', { think: true }],

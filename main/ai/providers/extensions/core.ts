@@ -203,16 +203,6 @@ const OllamaExtension = new ProviderExtension({
   create: async (settings) => (await import('../ollama/createOllama')).createOllama(settings),
 })
 
-const HuggingFaceExtension = new ProviderExtension({
-  name: 'huggingface',
-  async create(settings) {
-    const provider = (await import('@ai-sdk/huggingface')).createHuggingFace(settings)
-    // It speaks OpenAI's Responses API and is given the options for that.
-    const languageModel = await readOptionsAs('openai', 'huggingface', provider.languageModel)
-    return Object.assign(provider, { languageModel })
-  },
-})
-
 const coreExtensions: readonly ProviderExtension[] = [
   AnthropicExtension,
   AzureExtension,
@@ -229,7 +219,6 @@ export const allExtensions: readonly ProviderExtension[] = [
   ...coreExtensions,
   BedrockExtension,
   CopilotExtension,
-  HuggingFaceExtension,
   LocalEmbeddingExtension,
   OllamaExtension,
   VertexExtension,
