@@ -46,7 +46,12 @@ export async function exportToPdf(payload: PrintablePayload, window?: AppWindow)
 /** In a browser without a window: nothing shows, and a long text holds up no window of ours. */
 async function renderPdf(payload: PrintablePayload): Promise<Buffer> {
   return withPage(payload, async (address) => {
-    const browser = await app.openTabBrowser({ partition: PROFILE, isPrivate: true, isHeadless: true })
+    const browser = await app.openTabBrowser({
+      partition: PROFILE,
+      isPrivate: true,
+      isHeadless: true,
+      isPublicOnly: true,
+    })
     try {
       const tab = await browser.openTab()
       await tab.load(address, PRINT_RENDER_READY_TIMEOUT_MS)

@@ -58,6 +58,10 @@ export function isPublicAddress(address: string): boolean {
   return family === 6 && public6.check(address, 'ipv6') && !blocked6.check(address, 'ipv6')
 }
 
+/** The same of what a name leads to: some programs lead all connections through themselves, and answer so for every name. */
+export const isPublicAnswer = ({ address }: { address: string }): boolean =>
+  isPublicAddress(address) || /^198\.1[89]\./.test(address)
+
 /** Of a host as `URL.hostname` has it. A name that passes may still lead to a private address: look it up. */
 export function isPublicHost(hostname: string): boolean {
   const host = plainHost(hostname)

@@ -5,7 +5,7 @@ import { isIP } from 'node:net'
 import { send, withoutHops } from '../server/network'
 import { refuse } from '../server/sendFile'
 import type { ProxyRoute } from '../types'
-import { isPublicAddress, isPublicHost, plainHost } from './publicAddresses'
+import { isPublicAnswer, isPublicHost, plainHost } from './publicAddresses'
 
 /** The other end must not learn more of this browser than the page itself could tell it. */
 const PRIVATE_HEADERS = /^(host|cookie|authorization|referer)$/i
@@ -50,8 +50,9 @@ export async function findPublicAddress({
 }: URL): Promise<string | null> {
   const host = plainHost(hostname)
   if (!/^https?:$/.test(protocol) || username || password || !isPublicHost(host)) return null
-  const addresses = isIP(host) ? [host] : (await lookup(host, { all: true })).map(({ address }) => address)
-  return addresses.every(isPublicAddress) ? (addresses[0] ?? null) : null
+  if (isIP(host)) return host
+  const addresses = await lookup(host, { all: true })
+  return addresses.every(isPublicAnswer) ? (addresses[0]?.address ?? null) : null
 }
 
 const without = (names: RegExp, rawHeaders: string[]): string[] =>

@@ -1,7 +1,7 @@
 import { lookup } from 'node:dns/promises'
 import { isIP, type LookupFunction } from 'node:net'
 
-import { isPublicAddress, isPublicHost, plainHost } from '../guests/publicAddresses'
+import { isPublicAnswer, isPublicHost, plainHost } from '../guests/publicAddresses'
 import { bare } from './tunnel'
 
 /** Where a host is to be looked for. */
@@ -25,8 +25,7 @@ export async function findPlace(hostname: string, way: string): Promise<Place> {
   const isPublic = isPublicHost(hostname)
   if (!isPublic || isIP(host) || way !== 'direct') return { host, isPublic }
   const addresses = await lookup(host, { all: true })
-  if (!addresses.every(({ address }) => isPublicAddress(address) || isAnswerOfProxy(address)))
-    return { host: addresses[0]!.address, isPublic: false }
+  if (!addresses.every(isPublicAnswer)) return { host: addresses[0]!.address, isPublic: false }
   return {
     host,
     isPublic,
@@ -34,9 +33,6 @@ export async function findPlace(hostname: string, way: string): Promise<Place> {
       all ? answer(null, addresses) : answer(null, addresses[0]!.address, addresses[0]!.family),
   }
 }
-
-/** Programs that lead all connections through themselves answer so for every name. */
-const isAnswerOfProxy = (address: string): boolean => /^198\.1[89]\./.test(address)
 
 /**
  * The scripts of a page may ask its own host for anything. One that was outside before and leads home now would get them

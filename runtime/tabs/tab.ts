@@ -1,6 +1,7 @@
 import type { DevTools } from '../browser/devtools'
 import type { Commands } from '../browser/protocol'
 import type { Target } from '../windows/page'
+import { FIRST_PAGE } from './proxy'
 import type { AccessibleNode, ScreenshotOptions, Tab } from './types'
 
 const LOAD_PATIENCE_MS = 10_000
@@ -43,6 +44,7 @@ export class BrowserTab implements Tab {
 
   async load(url: string, patienceMs = LOAD_PATIENCE_MS): Promise<void> {
     await this.prepared
+    if (url.startsWith('file:')) await this.load(FIRST_PAGE, patienceMs)
     const late = Promise.withResolvers<never>()
     const timer = setTimeout(() => late.reject(new Error('Navigation timed out')), patienceMs)
     try {

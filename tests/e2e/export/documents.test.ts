@@ -1,4 +1,6 @@
 import { mkdtempSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import http from 'node:http'
+import type { AddressInfo } from 'node:net'
 import os from 'node:os'
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
@@ -21,13 +23,26 @@ it('makes a PDF and a Word document of a text, with all that is in it', async ()
     string,
   ]
   writeFileSync(picture, Buffer.from(PICTURE, 'base64'))
+  /** What lies in the public web, and on the same machine what doesn't. */
+  const asked: string[] = []
+  const proxy = http.createServer(({ url = '' }, response) => {
+    asked.push(url)
+    response.end(Buffer.from(PICTURE, 'base64'))
+  })
+  await new Promise<void>((resolve) => proxy.listen(0, '127.0.0.1', resolve))
+  onTestFinished(() => void proxy.close())
+  const here = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
   const markdown = [
+    '![From the web](http://93.184.216.34/web.png)',
+    `![Of a device at home](${here}/camera.png)`,
     'A [**bold** place](https://example.com/there).',
     `![Picture](${pathToFileURL(picture).href})`,
     '| Name | 数量 |\n| --- | --- |\n| Apples | три 🍎 |\n| Pears | 三 |',
   ].join('\n\n')
 
   await using app = await startApp({ env: { DIALOG_ANSWERS: JSON.stringify([[pdf], [word], null]) } })
+  const preferences = { 'app.proxy.mode': 'custom', 'app.proxy.url': here } as const
+  await app.page.evaluate((values) => window.api.preference.setMultiple(values), preferences)
   const answers = await app.page.evaluate(async (text) => {
     const ask = (route: string, input: object) => window.api.ipcApi.request(route, input)
     return [
@@ -47,7 +62,9 @@ it('makes a PDF and a Word document of a text, with all that is in it', async ()
   // Not every system has a font for Chinese.
   for (const words of ['Fruit <3', 'A bold place.', 'Apples', 'три 🍎']) expect(text).toContain(words)
   expect((await extractLinks(bytes())).links.flat()).toContain('https://example.com/there')
-  expect(await extractImages(bytes(), 1)).toHaveLength(1)
+  const images = await extractImages(bytes(), 1)
+  expect(images.filter(({ width }) => width === 2)).toHaveLength(2)
+  expect(asked.filter((url) => url.endsWith('.png'))).toEqual(['http://93.184.216.34/web.png'])
 
   const { value } = await mammoth.convertToHtml({ path: word })
   for (const part of [
