@@ -77,6 +77,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     } catch (error) {
       if (!(error instanceof RefusalError)) throw error
       const { refusal } = error
+      request.refusal = reasonOf(refusal)
       json(response, refusal.status, speaker.error(refusal, reasonOf(refusal)), refusal.headers)
     }
   }
@@ -179,6 +180,8 @@ export interface ServedRequest extends WireRequest {
   method: string
   /** Read from the body, unless the request was refused. */
   call?: Call
+  /** What was said of it when it was refused. */
+  refusal?: string
   /** The connection ended before the answer did. */
   isCutOff: boolean
 }

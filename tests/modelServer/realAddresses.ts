@@ -7,8 +7,12 @@ interface Preset {
 
 const registry = new URL('../../resources/provider-registry/providers.json', import.meta.url)
 const { providers } = JSON.parse(readFileSync(registry, 'utf8')) as { providers: Preset[] }
+/** Everybody has an own address there. */
+export const AZURE = 'https://mine.openai.azure.com'
+
 const servicesByHost = new Map([
   ['api.github.com', 'copilot'],
+  [new URL(AZURE).host, 'azure-openai'],
   ...providers.flatMap(({ id, endpointConfigs = {} }) =>
     Object.values(endpointConfigs).flatMap(({ baseUrl }) =>
       baseUrl ? [[new URL(baseUrl).host, id] as const] : [],

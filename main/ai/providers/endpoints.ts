@@ -1,4 +1,11 @@
-import { CHAT_ENDPOINT_TYPES, traitsOf, type EndpointType, type Model } from '@shared/data/model'
+import {
+  callsToolsOverResponses,
+  CHAT_ENDPOINT_TYPES,
+  ENDPOINT_TYPE,
+  traitsOf,
+  type EndpointType,
+  type Model,
+} from '@shared/data/model'
 import { getEndpointUrl, matchesPreset, type Provider } from '@shared/data/provider'
 import { KnownError } from '@shared/errors/failureKinds'
 
@@ -13,7 +20,10 @@ export function resolveEffectiveEndpoint(
   model: Pick<Model, 'id' | 'endpointTypes'> & { apiModelId?: string },
 ): ResolvedEndpoint {
   const route = resolveGatewayRoute(provider, model)
-  const endpointType = model.endpointTypes?.[0] ?? route?.endpointType ?? provider.defaultChatEndpoint
+  const { endpointTypes: offered = [] } = model
+  const wanted =
+    callsToolsOverResponses(model) && offered.find((type) => type === ENDPOINT_TYPE.OPENAI_RESPONSES)
+  const endpointType = (wanted || offered[0]) ?? route?.endpointType ?? provider.defaultChatEndpoint
   return {
     endpointType,
     baseUrl: getBaseUrl(provider, endpointType),

@@ -1,4 +1,5 @@
 import {
+  callsToolsOverResponses,
   ENDPOINT_TYPE,
   type EndpointType,
   getRawModelId,
@@ -47,6 +48,8 @@ function findRoute(provider: Routed, model: Named): GatewayRoute | undefined {
     if (matchesPreset(provider, 'azure-openai')) return ANTHROPIC
     if (matchesPreset(provider, 'vertexai')) return { ...ANTHROPIC, providerOptionsKey: 'vertex' }
   }
+  const hasResponses = matchesPreset(provider, 'azure-openai') || matchesPreset(provider, 'opencode')
+  if (hasResponses && callsToolsOverResponses(model)) return OPENAI
   const maker = /^(anthropic|google|openai|xai)\//.exec(modelId)?.[1]
   if (!maker) return undefined
   if (matchesPreset(provider, 'zentriin')) return { anthropic: ANTHROPIC, google: GOOGLE }[maker]

@@ -258,9 +258,9 @@ describe('what the SDK is given', () => {
       'openai-responses',
       'https://h.openai.azure.com',
       'gpt',
-      { providerSettings: { apiVersion: '2025' } },
+      { providerSettings: { apiVersion: 'preview' } },
       'azure-responses',
-      { apiVersion: '2025' },
+      { apiVersion: 'preview' },
       undefined,
     ],
     [

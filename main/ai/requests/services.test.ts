@@ -7,10 +7,13 @@ import { describe, expect, it } from 'vitest'
 import type { ChatMessage } from '@shared/ai/chat'
 import type { MessagePart } from '@shared/data/message'
 import { isNonChatModel } from '@shared/data/model'
+import { AZURE } from '@tests/modelServer/realAddresses'
 import { testAi, textOf, userMessage } from '@tests/support/testAi'
 
 import { modelService } from '../../data/model/ModelService'
 import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
+
+type TestAi = Awaited<ReturnType<typeof testAi>>
 
 /** Every service that the program knows, at its own address, played by a stand-in that refuses what the real one refuses. */
 
@@ -57,9 +60,9 @@ it('is answered by every service over a whole conversation', async () => {
     call!.tools.length && !call!.isToolAnswer
       ? { reasoning: 'Let me see.', toolCalls: [{ name: 'weather', input: { city: 'Lyon' } }] }
       : { reasoning: 'So.', text: 'Yes' }
-  const refusals: string[] = []
-  for (const [service, modelId] of listServices()) {
-    const uniqueModelId = addService(service, modelId)
+  server.serve('/copilot_internal/v2/token', { token: 'short-lived', expires_at: Date.now() })
+  for (const [service, modelId, provider] of [...listServices(), ...BY_HAND]) {
+    const uniqueModelId = addService(service, modelId, provider)
     const levels = modelService.getByKey(service, modelId).reasoning?.selectableEfforts ?? []
     const messages: ChatMessage[] = []
     const turns: [ChatMessage, ...ChatMessage[]][] = [
@@ -68,21 +71,27 @@ it('is answered by every service over a whole conversation', async () => {
       [userMessage('And there?'), kimi, userMessage('And there?'), gpt, userMessage('Sure?')],
       [userMessage('Thanks')],
     ]
-    try {
-      for (const [turn, said] of turns.entries()) {
-        messages.push(...said)
-        const reasoningEffort = levels[turn % levels.length]
-        const request = { messages, reasoningEffort, callOverrides: { tools } }
-        messages.push({ ...(await answer(uniqueModelId, request)), modelId: uniqueModelId })
-      }
-      const title = { system: 'Name it', prompt: 'A: Thanks', reasoningEffort: 'none' } as const
-      await ai.generateText({ uniqueModelId, ...title })
-    } catch (error) {
-      refusals.push(`${uniqueModelId}: ${(error as Error).message}`)
+    for (const [turn, said] of turns.entries()) {
+      messages.push(...said)
+      const reasoningEffort = levels[turn % levels.length]
+      const request = { messages, reasoningEffort, callOverrides: { tools } }
+      messages.push({ ...(await answer(uniqueModelId, request)), modelId: uniqueModelId })
     }
+    const title = { system: 'Name it', prompt: 'A: Thanks', reasoningEffort: 'none' } as const
+    await ai.generateText({ uniqueModelId, ...title })
   }
-  expect(refusals).toEqual([])
+  // Also none that was mended after it.
+  expect(server.requests.flatMap(({ refusal = [] }) => refusal)).toEqual([])
 })
+
+/** Those that need more than a key, and what they serve in a way of its own. */
+const BY_HAND: [service: string, modelId: string, provider?: Parameters<TestAi['addService']>[2]][] = [
+  ['azure-openai', 'gpt-5.5', { endpointConfigs: { 'openai-chat-completions': { baseUrl: AZURE } } }],
+  ['azure-openai', 'claude-opus-5-5'],
+  ['copilot', 'claude-opus-5-5', { authConfig: { type: 'oauth', clientId: 'c', accessToken: 'github' } }],
+  ['opencode', 'gpt-5.5'],
+  ['openrouter', 'google/gemini-4-argon'],
+]
 
 /** Models that relays pass on, each asked at some of them. */
 const RELAYED = [
@@ -121,6 +130,23 @@ it.each([
   const messages = [userMessage('One?')]
   messages.push({ ...(await answer(model, { messages })), modelId: model }, userMessage('Two?'))
   expect(textOf(await answer(model, { messages, callOverrides: { tools } }))).toBe('No')
+})
+
+it.each([
+  ['tools while it thinks', 'openai', 'gpt-5.5', 'together', { reasoning_effort: 'none' }],
+  ['the thoughts of others', 'cerebras', 'gpt-oss-120b', 'together', {}],
+  ['a switch for thinking', 'silicon', 'gpt-5', 'silicon', {}],
+])('asks a relay once more that refuses %s, and then never again', async (...given) => {
+  const [, as, modelId, presetProviderId, expected] = given
+  const { addModel, answer, server } = await testAi({ as })
+  const model = addModel(modelId, { provider: { providerId: 'relay', presetProviderId } })
+  server.next({ reasoning: 'Hm.', text: 'Yes' })
+  const messages = [userMessage('One?')]
+  messages.push({ ...(await answer(model, { messages })), modelId: model }, userMessage('Two?'))
+  for (let turn = 0; turn < 2; turn += 1)
+    await answer(model, { messages, reasoningEffort: 'high', callOverrides: { tools } })
+  expect(server.requests.filter(({ refusal }) => refusal)).toHaveLength(1)
+  expect(server.requests.at(-1)!.body).toMatchObject(expected)
 })
 
 describe('files that services refuse', () => {

@@ -76,6 +76,8 @@ export const isGPT5FamilyModel = isNamed(/^gpt-5/)
 export const isGPT5SeriesModel = isNamed(/^gpt-5(?![.-]\d(?!\d))/)
 export const isGPT51SeriesModel = isNamed(/^gpt-5[.-]1(?!\d)/)
 const isGPT52SeriesModel = isNamed(/^gpt-5[.-]2(?!\d)/)
+/** From GPT 5.4 on, OpenAI refuses tools over Chat Completions while the model thinks. */
+export const callsToolsOverResponses = isNamed(/^gpt-(?:5[.-][4-9]|[6-9])(?!.*chat)/)
 export const isOpenAIDeepResearchModel = isNamed(/^o\d.*deep-research/)
 /** These search by themselves, and only over Chat Completions. */
 export const isOpenAIWebSearchChatCompletionOnlyModel = isNamed(/^gpt-.*search-preview|^gpt-5-search-api/)

@@ -88,7 +88,8 @@ export function buildAzureConfig(context: BuilderContext): BuiltConfig {
     // The SDK adds the version to Microsoft's own hosts alone.
     baseURL: useDeploymentBasedUrls || !baseURL || isAzureHost(baseURL) ? baseURL : `${baseURL}/v1`,
     headers,
-    ...(apiVersion && { apiVersion }),
+    // The Responses API has no dated versions.
+    ...(apiVersion && (useDeploymentBasedUrls || isNewest(apiVersion)) && { apiVersion }),
     ...(useDeploymentBasedUrls && { useDeploymentBasedUrls }),
   })
 }

@@ -1,6 +1,7 @@
 import type { FetchFunction } from '@ai-sdk/provider-utils'
 
 import { fetchFromService } from '../../../services/network/serviceFetch'
+import { sendAmended } from './amendments'
 import { tidyChatCompletions, toEventStream } from './eventStream'
 import { refuseFailure } from './refusals'
 import { refuseWebPage } from './webPages'
@@ -11,10 +12,13 @@ export const customFetch: FetchFunction = async (input, init) => {
   const isFollowed = (init?.redirect ?? 'follow') === 'follow' && !(input instanceof Request)
   if (!isFollowed) return fetch(input, { ...init, headers })
 
-  const response = await fetchFromService(input, { ...init, headers })
-  const url = new URL(response.url || input)
-  const answer = await refuseWebPage(response, url)
-  if (!url.pathname.endsWith('/chat/completions')) return answer
+  const asked = new URL(input)
+  const send = (request: RequestInit) => fetchFromService(asked, request)
+  const isChat = asked.pathname.endsWith('/chat/completions')
+  const request = { ...init, headers }
+  const response = await (isChat ? sendAmended(asked, request, send) : send(request))
+  const answer = await refuseWebPage(response, new URL(response.url || asked))
+  if (!isChat) return answer
   const told = await refuseFailure(answer)
   const isWhole = told.ok && told.headers.get('content-type')?.includes('application/json')
   return tidyChatCompletions(isWhole && wantsEvents(init) ? await toEventStream(told) : told)

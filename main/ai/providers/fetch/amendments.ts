@@ -1,0 +1,66 @@
+import { parseJsonBody } from './jsonBody'
+
+/**
+ * What a service says about a request that it refuses, and the same request as it would take it. This is for relays and
+ * servers at home, of which nobody can know what stands behind them; what is known of a service isn't sent there first.
+ */
+
+type Body = Record<string, unknown>
+type Amend = (body: Body) => Body
+
+/** Wishes without which a question can be answered, too. */
+const WISHES = [
+  'enable_thinking',
+  'thinking_budget',
+  'thinking',
+  'reasoning',
+  'reasoning_effort',
+  'prompt_cache_key',
+  'stream_options',
+  'temperature',
+  'top_p',
+]
+const REFUSED = '(?:not support|unsupported|not permitted|unrecognized|unknown|unexpected|only 1 is allowed)'
+
+const AMENDMENTS: readonly { says: RegExp; amend: Amend }[] = [
+  {
+    says: /tools with reasoning_effort are not supported/i,
+    amend: (body) => ({ ...body, reasoning_effort: 'none' }),
+  },
+  {
+    says: new RegExp(`reasoning_content\\b.*(?:${REFUSED}|extra_forbidden)`, 'is'),
+    amend: ({ messages, ...body }) => ({
+      ...body,
+      messages: (messages as Body[]).map(({ reasoning_content: _, ...message }) => message),
+    }),
+  },
+  ...WISHES.map((name) => ({
+    says: new RegExp(`${REFUSED}.*\\b${name}\\b|\\b${name}\\b.*${REFUSED}`, 'is'),
+    amend: ({ [name]: _, ...body }: Body) => body,
+  })),
+]
+
+/** By whom was asked, and whether for tools: the next request goes out in that form at once. */
+const learnt = new Map<string, readonly Amend[]>()
+
+/** Sends a request, and again in another form when the service has said what is wrong with it. */
+export async function sendAmended(
+  { host, pathname }: URL,
+  init: RequestInit,
+  send: (init: RequestInit) => Promise<Response>,
+): Promise<Response> {
+  const keyOf = (body: Body) => `${host}${pathname} ${String(body['model'])} ${'tools' in body}`
+  let body = learnt.size > 0 ? parseJsonBody(init.body) : undefined
+  let amends = (body && learnt.get(keyOf(body))) ?? []
+  for (;;) {
+    const amended = body && amends.length > 0 && amends.reduce((given, amend) => amend(given), body)
+    const response = await send(amended ? { ...init, body: JSON.stringify(amended) } : init)
+    if (response.status !== 400 && response.status !== 422) return response
+    const refusal = await response.text()
+    body ??= parseJsonBody(init.body)
+    const next = AMENDMENTS.find(({ says, amend }) => !amends.includes(amend) && says.test(refusal))
+    if (!body || !next) return new Response(refusal, response)
+    amends = [...amends, next.amend]
+    learnt.set(keyOf(body), amends)
+  }
+}
