@@ -48,8 +48,10 @@ function findRoute(provider: Routed, model: Named): GatewayRoute | undefined {
     if (matchesPreset(provider, 'azure-openai')) return ANTHROPIC
     if (matchesPreset(provider, 'vertexai')) return { ...ANTHROPIC, providerOptionsKey: 'vertex' }
   }
-  const hasResponses = matchesPreset(provider, 'azure-openai') || matchesPreset(provider, 'opencode')
-  if (hasResponses && callsToolsOverResponses(model)) return OPENAI
+  const isOpenAIPassedOn = (['azure-openai', 'copilot', 'opencode'] as const).some((preset) =>
+    matchesPreset(provider, preset),
+  )
+  if (isOpenAIPassedOn && callsToolsOverResponses(model)) return OPENAI
   const maker = /^(anthropic|google|openai|xai)\//.exec(modelId)?.[1]
   if (!maker) return undefined
   if (matchesPreset(provider, 'zentriin')) return { anthropic: ANTHROPIC, google: GOOGLE }[maker]

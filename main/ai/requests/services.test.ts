@@ -132,6 +132,20 @@ it.each([
   expect(textOf(await answer(model, { messages, callOverrides: { tools } }))).toBe('No')
 })
 
+it('lets Claude forget what it thought when its tools have changed within a turn', async () => {
+  const { addService, answer, server } = await testAi()
+  const model = addService('302ai', 'claude-opus-5-5', { defaultChatEndpoint: 'anthropic-messages' })
+  server.next({ reasoning: 'Hm.', toolCalls: [{ name: 'weather', input: {} }] }, 'Sunny')
+  const question = userMessage('What is the weather?')
+  const said = await answer(model, { messages: [question], callOverrides: { tools } })
+  const begun = { ...said, modelId: model, parts: said.parts.filter(({ type }) => type !== 'text') }
+  server.next('Still sunny')
+  const { weather } = tools
+  const messages = [question, begun]
+  expect(textOf(await answer(model, { messages, callOverrides: { tools: { weather } } }))).toBe('Still sunny')
+  expect(server.requests.at(-2)!.refusal).toContain('signature')
+})
+
 it.each([
   ['tools while it thinks', 'openai', 'gpt-5.5', 'together', { reasoning_effort: 'none' }],
   ['the thoughts of others', 'cerebras', 'gpt-oss-120b', 'together', {}],

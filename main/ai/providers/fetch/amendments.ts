@@ -22,7 +22,28 @@ const WISHES = [
 ]
 const REFUSED = '(?:not support|unsupported|not permitted|unrecognized|unknown|unexpected|only 1 is allowed)'
 
-const AMENDMENTS: readonly { says: RegExp; amend: Amend }[] = [
+interface Amendment {
+  says: RegExp
+  amend: Amend
+  /** It holds for this conversation, not for the service. */
+  isOnce?: boolean
+}
+
+const AMENDMENTS: readonly Amendment[] = [
+  {
+    // Something before Claude's thoughts has changed within a turn, such as a history that became too long.
+    says: /invalid `?signature`? in `?thinking`? block/i,
+    amend: ({ messages, ...body }) => ({
+      ...body,
+      messages: (messages as Body[]).map(({ content, ...message }) => ({
+        ...message,
+        content: Array.isArray(content)
+          ? content.filter((part: Body) => !String(part['type']).endsWith('thinking'))
+          : content,
+      })),
+    }),
+    isOnce: true,
+  },
   {
     says: /tools with reasoning_effort are not supported/i,
     amend: (body) => ({ ...body, reasoning_effort: 'none' }),
@@ -61,6 +82,6 @@ export async function sendAmended(
     const next = AMENDMENTS.find(({ says, amend }) => !amends.includes(amend) && says.test(refusal))
     if (!body || !next) return new Response(refusal, response)
     amends = [...amends, next.amend]
-    learnt.set(keyOf(body), amends)
+    if (!next.isOnce) learnt.set(keyOf(body), amends)
   }
 }

@@ -15,8 +15,9 @@ export const customFetch: FetchFunction = async (input, init) => {
   const asked = new URL(input)
   const send = (request: RequestInit) => fetchFromService(asked, request)
   const isChat = asked.pathname.endsWith('/chat/completions')
+  const isAmendable = isChat || asked.pathname.endsWith('/messages')
   const request = { ...init, headers }
-  const response = await (isChat ? sendAmended(asked, request, send) : send(request))
+  const response = await (isAmendable ? sendAmended(asked, request, send) : send(request))
   const answer = await refuseWebPage(response, new URL(response.url || asked))
   if (!isChat) return answer
   const told = await refuseFailure(answer)
