@@ -8,6 +8,10 @@ import { parseJsonBody } from './jsonBody'
 type Body = Record<string, unknown>
 type Amend = (body: Body) => Body
 
+function without(name: string): Amend {
+  return (body) => Object.fromEntries(Object.entries(body).filter(([member]) => member !== name))
+}
+
 /** Wishes without which a question can be answered, too. */
 const WISHES = [
   'enable_thinking',
@@ -52,12 +56,12 @@ const AMENDMENTS: readonly Amendment[] = [
     says: new RegExp(`reasoning_content\\b.*(?:${REFUSED}|extra_forbidden)`, 'is'),
     amend: ({ messages, ...body }) => ({
       ...body,
-      messages: (messages as Body[]).map(({ reasoning_content: _, ...message }) => message),
+      messages: (messages as Body[]).map(without('reasoning_content')),
     }),
   },
   ...WISHES.map((name) => ({
     says: new RegExp(`${REFUSED}.*\\b${name}\\b|\\b${name}\\b.*${REFUSED}`, 'is'),
-    amend: ({ [name]: _, ...body }: Body) => body,
+    amend: without(name),
   })),
 ]
 
