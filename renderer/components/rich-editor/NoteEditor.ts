@@ -10,7 +10,7 @@ import { registerBuiltInCommands } from './commands/builtInCommands'
 import { NoteText } from './document/noteText'
 import { createRichEditorExtensions, type EditorSurroundings } from './extensions'
 import { RemoteImages } from './images/remoteImages'
-import { dropInto, pasteInto } from './paste'
+import { CopySerializer, dropInto, pasteInto } from './paste'
 
 registerBuiltInCommands()
 
@@ -44,7 +44,7 @@ export class NoteEditor {
       coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
       editorProps: {
         attributes: () => ({ 'aria-label': this.surroundings.label ?? '' }),
-        handlePaste: (_, event) => pasteInto(this.tiptap, event),
+        handlePaste: (_, event, slice) => pasteInto(this.tiptap, event, slice),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
         handleDOMEvents: { click: (_, event) => this.#followLink(event) },
       },
@@ -52,6 +52,7 @@ export class NoteEditor {
       onUpdate: () => this.#onChange?.(),
       onTransaction: () => this.#listeners.forEach((listener) => listener()),
     })
+    this.tiptap.view.setProps({ clipboardSerializer: new CopySerializer(this.tiptap.schema) })
     // React would go through all the text at each of its changes, to remember a selection that the editor keeps itself.
     Object.defineProperty(this.tiptap.view.dom, 'contentEditable', { value: 'inherit' })
     this.setText(text)

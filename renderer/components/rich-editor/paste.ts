@@ -1,19 +1,42 @@
 import { toLineFeeds } from '@shared/utils/toLineFeeds'
 import type { Editor } from '@tiptap/core'
-import { Fragment, type Node, Slice } from '@tiptap/pm/model'
+import { DOMSerializer, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
-import { isInTable } from '@tiptap/pm/tables'
+import { __pastedCells as findCells, isInTable } from '@tiptap/pm/tables'
 
 import { NoteText } from './document/noteText'
 import { pasteImage } from './images/requests'
 
-/** Text is taken as Markdown; what other programs add as HTML is never read. True when there is nothing left to do. */
-export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent): boolean {
+/** Says in the HTML of a copy that it comes from a note. Those of other programs have `data-pm-slice`, too. */
+const OWN_COPY = 'data-note-copy'
+
+/** Writes what is copied from a note, so that `pasteInto` knows it again. */
+export class CopySerializer extends DOMSerializer {
+  constructor(schema: Schema) {
+    super(DOMSerializer.nodesFromSchema(schema), DOMSerializer.marksFromSchema(schema))
+  }
+
+  override serializeFragment(...[fragment, options, target]: Parameters<DOMSerializer['serializeFragment']>) {
+    const copy = super.serializeFragment(fragment, options, target)
+    if (!target) copy.firstElementChild?.setAttribute(OWN_COPY, '')
+    return copy
+  }
+}
+
+/**
+ * Text is taken as Markdown; what other programs add as HTML is never read. Copies from a note are: `copied` is what the
+ * framework makes of them. True when there is nothing left to do.
+ */
+export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent, copied: Slice): boolean {
   if (!clipboardData) return false
   const text = clipboardData.getData('text/plain')
   const { $from } = editor.state.selection
   const isCode = $from.parent.type.spec.code
   if (isCode && text) return insertText(editor, text)
+  if (clipboardData.getData('text/html').includes(` ${OWN_COPY}=`)) {
+    if (!isInTable(editor.state) || findCells(copied)) return false
+    return insert(editor, new Slice(Fragment.from(toLines(copied.content.content, editor.schema)), 0, 0))
+  }
   const image = [...clipboardData.items].find(({ type }) => type.startsWith('image/'))?.getAsFile()
   if (image) {
     void pasteImage(editor, image)
@@ -41,7 +64,7 @@ function insertMarkdown(editor: Editor, text: string): boolean {
   // The paragraph to go on in is there already.
   if (blocks.length > 1 && blocks.at(-1)!.childCount === 0 && blocks.at(-1)!.isTextblock) blocks.pop()
   if (isInTable(editor.state) && (blocks.length > 1 || blocks[0]?.type.name !== 'paragraph')) {
-    return insert(editor, new Slice(Fragment.from(toLines(blocks)), 0, 0))
+    return insert(editor, new Slice(Fragment.from(toLines(blocks, editor.schema)), 0, 0))
   }
   if (!isWithin || /[\r\n]/.test(text)) {
     // Paragraphs at the ends go on with what stands there.
@@ -58,9 +81,11 @@ function insertMarkdown(editor: Editor, text: string): boolean {
 }
 
 /** A table has room for lines of text alone. */
-function toLines(blocks: readonly Node[]): Node[] {
+function toLines(blocks: readonly Node[], { nodes: { blockMath, inlineMath } }: Schema): Node[] {
   const lines: Node[] = []
   const add = (node: Node) => {
+    if (node.isInline) return void lines.push(node)
+    if (node.type === blockMath) return void lines.push(inlineMath!.create(node.attrs))
     if (!node.isTextblock) return node.forEach(add)
     if (lines.length > 0) lines.push(node.type.schema.nodes.hardBreak!.create())
     lines.push(...node.children)

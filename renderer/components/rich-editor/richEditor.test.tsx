@@ -159,6 +159,57 @@ it('pastes Markdown also while an input method writes', async () => {
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('```\nnia\nb\n```\n')
 })
 
+/** Something of everything, and links that no browser would follow. */
+const MIXED = `---
+tags: [one]
+---
+
+# A *new* plan
+
+One **bold** \`code\` [link](../Other.md "Title") and [another](obsidian://open?vault=a), $x^2$,
+<kbd>Ctrl</kbd> ![Beach](pic.png) end.\x20\x20
+Next
+
+3. three
+4. four
+   - [x] done
+   - [ ] open
+
+| a | b |
+| :--- | ---: |
+| **c** | d<br>e |
+
+\`\`\`js
+let a  = 1
+
+b()
+\`\`\`
+
+$$
+E = mc^2
+$$
+
+<div>source</div>
+`
+
+it('cuts and pastes a whole note without losing anything', async () => {
+  const { onChange } = await open(MIXED)
+  await userEvent.keyboard('{Control>}a{/Control}')
+  await userEvent.cut()
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('')
+  await userEvent.paste()
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe(MIXED)
+
+  // A cell has room for lines alone.
+  await page.getByText('three').click()
+  await userEvent.keyboard('{Home}{Shift>}{ArrowDown}{End}{/Shift}')
+  await userEvent.copy()
+  await page.getByRole('cell', { name: 'c', exact: true }).click()
+  await userEvent.keyboard('{End}: ')
+  await userEvent.paste()
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('| **c:** three<br>four | d<br>e |')
+})
+
 it('leaves letters to the browser while it checks the spelling, which it does where it writes itself', async () => {
   const { onChange } = await open('')
   mainProcess.setPreference('app.spell_check.enabled', true)

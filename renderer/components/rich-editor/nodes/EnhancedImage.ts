@@ -9,4 +9,4 @@ export const EnhancedImage = Image.extend({
     const link = marks?.find(({ type }) => type === 'enhancedLink')
     return link ? writeLink(image, link.attrs) : image
   },
-}).configure({ inline: true })
+}).configure({ inline: true, allowBase64: true })

@@ -32,6 +32,19 @@ export const EnhancedLink = Link.extend({
       HTMLAttributes: { target: null, rel: null, class: null },
     }
   },
+  // The framework leaves out addresses that no page may follow; copies of the text keep them.
+  addAttributes() {
+    const readAddress = (link: HTMLElement) => link.dataset.address ?? link.getAttribute('href')
+    return { ...this.parent?.(), href: { default: null, parseHTML: readAddress } }
+  },
+  parseHTML() {
+    return [{ tag: 'a[data-address]' }, ...(this.parent?.() ?? [])]
+  },
+  renderHTML(props) {
+    const [tag, attributes] = this.parent!(props) as [string, Record<string, string>]
+    const { href } = props.mark.attrs
+    return [tag, attributes.href === href ? attributes : { ...attributes, 'data-address': href }, 0]
+  },
   addCommands() {
     return {
       setEnhancedLink:
