@@ -1,4 +1,4 @@
-import { type ReactElement, useCallback, useRef, useState } from 'react'
+import { type ReactElement, useCallback, useState } from 'react'
 
 import {
   DropdownMenu,
@@ -41,31 +41,15 @@ export function CommandPopupMenu({
     [onOpenChange],
   )
   const closeFirst = useCloseBeforeAction(changeOpen)
-  const hasActed = useRef(false)
-  /** The menu is gone a moment after its action has begun, which may have given the focus to someone. */
-  const keepNewFocus = (event: Event) => {
-    if (hasActed.current && document.activeElement !== document.body) event.preventDefault()
-    hasActed.current = false
-  }
-  const act = (action: () => void) => {
-    hasActed.current = true
-    closeFirst(action)
-  }
   return (
     <DropdownMenu open={isOpen} onOpenChange={changeOpen}>
       <DropdownMenuTrigger asChild>
         <UiDataSlot>{children}</UiDataSlot>
       </DropdownMenuTrigger>
-      <DropdownMenuContent
-        align={align}
-        side={side}
-        sideOffset={sideOffset}
-        className={contentClassName}
-        onCloseAutoFocus={keepNewFocus}
-      >
+      <DropdownMenuContent align={align} side={side} sideOffset={sideOffset} className={contentClassName}>
         <CommandMenuItems
           family="dropdown"
-          onSelectItem={deferActionsUntilClosed ? act : undefined}
+          onSelectItem={deferActionsUntilClosed ? closeFirst : undefined}
           {...source}
         />
       </DropdownMenuContent>

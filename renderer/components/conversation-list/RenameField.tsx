@@ -11,7 +11,7 @@ interface RenameFieldProps<Item> extends Omit<ComponentProps<typeof Input>, 'def
 /** The title while it is edited. Enter and leaving the field take it over, Escape doesn't. */
 export function RenameField<Item>({ item, className, ...rest }: RenameFieldProps<Item>) {
   const { t } = useTranslation()
-  const { ui, getItemId, getItemLabel } = useResourceListInternals()
+  const { getItemId, getItemLabel } = useResourceListInternals()
   const { commitRename, cancelRename } = useResourceListActions()
   const itemId = getItemId(item)
   const { renaming } = useResourceListRowState(itemId)
@@ -47,10 +47,7 @@ export function RenameField<Item>({ item, className, ...rest }: RenameFieldProps
         // Enter also confirms what an input method offers.
         if (event.nativeEvent.isComposing) return
         const { value } = event.currentTarget
-        if (event.key === 'Enter' || event.key === 'Escape') {
-          event.preventDefault()
-          ui.requestFocus(itemId)
-        }
+        if (event.key === 'Enter' || event.key === 'Escape') event.preventDefault()
         if (event.key === 'Enter') finish(() => commitRename(itemId, value))
         if (event.key === 'Escape') finish(() => cancelRename(itemId))
         event.stopPropagation()

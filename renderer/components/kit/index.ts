@@ -27,7 +27,6 @@ export { uuid } from './uuid'
 // Hooks
 export { useCloseBeforeAction } from './hooks/useCloseBeforeAction'
 export { useDrag } from './hooks/useDrag'
-export { useFocusAfterEdit } from './hooks/useFocusAfterEdit'
 export { useResizeDrag } from './hooks/useResizeDrag'
 export { useTemporaryValue } from './hooks/useTemporaryValue'
 export { useTimer } from './hooks/useTimer'
@@ -37,7 +36,6 @@ export { askToDrop } from './popup/askToDrop'
 export { ConfirmActionPopup } from './popup/ConfirmActionPopup'
 export { ContentPopup } from './popup/ContentPopup'
 export { createPopup, type Popup, popup } from './popup/popup'
-export { rememberPlace } from './popup/rememberPlace'
 export { PopupHost } from './popup/PopupHost'
 export {
   type ConfirmProps,

@@ -65,21 +65,9 @@ export function FileEntries({
   const goTo = (index: number) => {
     const file = files[Math.max(0, Math.min(index, files.length - 1))]
     if (!file) return
-    setReachedId(file.id)
     list.current?.scrollToIndex(Math.floor(files.indexOf(file) / perRow))
     // The row may be drawn only now.
     requestAnimationFrame(() => requestAnimationFrame(() => focus(file.id)))
-  }
-
-  /** The keyboard goes on at the file that is next. */
-  const removeAll = async (file: FileItem) => {
-    const leaving = selection.has(file.id) ? selection.selected : [file]
-    const index = files.indexOf(file)
-    const others = [...files.slice(index), ...files.slice(0, index).toReversed()]
-    const next = others.find(({ id }) => !leaving.some((gone) => gone.id === id))
-    if (!(await actions.remove(leaving)) || !next) return
-    setReachedId(next.id)
-    requestAnimationFrame(() => focus(next.id))
   }
 
   const pressKey = (event: KeyboardEvent, file: FileItem) => {
@@ -98,13 +86,12 @@ export function FileEntries({
     else if (event.key === 'Enter') onOpen(file)
     else if (event.key === ' ') selection.toggle(file.id)
     else if (event.key === 'F2' && !file.trashed && !file.isMissing) setRenamingId(file.id)
-    else if (isDeleteKey(event)) void removeAll(file)
+    else if (isDeleteKey(event)) void actions.remove(selection.has(file.id) ? selection.selected : [file])
     else return
     event.preventDefault()
   }
 
   const press = (event: MouseEvent, file: FileItem) => {
-    setReachedId(file.id)
     if (event.shiftKey) selection.extendTo(file.id)
     else if (event.ctrlKey || event.metaKey) selection.toggle(file.id)
     else onOpen(file)
@@ -120,10 +107,7 @@ export function FileEntries({
         onRename: () => setRenamingId(file.id),
         onShowInFolder: () => void actions.showInFolder(file),
       })
-    const stopRenaming = () => {
-      setRenamingId(undefined)
-      requestAnimationFrame(() => focus(file.id))
-    }
+    const stopRenaming = () => setRenamingId(undefined)
     const parts: EntryParts = {
       file,
       isSelected,
@@ -189,6 +173,7 @@ export function FileEntries({
             file.isMissing && 'text-muted-foreground',
             layout === 'list' ? cn(ROW_CLASS_NAME, 'h-9') : 'relative flex min-w-0 flex-1 flex-col gap-2 p-2',
           )}
+          onFocus={() => setReachedId(file.id)}
           onClick={(event) => press(event, file)}
           onKeyDown={(event) => pressKey(event, file)}
         >

@@ -5,10 +5,10 @@ import {
 } from '@shared/data/knowledge'
 import { LOCAL_EMBEDDING_UNIQUE_MODEL_ID } from '@shared/data/localModel'
 import { ArrowLeftIcon, FlaskConicalIcon, SlidersHorizontalIcon } from 'lucide-react'
-import { type ReactNode, useRef, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, Button, IconButton, useFocusAfterEdit } from '@renderer/components/kit'
+import { Alert, Button, IconButton } from '@renderer/components/kit'
 import { useLocalModel } from '@renderer/hooks/localModels'
 import { PreviewedFile } from '@renderer/shell/page/PreviewedFile'
 
@@ -33,8 +33,6 @@ export function BaseDetail({ base }: { base: ListedKnowledgeBase }) {
   const [view, setView] = useState<View>()
   const [folders, setFolders] = useState<KnowledgeItem[]>([])
   const adder = useAddSources(base.id)
-  const header = useRef<HTMLButtonElement>(null)
-  useFocusAfterEdit(view !== undefined, header)
   const hasFailed = base.status === 'failed'
   const { status, isStatusResolved, percent } = useLocalModel('embedding')
   const isWaitingForModel =
@@ -64,7 +62,7 @@ export function BaseDetail({ base }: { base: ListedKnowledgeBase }) {
             </h1>
             {!hasFailed && (
               <>
-                <Button ref={header} variant="ghost" size="sm" onClick={() => setView({ kind: 'recall' })}>
+                <Button variant="ghost" size="sm" onClick={() => setView({ kind: 'recall' })}>
                   <FlaskConicalIcon aria-hidden size={14} />
                   {t('knowledge.tabs.recall_test')}
                 </Button>

@@ -65,7 +65,7 @@ function TabFrame({ children }: { children: ReactNode }) {
     >
       <PortalContainerProvider container={layers}>
         <DialogPortalContainerProvider container={layers} page={page}>
-          <div ref={keep(setPage)} className="size-full">
+          <div ref={keep(setPage)} data-slot="page" className="size-full">
             {children}
           </div>
           <ResourceEditDialogEventHost />

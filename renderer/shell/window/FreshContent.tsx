@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
 
@@ -9,5 +9,9 @@ import { useIpcOn } from '@renderer/hooks/useIpcOn'
 export function FreshContent({ children }: { children: ReactNode }) {
   const [round, setRound] = useState(0)
   useIpcOn('window.hidden', () => setRound((current) => current + 1))
-  return <Fragment key={round}>{children}</Fragment>
+  return (
+    <div key={round} data-slot="page" className="contents">
+      {children}
+    </div>
+  )
 }

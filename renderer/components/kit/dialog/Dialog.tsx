@@ -5,10 +5,8 @@ import {
   type MouseEvent,
   type PointerEvent,
   type Ref,
-  type RefObject,
   useCallback,
   useContext,
-  useEffect,
   useRef,
   useState,
 } from 'react'
@@ -16,6 +14,7 @@ import { useTranslation } from 'react-i18next'
 
 import { attachRef } from '../attachRef'
 import { cn } from '../classes'
+import { returnKeyboard } from '../keyboardPlace'
 import {
   layers,
   LayerScope,
@@ -141,7 +140,6 @@ export function DialogContent({
   ...rest
 }: DialogContentProps) {
   const { t } = useTranslation()
-  const wayBack = useRef<readonly HTMLElement[]>([])
   const [panel, setPanel] = useState<HTMLDivElement | null>(null)
   const level = useLayer(layer)
   const page = useTabPageElement()
@@ -208,10 +206,10 @@ export function DialogContent({
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event)
           // The primitive knows the way back only to a trigger of its own.
-          if (!event.defaultPrevented && wayBack.current.some(takesFocus)) event.preventDefault()
+          returnKeyboard(event)
         }}
       >
-        <OpenLayer level={level} wayBackRef={wayBack} />
+        <OpenLayer level={level} />
         <LayerScope level={level}>
           <PortalContainerProvider container={panel}>
             {children}
@@ -243,44 +241,13 @@ function endSearch(target: Element): boolean {
   return Boolean(target.closest('.cm-editor')?.querySelector('.cm-search'))
 }
 
-/** Where the keyboard was last. Menus and choices don't count: they are gone when somebody comes back from what they opened. */
-let lastFocus: HTMLElement | null = null
-document.addEventListener('focusin', () => {
-  // A list may have handed the focus on to a row, of which one hears first.
-  const element = document.activeElement as HTMLElement
-  if (!element.closest('[role=menu], [data-slot=select-content]')) lastFocus = element
-})
-
-interface OpenLayerProps {
-  level: number
-  wayBackRef: RefObject<readonly HTMLElement[]>
-}
-
-function OpenLayer({ level, wayBackRef }: OpenLayerProps) {
-  // Read before a field of the dialog takes the keyboard.
-  const [opener] = useState(getWayBack)
-  useEffect(() => {
-    wayBackRef.current = opener
-  }, [wayBackRef, opener])
+function OpenLayer({ level }: { level: number }) {
   useOpenDialogLayer(level)
   useInertPage(useTabPageElement())
   // The panel of the dialog that this one was opened from; elsewhere both are the same.
   const [around, root] = [usePortalContainer(), useDialogPortalContainer()]
   useInertPage(around === root ? null : around)
   return null
-}
-
-/** A row may be gone when its dialog closes; the list around it is still there. */
-export const getWayBack = () => withAncestors(lastFocus)
-
-function withAncestors(element: HTMLElement | null): HTMLElement[] {
-  return element ? [element, ...withAncestors(element.parentElement)] : []
-}
-
-/** Itself, or by handing it on to a row. */
-export function takesFocus(element: HTMLElement): boolean {
-  element.focus()
-  return document.activeElement !== document.body && element.contains(document.activeElement)
 }
 
 /**

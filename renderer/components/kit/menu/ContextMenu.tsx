@@ -10,6 +10,7 @@ import {
 } from 'react'
 
 import { cn } from '../classes'
+import { returnKeyboard } from '../keyboardPlace'
 import { layers, LayerScope, useLayer, usePortalContainer, useTabPageElement } from '../layers'
 import { mergeUiProps } from '../uiProps'
 import {
@@ -100,8 +101,7 @@ export function ContextMenuContent({
         onPointerUpCapture={useGuardedPointerUp(onPointerUpCapture)}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event)
-          // The action that was chosen may have given the focus to someone meanwhile.
-          if (document.activeElement !== document.body) event.preventDefault()
+          returnKeyboard(event)
         }}
       >
         <LayerScope level={level}>{children}</LayerScope>

@@ -1,8 +1,9 @@
 import { CheckIcon, ChevronRightIcon } from 'lucide-react'
 import { DropdownMenu as Primitive } from 'radix-ui'
-import { type ComponentProps, useRef } from 'react'
+import type { ComponentProps } from 'react'
 
 import { cn } from '../classes'
+import { returnKeyboard } from '../keyboardPlace'
 import { layers, LayerScope, useLayer, usePortalContainer, useTabPageElement } from '../layers'
 import { mergeUiProps } from '../uiProps'
 import {
@@ -48,12 +49,10 @@ export function DropdownMenuContent({
   className,
   style,
   children,
-  onInteractOutside,
   onCloseAutoFocus,
   ...rest
 }: DropdownMenuContentProps) {
   const level = useLayer(layers.menu)
-  const isLeft = useRef(false)
   return (
     <DropdownMenuPortal container={portalContainer}>
       <Primitive.Content
@@ -62,27 +61,15 @@ export function DropdownMenuContent({
         className={cn(menuPanelLook, panelRoom, className)}
         {...mergeUiProps(rest, 'part:dropdown-menu-content')}
         style={{ zIndex: level, ...style }}
-        onInteractOutside={(event) => {
-          onInteractOutside?.(event)
-          isLeft.current = !event.defaultPrevented
-        }}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event)
-          if (!event.defaultPrevented && !isLeft.current) showTriggerOf(event.target as HTMLElement)
-          isLeft.current = false
+          returnKeyboard(event)
         }}
       >
         <LayerScope level={level}>{children}</LayerScope>
       </Primitive.Content>
     </DropdownMenuPortal>
   )
-}
-
-/** Rows show their buttons only while the pointer or the keyboard is there, and what is unseen takes no focus. */
-function showTriggerOf(menu: HTMLElement): void {
-  const trigger = document.getElementById(menu.getAttribute('aria-labelledby') ?? '')
-  if (!trigger || trigger.checkVisibility({ visibilityProperty: true })) return
-  trigger.parentElement?.closest<HTMLElement>('[tabindex]')?.focus({ preventScroll: true })
 }
 
 interface DropdownMenuItemProps extends ComponentProps<typeof Primitive.Item> {

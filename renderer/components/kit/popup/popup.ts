@@ -2,22 +2,13 @@ import type { ComponentType } from 'react'
 import { getI18n } from 'react-i18next'
 
 import { type ConfirmProps, type PopupComponentProps, popupService } from './PopupService'
-import { rememberPlace } from './rememberPlace'
 
 /** Asks or tells something; the promise holds true for OK and false for every other way out. */
 export const popup = {
   confirm: (props: ConfirmProps) => popupService.showConfirm('confirm', props),
   /** "Delete" in red. */
-  async confirmDeletion(props: ConfirmProps): Promise<boolean> {
-    const goOnBeside = rememberPlace()
-    const isSure = await popup.confirm({
-      okText: getI18n().t('common.delete'),
-      okButtonProps: { danger: true },
-      ...props,
-    })
-    if (isSure) goOnBeside()
-    return isSure
-  },
+  confirmDeletion: (props: ConfirmProps) =>
+    popup.confirm({ okText: getI18n().t('common.delete'), okButtonProps: { danger: true }, ...props }),
   info: (props: ConfirmProps) => popupService.showConfirm('info', props),
   warning: (props: ConfirmProps) => popupService.showConfirm('warning', props),
   error: (props: ConfirmProps) => popupService.showConfirm('error', props),

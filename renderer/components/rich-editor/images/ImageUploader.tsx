@@ -56,7 +56,7 @@ function Uploader({ request, close }: { request: ImageUploaderRequest; close: ()
   }
   return (
     <Dialog open onOpenChange={(isOpen) => !isOpen && finish(request.onCancel)}>
-      <DialogContent className="max-w-md" onCloseAutoFocus={(event) => event.preventDefault()}>
+      <DialogContent className="max-w-md">
         <DialogHeader>
           <DialogTitle>{t('richEditor.image.placeholder')}</DialogTitle>
         </DialogHeader>

@@ -27,7 +27,6 @@ export function AskBox({ position, label, children, onEscape, onLeave }: AskBoxP
           onEscape()
         }}
         onInteractOutside={onLeave}
-        onCloseAutoFocus={(event) => event.preventDefault()}
       >
         {children}
       </PopoverContent>

@@ -87,10 +87,8 @@ export const NoteRow = memo(function NoteRow({ node, depth, dragged, onDrag, ...
         onClick={() => select(node)}
         onKeyDown={(event) => {
           if (event.key === 'F2') edit(node.id)
-          else if (isDeleteKey(event)) {
-            const next = findRowBeside(event.currentTarget, node)
-            void remove(node).then((isGone) => isGone && next?.focus())
-          } else if (event.key === 'ArrowDown') focusRow(event.currentTarget, 1)
+          else if (isDeleteKey(event)) void remove(node)
+          else if (event.key === 'ArrowDown') focusRow(event.currentTarget, 1)
           else if (event.key === 'ArrowUp') focusRow(event.currentTarget, -1)
           else if (isFolder && event.key === (isExpanded ? 'ArrowLeft' : 'ArrowRight')) select(node)
           else return
@@ -159,13 +157,6 @@ function listRows(from: HTMLElement): HTMLElement[] {
 function focusRow(from: HTMLElement, step: number): void {
   const rows = listRows(from)
   rows[rows.indexOf(from) + step]?.focus()
-}
-
-/** Where the keyboard goes on when a row is gone, with all that lies below it. */
-function findRowBeside(from: HTMLElement, { id }: NotesTreeNode): HTMLElement | undefined {
-  const rows = listRows(from)
-  const at = rows.indexOf(from)
-  return rows.slice(at + 1).find((row) => !row.dataset.note!.startsWith(`${id}/`)) ?? rows[at - 1]
 }
 
 function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {

@@ -1,12 +1,7 @@
 import { type FocusEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  DynamicVirtualList,
-  leaveBackwards,
-  useFocusAfterEdit,
-  type VirtualListHandle,
-} from '@renderer/components/kit'
+import { DynamicVirtualList, leaveBackwards, type VirtualListHandle } from '@renderer/components/kit'
 import { flattenTree } from '@renderer/components/tree-view'
 import { formatErrorMessage } from '@renderer/services/errors'
 
@@ -43,11 +38,8 @@ export function NotesTree() {
   }, [wantedIndex, wantedId])
 
   /** One press of Tab leads past the whole tree; the arrow keys walk through it. */
-  const tree = useRef<HTMLDivElement>(null)
   const reachedId = useRef<string>(undefined)
-  const hasFocus = useRef(false)
   const focusReached = ({ target, currentTarget }: FocusEvent<HTMLElement>) => {
-    hasFocus.current = true
     // Who has named a new note goes on there, and not at the one before.
     if (newNode) reachedId.current = undefined
     else if (target !== currentTarget) reachedId.current = target.dataset['note'] ?? reachedId.current
@@ -59,12 +51,6 @@ export function NotesTree() {
       row?.focus()
     }
   }
-
-  useFocusAfterEdit(editingId !== undefined, tree)
-  useEffect(() => {
-    // A note with another name has another row, and the old one goes without a word.
-    if (hasFocus.current && document.activeElement === document.body) tree.current?.focus()
-  }, [rows])
 
   // A new note gets its name, whether the others are there yet or not.
   if (error && !newNode) {
@@ -79,15 +65,11 @@ export function NotesTree() {
   }
   return (
     <div
-      ref={tree}
       role="tree"
       tabIndex={0}
       aria-label={t('title.notes')}
       className="min-h-0 flex-1"
       onFocus={focusReached}
-      onBlur={() => {
-        hasFocus.current = false
-      }}
       onKeyDown={leaveBackwards}
       onDragOver={(event) => dragged && event.preventDefault()}
       onDrop={(event) => {

@@ -3,7 +3,7 @@ import { ArrowRightIcon, StarIcon, Trash2Icon } from 'lucide-react'
 import type { KeyboardEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, rememberPlace } from '@renderer/components/kit'
+import { cn } from '@renderer/components/kit'
 
 import { IconButton } from '../IconButton'
 
@@ -33,10 +33,7 @@ export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowPro
     // The person has been told, and the row shows what is stored.
   }
   const toggleStar = () => void onUpdate(item.id, { star: !item.star }).catch(ignoreFailure)
-  const remove = () => {
-    rememberPlace()()
-    void onRemove(item.id).catch(ignoreFailure)
-  }
+  const remove = () => void onRemove(item.id).catch(ignoreFailure)
   return (
     <div className="group relative">
       <div

@@ -1,17 +1,9 @@
 import { type ApiKeyEntry, maskApiKey, type Provider } from '@shared/data/provider'
 import { CheckIcon, CopyIcon, PencilIcon, PlusIcon, Trash2Icon, XIcon } from 'lucide-react'
-import { type KeyboardEvent, type ReactNode, useRef, useState } from 'react'
+import { type KeyboardEvent, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  Button,
-  copyText,
-  IconButton,
-  Input,
-  popup,
-  Switch,
-  useFocusAfterEdit,
-} from '@renderer/components/kit'
+import { Button, copyText, IconButton, Input, popup, Switch } from '@renderer/components/kit'
 import { SettingHelpText } from '@renderer/components/settings'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { useProviderApiKeys } from '@renderer/hooks/providers'
@@ -48,8 +40,6 @@ export function ApiKeys({ provider, onKeyAdded }: ApiKeyProps) {
   const [error, setError] = useState<string>()
   const keys = data?.keys ?? []
   const isAdding = editedId === 'new' || (keys.length === 0 && editedId === undefined)
-  const addButton = useRef<HTMLButtonElement>(null)
-  useFocusAfterEdit(!isLoading && (isAdding || editedId !== undefined), addButton)
   if (isLoading) return <div className="min-h-12" />
 
   const edit = (id: string | undefined, next: ApiKeyDraft = EMPTY_DRAFT) => {
@@ -140,7 +130,7 @@ export function ApiKeys({ provider, onKeyAdded }: ApiKeyProps) {
       ) : (
         <div className="flex items-center justify-between gap-4 px-4 py-1.5">
           <SettingHelpText>{keys.length > 1 && t('settings.provider.api_key.tip')}</SettingHelpText>
-          <Button ref={addButton} variant="ghost" size="sm" className="-mr-2" onClick={() => edit('new')}>
+          <Button variant="ghost" size="sm" className="-mr-2" onClick={() => edit('new')}>
             <PlusIcon aria-hidden />
             {t('settings.provider.api_key.add')}
           </Button>

@@ -1,0 +1,188 @@
+/**
+ * Keeps the keyboard's place in the window. What had it often goes: a row is deleted, a field closes once its name is
+ * written, a menu has done its work. The keyboard then goes on at the same control of the next row or of the one before,
+ * else at what lies around, else where it was before. Nobody has to do anything for it; who gives the keyboard to
+ * something of their own choice has the last word.
+ */
+
+interface Place {
+  control: HTMLElement
+  layer: Element | null
+  /** Where it was, once it is gone. */
+  gap?: Gap
+}
+
+/** Between `previous` and `next` something was taken out of the page. */
+interface Gap {
+  gone: Element
+  around: Element
+  previous: Element | null
+  next: Element | null
+  /** After a press of the mouse nobody looks for the keyboard. */
+  isByKeyboard: boolean
+}
+
+/** What lies over a page for a while; closing, it gives the keyboard back with `returnKeyboard`. */
+const LAYERS = '[role=dialog], [role=alertdialog], [role=menu], [data-slot=select-content]'
+/** Another page is no place to go on: it says itself where it begins. */
+const PAGE = '[data-slot=page]'
+const CONTROLS = 'button, input, textarea, select, [href], [tabindex], [contenteditable=true]'
+const MOST_PLACES = 20
+/** Until the rows have followed, also on a slow computer. */
+const SCROLLING_MS = 300
+
+/** Where the keyboard was, the newest last. */
+let places: Place[] = []
+/** Where it was when a layer took it, if anywhere. */
+const openers = new WeakMap<Element, Place | undefined>()
+let isByKeyboard = false
+/** The same press must not reach the next control, too, and a long one not all that come after it. */
+let isKeyDown = false
+let scrolled = { element: document.documentElement, at: -Infinity }
+
+const always = { capture: true }
+document.addEventListener('keydown', () => (isByKeyboard = isKeyDown = true), always)
+document.addEventListener(
+  'keyup',
+  () => {
+    isKeyDown = false
+    goOn()
+  },
+  always,
+)
+document.addEventListener('pointerdown', () => (isByKeyboard = isKeyDown = false), always)
+document.addEventListener(
+  'scroll',
+  ({ target, timeStamp }) => {
+    if (target instanceof HTMLElement) scrolled = { element: target, at: timeStamp }
+  },
+  always,
+)
+document.addEventListener('focusin', () => {
+  // A list may have handed the focus on to a row, of which one hears first.
+  const control = document.activeElement as HTMLElement
+  const last = places.at(-1)
+  if (last?.control === control) return
+  const layer = control.closest(LAYERS)
+  if (layer && !openers.has(layer)) openers.set(layer, last)
+  places = [...places.filter((place) => place.control.isConnected).slice(-MOST_PLACES), { control, layer }]
+})
+new MutationObserver((changes) => {
+  const last = places.at(-1)
+  for (let place = last; place; place = openerOf(place)) {
+    if (!place.gap && !place.control.isConnected) place.gap = findGap(place.control, changes)
+  }
+  if (!isKeyDown) goOn()
+}).observe(document, { childList: true, subtree: true })
+
+function goOn(): void {
+  const last = places.at(-1)
+  if (!last?.gap?.isByKeyboard || document.activeElement !== document.body || isLayerGone(last)) return
+  // One try: what comes into the page later is something else.
+  places.pop()
+  goOnBeside(last, last.gap)
+}
+
+/** For the `onCloseAutoFocus` of a layer. Who has gone on elsewhere meanwhile stays there. */
+export function returnKeyboard(event: Event): void {
+  if (event.defaultPrevented) return
+  const layer = event.target as Element
+  const { activeElement } = document
+  const isElsewhere = activeElement !== document.body && !layer.contains(activeElement)
+  // A menu that was left by a press beside it gives nothing back.
+  const isLeft = !isByKeyboard && layer.matches('[role=menu]')
+  if (isElsewhere || (!isLeft && goBack(openers.get(layer)))) event.preventDefault()
+}
+
+function goBack(place: Place | undefined): boolean {
+  if (!place) return false
+  const { control, gap } = place
+  if (control.isConnected && withAncestors(control).some(takesFocus)) {
+    // Some buttons are there only while the keyboard is in their row.
+    control.focus()
+    return true
+  }
+  return (gap !== undefined && !isLayerGone(place) && goOnBeside(place, gap)) || goBack(openerOf(place))
+}
+
+const openerOf = ({ layer }: Place): Place | undefined => (layer ? openers.get(layer) : undefined)
+
+/** Not only something in it. */
+const isLayerGone = ({ layer }: Place): boolean => layer !== null && !layer.isConnected
+
+function goOnBeside({ control, layer }: Place, { gone, around, previous, next, isByKeyboard }: Gap): boolean {
+  if (around.matches(PAGE) || gone.matches(PAGE) || gone.querySelector(PAGE)) return false
+  const index = controlsOf(gone).indexOf(control)
+  const isRow = (element: Element | null): element is Element => {
+    const same = element && controlsOf(element)[index]
+    return same?.tagName === control.tagName && same.role === control.role
+  }
+  const rows = isByKeyboard ? [...findNew(around, previous, next), ...[next, previous].filter(isRow)] : []
+  for (const row of rows) {
+    const controls = controlsOf(row)
+    if (!controls.some(takesFocus)) continue
+    if (isRow(row)) controls[index]!.focus()
+    return true
+  }
+  const page = layer ?? around.closest(PAGE)
+  const near = withAncestors(around).filter(
+    (element) => !page || (page !== element && page.contains(element)),
+  )
+  const before = places.filter((place) => place.layer === layer).map((place) => place.control)
+  return (
+    [...near.filter((element) => element.matches('[tabindex]')), ...before.toReversed()].some(takesFocus) ||
+    near.some((element) => controlsOf(element).some(takesFocus))
+  )
+}
+
+/** What has taken the place of what is gone, as a name does that of its field. */
+function findNew(around: Element, previous: Element | null, next: Element | null): Element[] {
+  const children = [...around.children]
+  return children.slice(
+    previous ? children.indexOf(previous) + 1 : 0,
+    next ? children.indexOf(next) : undefined,
+  )
+}
+
+function findGap(control: Element, changes: readonly MutationRecord[]): Gap | undefined {
+  const removals = new Map(
+    changes.flatMap((change) => [...change.removedNodes].map((node) => [node, change])),
+  )
+  let gone = control.getRootNode()
+  let removal = removals.get(gone)
+  while (removal && !removal.target.isConnected) {
+    gone = removal.target.getRootNode()
+    removal = removals.get(gone)
+  }
+  if (!removal) return undefined
+  const around = removal.target as Element
+  // A long list draws only what is in sight, and its reader has led it elsewhere.
+  if (scrolled.element.contains(around) && performance.now() - scrolled.at < SCROLLING_MS) return undefined
+  /** The first that is still there. */
+  const findBeside = (side: 'previousSibling' | 'nextSibling'): Element | null => {
+    let node = removal[side]
+    while (node && !(node instanceof Element && node.parentNode === around)) {
+      node = (node.parentNode === around ? node : removals.get(node))?.[side] ?? null
+    }
+    return node
+  }
+  return {
+    gone: gone as Element,
+    around,
+    previous: findBeside('previousSibling'),
+    next: findBeside('nextSibling'),
+    isByKeyboard,
+  }
+}
+
+const controlsOf = (element: Element) =>
+  [element, ...element.querySelectorAll(CONTROLS)].filter((each) => each instanceof HTMLElement)
+
+const withAncestors = (element: Element | null): HTMLElement[] =>
+  element ? [element as HTMLElement, ...withAncestors(element.parentElement)] : []
+
+/** Itself, or by handing it on to a row. */
+function takesFocus(element: HTMLElement): boolean {
+  element.focus()
+  return document.activeElement !== document.body && element.contains(document.activeElement)
+}
