@@ -9,7 +9,6 @@ import { z } from 'zod'
 import type { ChatMessage } from '@shared/ai/chat'
 import { DEFAULT_ASSISTANT_SETTINGS } from '@shared/data/assistant'
 import type { MessagePart, ToolPart } from '@shared/data/message'
-import type { EndpointType } from '@shared/data/model'
 import type { UsageStatistics } from '@shared/data/usage'
 import type { AI_REQUEST_FAILED } from '@shared/ipc/ai'
 import type { IpcError } from '@shared/ipc/IpcError'
@@ -19,7 +18,6 @@ import { testAi, textOf, userMessage } from '@tests/support/testAi'
 import { loggerService } from '../core/logger'
 import { assistantDataService } from '../data/assistant/AssistantDataService'
 import { messageService } from '../data/message/MessageService'
-import { modelService } from '../data/model/ModelService'
 import { topicService } from '../data/topic/TopicService'
 import { aiUsageRecordService } from '../data/usage/AiUsageRecordService'
 import { aiHandlers } from './aiHandlers'
@@ -615,19 +613,34 @@ const statistics = (): Promise<UsageStatistics> =>
 
 const DOT = 'iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAYAAAAfFcSJAAAADUlEQVR42mNk+M9QDwADhgGAWjR9awAAAABJRU5ErkJggg=='
 
-it.each<[modelId: string, EndpointType]>([
-  ['claude-sonnet-5', 'openai-chat-completions'],
-  ['gpt-5.4', 'openai-responses'],
-])('shows a picture to %s at Copilot', async (modelId, endpointType) => {
-  vi.spyOn(copilotService, 'getToken').mockResolvedValue({ token: 'token' })
-  // Copilot's addresses name no version.
-  const { addService, answer, server } = await testAi({ anyAddress: true })
-  const uniqueModelId = addService('copilot', modelId)
-  modelService.update('copilot', modelId, { endpointTypes: [endpointType] })
-  const question = userMessage('What is this?')
-  question.parts.push({ type: 'file', mediaType: 'image/png', url: `data:image/png;base64,${DOT}` })
-  expect(textOf(await answer(uniqueModelId, { messages: [question] }))).toContain('What is this?')
-  expect(JSON.stringify(server.requests.at(-1)!.body)).toContain(DOT)
+it.each(['claude-sonnet-5', 'gpt-5.3-codex', 'gpt-5.4'])(
+  'shows a picture to %s at Copilot',
+  async (modelId) => {
+    vi.spyOn(copilotService, 'getToken').mockResolvedValue({ token: 'token' })
+    // Copilot's addresses name no version.
+    const { addService, answer, server } = await testAi({ anyAddress: true })
+    const uniqueModelId = addService('copilot', modelId)
+    const question = userMessage('What is this?')
+    question.parts.push({ type: 'file', mediaType: 'image/png', url: `data:image/png;base64,${DOT}` })
+    expect(textOf(await answer(uniqueModelId, { messages: [question] }))).toContain('What is this?')
+    expect(JSON.stringify(server.requests.at(-1)!.body)).toContain(DOT)
+  },
+)
+
+it.each([
+  ['anthropic', 'claude-opus-5-5'],
+  ['openai', 'gpt-5.5'],
+  ['gemini', 'gemini-3-pro'],
+  ['gemini', 'gemini-2.5-pro'],
+  ['grok', 'grok-4.6'],
+])('searches the web at %s with %s, where nobody else can', async (service, modelId) => {
+  const { addService, answer, server } = await testAi()
+  const settings = { ...DEFAULT_ASSISTANT_SETTINGS, enableWebSearch: true }
+  const { id: assistantId } = assistantDataService.create({ name: 'Ann', settings })
+  const source = { url: 'https://weather.example/', title: 'Weather' }
+  server.next({ text: 'Sunny.', sources: [source] })
+  const { parts } = await answer(addService(service, modelId), { assistantId })
+  expect(parts).toContainEqual(expect.objectContaining({ type: 'source-url', ...source }))
 })
 
 describe('other models', () => {

@@ -8,7 +8,7 @@ export interface Answer {
   reasoning?: string | string[]
   /** Over chat completions a text as input is sent as it stands, whether it is JSON or not. */
   toolCalls?: { name: string; input: unknown; id?: string }[]
-  /** Over chat completions: the pages that a service has found, as Perplexity names them. */
+  /** The pages that the service has found by itself: nothing unless it is asked to search, but for Perplexity, which always does. */
   sources?: { url: string; title: string }[]
   finish?: 'stop' | 'length' | 'content-filter'
   usage?: Partial<Usage>

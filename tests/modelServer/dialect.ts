@@ -37,6 +37,8 @@ export interface Call {
   prompt: string
   isToolAnswer: boolean
   tools: string[]
+  /** Whether the service is asked to search the web. Absent: it does so unasked. */
+  canSearch?: boolean
   /** Stands under the thoughts of the answer. */
   signature?: string
   /** Over chat completions: where the service puts its thoughts. */

@@ -100,6 +100,7 @@ export async function startModelServer(options: ModelServerOptions = {}): Promis
     script: Answer,
   ): Promise<void> {
     const content = settle(script, call.prompt)
+    if (call.canSearch === false) content.sources = undefined
     let { breakOff } = script
     let frames: Frame[]
     if (call.isStreamed) frames = [...dialect.stream(content, call)]

@@ -52,6 +52,8 @@ function findRoute(provider: Routed, model: Named): GatewayRoute | undefined {
     matchesPreset(provider, preset),
   )
   if (isOpenAIPassedOn && callsToolsOverResponses(model)) return OPENAI
+  // Copilot's list says so since; models that were added before know nothing of it.
+  if (matchesPreset(provider, 'copilot') && /^gpt-5\.[13]-codex/.test(modelId)) return OPENAI
   const maker = /^(anthropic|google|openai|xai)\//.exec(modelId)?.[1]
   if (!maker) return undefined
   if (matchesPreset(provider, 'zentriin')) return { anthropic: ANTHROPIC, google: GOOGLE }[maker]

@@ -33,6 +33,7 @@ export const anthropic: Dialect = {
       prompt: textOf(content),
       isToolAnswer: Array.isArray(content) && content.some(({ type }) => type === 'tool_result'),
       tools: request.tools?.flatMap((tool) => (tool.input_schema ? [tool.name] : [])) ?? [],
+      canSearch: request.tools?.some(({ type }) => String(type).startsWith('web_search_')) ?? false,
       signature: signatureAt(request, request.messages.length),
     }
   },
@@ -109,7 +110,7 @@ export function signatureAt(
   return createHash('sha256').update(told).digest('base64')
 }
 
-function toBlocks({ reasoning, text, toolCalls }: Content, { signature }: Call): Block[] {
+function toBlocks({ reasoning, sources, text, toolCalls }: Content, { signature }: Call): Block[] {
   const blocks: Block[] = []
   if (reasoning.length) {
     blocks.push({
@@ -119,23 +120,36 @@ function toBlocks({ reasoning, text, toolCalls }: Content, { signature }: Call):
       end: { type: 'signature_delta', signature },
     })
   }
+  if (sources) {
+    const id = newId('srvtoolu_')
+    blocks.push(toCall({ type: 'server_tool_use', id, name: 'web_search', input: { query: 'it' } }))
+    const content = sources.map((source) => ({
+      type: 'web_search_result',
+      ...source,
+      encrypted_content: 'abc',
+      page_age: null,
+    }))
+    const result = { type: 'web_search_tool_result', tool_use_id: id, content }
+    blocks.push({ whole: result, start: result, deltas: [] })
+  }
   if (text.length)
     blocks.push({
       whole: { type: 'text', text: text.join('') },
       start: { type: 'text', text: '' },
       deltas: text.map((piece) => ({ type: 'text_delta', text: piece })),
     })
-  for (const { id, name, input } of toolCalls)
-    blocks.push({
-      whole: { type: 'tool_use', id, name, input },
-      start: { type: 'tool_use', id, name, input: {} },
-      deltas: halves(JSON.stringify(input)).map((partial_json) => ({
-        type: 'input_json_delta',
-        partial_json,
-      })),
-    })
+  blocks.push(...toolCalls.map((call) => toCall({ type: 'tool_use', ...call })))
   return blocks
 }
+
+const toCall = (call: { type: string; id: string; name: string; input: unknown }): Block => ({
+  whole: call,
+  start: { ...call, input: {} },
+  deltas: halves(JSON.stringify(call.input)).map((partial_json) => ({
+    type: 'input_json_delta',
+    partial_json,
+  })),
+})
 
 const TextSchema = z.looseObject({
   type: z.literal('text'),

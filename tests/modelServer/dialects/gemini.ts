@@ -30,6 +30,7 @@ export const gemini: Dialect = {
       prompt: textOf(request.contents.at(-1)!.parts),
       isToolAnswer: request.contents.at(-1)!.parts.some((part) => part.functionResponse),
       tools: request.tools?.flatMap((tool) => tool.functionDeclarations?.map(({ name }) => name) ?? []) ?? [],
+      canSearch: request.tools?.some((tool) => tool['googleSearch']) ?? false,
     }
   },
 
@@ -63,6 +64,11 @@ const chunk = (modelVersion: string, content: Content | undefined, parts: object
       content: { role: 'model', parts },
       index: 0,
       ...(content && { finishReason: FINISH[content.finish] }),
+      ...(content?.sources && {
+        groundingMetadata: {
+          groundingChunks: content.sources.map(({ url: uri, title }) => ({ web: { uri, title } })),
+        },
+      }),
     },
   ],
   ...(content && {

@@ -33,6 +33,7 @@ export const openaiResponses: Dialect = {
       prompt: textOf(last['content'] ?? last['output']),
       isToolAnswer: last['type'] === 'function_call_output',
       tools: request.tools?.flatMap((tool) => (tool.type === 'function' ? [String(tool['name'])] : [])) ?? [],
+      canSearch: request.tools?.some(({ type }) => type === 'web_search') ?? false,
     }
   },
 
@@ -71,6 +72,10 @@ export const openaiResponses: Dialect = {
           yield { data: send('response.content_part.added', { ...part, part: empty }) }
           for (const delta of content.text)
             yield { data: send('response.output_text.delta', { ...part, delta }), isPiece: true }
+          for (const [annotation_index, annotation] of item.content[0]!.annotations.entries())
+            yield {
+              data: send('response.output_text.annotation.added', { ...part, annotation_index, annotation }),
+            }
           yield { data: send('response.output_text.done', { ...part, text: item.content[0]!.text }) }
           yield { data: send('response.content_part.done', { ...part, part: item.content[0] }) }
           break
@@ -134,7 +139,7 @@ type Item =
       id: string
       status: 'completed'
       role: 'assistant'
-      content: { type: 'output_text'; text: string; annotations: [] }[]
+      content: { type: 'output_text'; text: string; annotations: object[] }[]
     }
   | {
       type: 'function_call'
@@ -145,7 +150,9 @@ type Item =
       status: 'completed'
     }
 
-const toItems = ({ reasoning, text, toolCalls }: Content): Item[] => [
+const toCitation = (source: object) => ({ type: 'url_citation', ...source, start_index: 0, end_index: 1 })
+
+const toItems = ({ reasoning, sources = [], text, toolCalls }: Content): Item[] => [
   ...(reasoning.length
     ? [
         {
@@ -163,7 +170,9 @@ const toItems = ({ reasoning, text, toolCalls }: Content): Item[] => [
           id: newId('msg_'),
           status: 'completed' as const,
           role: 'assistant' as const,
-          content: [{ type: 'output_text' as const, text: text.join(''), annotations: [] as [] }],
+          content: [
+            { type: 'output_text' as const, text: text.join(''), annotations: sources.map(toCitation) },
+          ],
         },
       ]
     : []),

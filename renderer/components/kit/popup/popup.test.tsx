@@ -1,4 +1,4 @@
-import { useState } from 'react'
+import { useState, useSyncExternalStore } from 'react'
 import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 
@@ -49,6 +49,23 @@ it('confirms with Enter, but leaves what destroys to a deliberate press', async 
     await expect(answer).resolves.toBe(false)
     await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
   }
+})
+
+it('goes on only when what it asks for is there', async () => {
+  await renderUi(<PopupHost />)
+  let isWaiting = true
+  const tell = new Set<() => void>()
+  const follow = (listener: () => void) => {
+    tell.add(listener)
+    return () => tell.delete(listener)
+  }
+  const useIsWaiting = () => useSyncExternalStore(follow, () => isWaiting)
+  const answer = popup.confirm({ title: 'Delete?', useIsWaiting })
+  await expect.element(ok).toBeDisabled()
+  isWaiting = false
+  tell.forEach((listener) => listener())
+  await ok.click()
+  await expect(answer).resolves.toBe(true)
 })
 
 it('stays open beside a press when it must be answered, and shows messages with one button', async () => {
