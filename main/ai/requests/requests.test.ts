@@ -71,6 +71,8 @@ it.each([
   ['o3', 'openai', { reasoning: { effort: 'low' } }],
   ['grok-4.6', 'grok', { reasoning: { effort: 'low' } }],
   ['kimi-k3', 'moonshot', { reasoning_effort: 'low' }],
+  ['qwen3-235b-a22b-thinking-2507', 'dashscope', { enable_thinking: true }],
+  ['qwq-plus', 'dashscope', {}],
 ])('has %s at %s think as little as it can about a title', async (modelId, preset, expected) => {
   const uniqueModelId = test.addService(preset, modelId)
   test.server.next('A cat')

@@ -120,7 +120,13 @@ describe('a provider and its preset', () => {
     expect(changed.endpointConfigs).toMatchObject({
       'openai-chat-completions': { baseUrl: 'http://proxy', adapterFamily: 'deepseek' },
       'openai-embeddings': { adapterFamily: 'openai-compatible' },
+      'anthropic-messages': { movedUrl: 'http://proxy/anthropic' },
     })
+
+    // A page hands back all that it was given.
+    const { endpointConfigs } = changed
+    await api.patch('/providers/deepseek', { body: { endpointConfigs } })
+    expect(stored(api, 'deepseek').endpointConfigs).not.toHaveProperty('anthropic-messages')
   })
 
   it('changes settings one by one', async () => {

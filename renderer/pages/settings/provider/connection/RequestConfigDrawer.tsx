@@ -1,5 +1,10 @@
 import { CHAT_ENDPOINT_TYPES, ENDPOINT_TYPE, endpointLabelKey, type EndpointType } from '@shared/data/model'
-import { type EndpointConfigs, getPrimaryEndpoint, type Provider } from '@shared/data/provider'
+import {
+  type EndpointConfigs,
+  getEndpointUrl,
+  getPrimaryEndpoint,
+  type Provider,
+} from '@shared/data/provider'
 import { PlusIcon, XIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -44,7 +49,7 @@ const DEFAULT_CHAT_ENDPOINT_TYPES: ReadonlySet<EndpointType> = new Set(CHAT_ENDP
 
 const toDrafts = (configs: EndpointConfigs = {}): EndpointDrafts =>
   Object.fromEntries(
-    Object.entries(configs).map(([type, config]) => [type, { baseUrl: config?.baseUrl ?? '' }]),
+    Object.entries(configs).map(([type, config]) => [type, { baseUrl: getEndpointUrl(config) ?? '' }]),
   )
 
 const IMAGE_ENDPOINTS = [
@@ -65,8 +70,8 @@ export function RequestConfigDrawer({ provider, onClose }: { provider: Provider;
   })
   const [defaultChatEndpoint, setDefaultChatEndpoint] = useState(primaryEndpoint)
   const [imageEndpointDraft, setImageEndpointDraft] = useState<ImageEndpointDraft>(() => ({
-    imageGenerationBaseUrl: stored?.[ENDPOINT_TYPE.OPENAI_IMAGE_GENERATION]?.baseUrl ?? '',
-    imageEditBaseUrl: stored?.[ENDPOINT_TYPE.OPENAI_IMAGE_EDIT]?.baseUrl ?? '',
+    imageGenerationBaseUrl: getEndpointUrl(stored?.[ENDPOINT_TYPE.OPENAI_IMAGE_GENERATION]) ?? '',
+    imageEditBaseUrl: getEndpointUrl(stored?.[ENDPOINT_TYPE.OPENAI_IMAGE_EDIT]) ?? '',
   }))
   const [invalidField, setInvalidField] = useState<EndpointType | keyof ImageEndpointDraft>()
   const headers = useHeadersDraft(provider.settings.extraHeaders)
@@ -110,6 +115,9 @@ export function RequestConfigDrawer({ provider, onClose }: { provider: Provider;
       mergeEndpointConfigs(stored, endpointDrafts),
       imageEndpointDraft,
     )
+    // The others move with this one from now on, so its own address must be written down.
+    if (defaultChatEndpoint !== primaryEndpoint)
+      endpointConfigs[defaultChatEndpoint] = { ...endpointConfigs[defaultChatEndpoint], baseUrl: defaultUrl }
     setIsSaving(true)
     try {
       await updateProvider({ endpointConfigs, defaultChatEndpoint, providerSettings: { extraHeaders } })

@@ -11,8 +11,10 @@ export function validateApiHost(apiHost: string | undefined): boolean {
 
 /** Changes the given map. An entry without anything goes. */
 function setEndpointBaseUrl(configs: EndpointConfigs, type: EndpointType, baseUrl: string): void {
-  const { baseUrl: _old, ...rest } = configs[type] ?? {}
+  const { baseUrl: _old, movedUrl, ...rest } = configs[type] ?? {}
   const url = baseUrl.trim()
+  // Nobody has touched it, so it goes on moving with the usual endpoint.
+  if (url && url === movedUrl) return
   if (url) configs[type] = { ...rest, baseUrl: url }
   else if (Object.keys(rest).length > 0) configs[type] = rest
   else delete configs[type]
