@@ -3,13 +3,14 @@ import type { ComponentProps } from 'react'
 import { cn } from '../classes'
 import { fieldLook } from '../looks'
 import { mergeUiProps } from '../uiProps'
+import { TextField } from './TextField'
 
 /** The browser would store what is typed, keys among it, and offer it again in other fields. */
 export const nothingStored = { autoComplete: 'off' } as const
 
 export function Input({ className, ...rest }: ComponentProps<'input'>) {
   return (
-    <input
+    <TextField
       data-slot="input"
       dir="auto"
       {...nothingStored}

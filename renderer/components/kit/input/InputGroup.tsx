@@ -3,6 +3,7 @@ import type { ComponentProps, MouseEvent } from 'react'
 import { Button, type ButtonProps } from '../button/Button'
 import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
+import { TextField } from './TextField'
 
 const CONTROL = 'input-group-control'
 
@@ -72,7 +73,7 @@ export function InputGroupAddon({
 
 export function InputGroupInput({ className, ...rest }: ComponentProps<'input'>) {
   return (
-    <input
+    <TextField
       dir="auto"
       className={cn(
         'h-full w-full min-w-0 flex-1 bg-transparent px-2.5 outline-none disabled:cursor-not-allowed',

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { expect, it, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 
-import { SearchInput, TextareaInput } from '..'
+import { Input, SearchInput, TextareaInput } from '..'
 import { renderUi } from '../testing'
 
 const area = page.getByRole('textbox')
@@ -90,4 +90,42 @@ it('clears a search only where there is something to clear and a name for it', a
   await expect.element(page.getByRole('searchbox')).toHaveValue('')
   await expect.element(page.getByRole('searchbox')).toHaveFocus()
   await expect.element(clear).not.toBeInTheDocument()
+})
+
+it('shows no style what is typed, and else does as any input', async () => {
+  const onFocus = vi.fn(({ currentTarget }: { currentTarget: HTMLInputElement }) => currentTarget.select())
+  function KeyField() {
+    const [key, setKey] = useState('sk-stored')
+    const [type, setType] = useState('password')
+    return (
+      <>
+        <Input
+          aria-label="Key"
+          autoFocus
+          type={type}
+          value={key}
+          onFocus={onFocus}
+          // Blanks are kept out.
+          onChange={(event) => setKey(event.target.value.trim())}
+        />
+        <button onClick={() => setType('text')}>Show</button>
+        <button onClick={() => setKey('')}>Clear</button>
+      </>
+    )
+  }
+  await renderUi(<KeyField />)
+  const field = page.getByLabelText('Key')
+  const typed = () => field.element() as HTMLInputElement
+  const isWritten = () =>
+    typed().outerHTML.includes('sk-') || document.querySelector('[value^="sk-"]') !== null
+  expect(typed().selectionEnd).toBe('sk-stored'.length)
+  await userEvent.keyboard('sk-new ')
+  await expect.element(field).toHaveValue('sk-new')
+  expect(isWritten()).toBe(false)
+  await page.getByText('Show').click()
+  await expect.element(field).toHaveAttribute('type', 'text')
+  await expect.element(field).toHaveValue('sk-new')
+  expect(isWritten()).toBe(false)
+  await page.getByText('Clear').click()
+  await expect.element(field).toHaveValue('')
 })

@@ -1,0 +1,55 @@
+import { type ComponentProps, useCallback, useLayoutEffect, useReducer, useRef } from 'react'
+
+import { attachRef } from '../attachRef'
+
+type Value = ComponentProps<'input'>['value']
+
+/** Their values are no words of a person, and the browser has rules of its own for them. */
+const OTHER_TYPES = /^(?:number|range|date|month|week|time|datetime-local|color|checkbox|radio|file|hidden)$/
+
+/**
+ * An input whose text stands nowhere in the document. React would write it into the attribute "value", which styles can
+ * read: those of a theme from the web would then see each letter of a key that is typed, and tell their maker.
+ */
+export const TextField = (props: ComponentProps<'input'>) =>
+  OTHER_TYPES.test(props.type ?? '') ? <input {...props} /> : <UnwrittenInput {...props} />
+
+function UnwrittenInput({ value, defaultValue, ref, onChange, onFocus, ...rest }: ComponentProps<'input'>) {
+  const own = useRef<HTMLInputElement>(null)
+  const [, redraw] = useReducer((count: number) => count + 1, 0)
+  const attach = useCallback(
+    (element: HTMLInputElement) => {
+      // Whoever gets it may select its text at once.
+      if (own.current !== element) write(element, value ?? defaultValue)
+      own.current = element
+      return attachRef(ref, element)
+    },
+    // The first text alone counts here.
+    // oxlint-disable-next-line react-hooks/exhaustive-deps
+    [ref],
+  )
+  useLayoutEffect(() => {
+    if (value !== undefined) write(own.current!, value)
+  })
+  return (
+    <input
+      {...rest}
+      ref={attach}
+      onFocus={(event) => {
+        // The browser may give it the focus before anybody has its element.
+        if (!own.current) write(event.currentTarget, value ?? defaultValue)
+        onFocus?.(event)
+      }}
+      onChange={(event) => {
+        onChange?.(event)
+        // Also when the caller has kept the change out, and so draws nothing.
+        redraw()
+      }}
+    />
+  )
+}
+
+function write(element: HTMLInputElement, value: Value): void {
+  const text = String(value ?? '')
+  if (element.value !== text) element.value = text
+}
