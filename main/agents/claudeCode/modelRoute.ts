@@ -264,9 +264,11 @@ export function resolveClaudeCodeThinkingOptions(
     model,
     ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
   )
+  // The program knows no thinking between tools alone, so the lowest effort has to do.
+  const profile = 'disabled' in wire ? wire : { ...wire, least: undefined }
   const maxTokens = model.maxOutputTokens
   const { effort, thinking } = encodeEmissions(
-    resolveReasoningInvocation({ model, profile: wire, selection, maxTokens }),
+    resolveReasoningInvocation({ model, profile, selection, maxTokens }),
   )
   return { ...(effort !== undefined && { effort }), ...(thinking !== undefined && { thinking }) } as Pick<
     Options,
