@@ -107,12 +107,17 @@ async function prepareFile(
   if ((kind === 'audio' || kind === 'video') && !(nativeSupport[kind] && isTaken))
     return note(`This model can't process the attached ${kind} file "${name}".`)
 
-  const file = await materialize(part, mayReadLocalFiles)
-  if (!file) return note(`The attached file "${name}" is not available.`)
+  const load = async () => materialize(part, mayReadLocalFiles)
+  const missing = `The attached file "${name}" is not available.`
   if (kind === 'image' && nativeSupport.image && !(nativeSupport.takes && isTaken)) {
-    const picture = await fitPicturePart(file, pictureLimits)
-    return picture ?? note(`The attached picture "${name}" is of a kind or size that models can't see.`)
+    const fileEntryId = mayReadLocalFiles ? readZentriMeta(part)?.fileEntryId : undefined
+    const picture = await fitPicturePart({ limits: pictureLimits, fileEntryId }, load)
+    if (picture) return { ...part, ...picture }
+    const tooOdd = `The attached picture "${name}" is of a kind or size that models can't see.`
+    return note(picture === null ? tooOdd : missing)
   }
+  const file = await load()
+  if (!file) return note(missing)
   if (kind !== 'pdf') return file
   if (documentUpload && file.url.startsWith('data:'))
     return uploadQuorTempDocument(file, documentUpload, signal)

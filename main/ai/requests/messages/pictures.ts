@@ -21,31 +21,44 @@ export const pictureLimitsFor = (pictures: number): PictureLimits =>
 
 const CACHE_TTL_MS = 60 * 60 * 1000
 
+type Fitting = ReturnType<typeof makeFitting>
+
 /**
- * The picture in a form and a size that services take, or null if it can't be had. The stored file stays as it is, and each
- * picture is made smaller once, not with every question.
+ * The picture in a form and a size that services take: null if it can't be had, undefined if there is no such file. The stored
+ * file stays as it is, and each picture is made smaller once, not with every question.
  */
-export async function fitPicturePart(part: FilePart, limits: PictureLimits): Promise<FilePart | null> {
-  const { isBase64, data } = parseDataUrl(part.url) ?? {}
+export async function fitPicturePart(
+  { limits, fileEntryId }: { limits: PictureLimits; fileEntryId?: string },
+  load: () => Promise<FilePart | undefined>,
+): Promise<Pick<FilePart, 'url' | 'mediaType'> | null | undefined> {
+  const cache = application.get('CacheService')
+  const version = fileEntryId && (await findVersion(fileEntryId))
+  const known = version && cache.get<Fitting>(keyOf(version, limits))
+  if (known) return toUrl(await known)
+
+  const file = await load()
+  const { isBase64, data } = parseDataUrl(file?.url ?? '') ?? {}
   // Others are asked for it by its address.
-  if (!isBase64 || !data) return part
-  const given = { mediaType: part.mediaType, data }
-  const fitting = findFitting(given, limits) ?? (await makeOnce(given, limits))
-  return (
-    fitting && {
-      ...part,
-      mediaType: fitting.mediaType,
-      url: `data:${fitting.mediaType};base64,${fitting.data}`,
-    }
-  )
+  if (!file || !isBase64 || !data) return file
+  const picture = { mediaType: file.mediaType, data }
+  const fitting = findFitting(picture, limits)
+  if (fitting) return toUrl(fitting)
+  const key = keyOf(version || createHash('sha256').update(data).digest('hex'), limits)
+  const making = cache.get<Fitting>(key) ?? makeFitting(picture, limits)
+  cache.set(key, making, CACHE_TTL_MS)
+  return toUrl(await making)
 }
 
-async function makeOnce(picture: { mediaType: string; data: string }, limits: PictureLimits) {
-  const cache = application.get('CacheService')
-  const key = `fitting-picture:${limits.bytes}:${createHash('sha256').update(picture.data).digest('hex')}`
-  const known = cache.get<ReturnType<typeof makeFitting>>(key)
-  if (known) return known
-  const making = makeFitting(picture, limits)
-  cache.set(key, making, CACHE_TTL_MS)
-  return making
+const keyOf = (version: string, { bytes }: PictureLimits) => `fitting-picture:${version}:${bytes}`
+
+async function findVersion(fileEntryId: string): Promise<string | undefined> {
+  try {
+    const { mtime, size } = await application.get('FileManager').getVersion(fileEntryId)
+    return `${fileEntryId}:${mtime}:${size}`
+  } catch {
+    return undefined // Whoever reads the file says what is wrong with it.
+  }
 }
+
+const toUrl = (picture: Awaited<Fitting>) =>
+  picture && { mediaType: picture.mediaType, url: `data:${picture.mediaType};base64,${picture.data}` }
