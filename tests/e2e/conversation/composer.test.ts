@@ -25,11 +25,17 @@ const asked = ({ requests }: ModelServer) =>
 const lastRequest = ({ requests }: ModelServer) =>
   JSON.stringify(requests.findLast(({ call }) => call?.isStreamed)?.body)
 
+/** Without a text: a picture. */
 const paste = (page: Page, text: string) =>
-  page.evaluate((pasted) => {
+  page.evaluate(async (pasted) => {
     const clipboardData = new DataTransfer()
     if (pasted) clipboardData.setData('text/plain', pasted)
-    else clipboardData.items.add(new File([new Uint8Array([1])], 'image.png', { type: 'image/png' }))
+    else {
+      const canvas = new OffscreenCanvas(1, 1)
+      canvas.getContext('2d')
+      const type = 'image/png'
+      clipboardData.items.add(new File([await canvas.convertToBlob({ type })], 'image.png', { type }))
+    }
     const event = new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true })
     document.activeElement!.dispatchEvent(event)
   }, text)
