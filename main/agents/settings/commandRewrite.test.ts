@@ -8,9 +8,9 @@ import { application } from '../../core/application'
 import { forgetRtk } from './commandRewrite'
 
 it.runIf(process.platform !== 'win32')(
-  'runs a command as rtk proposes it, and as it stands when rtk fails',
+  'runs a command as rtk proposes it, but as it stands when rtk fails or the person would be asked',
   async () => {
-    const { app, server, openSession } = await testAgents()
+    const { app, server, openSession, change } = await testAgents()
     const rtk = path.join(app.folder, 'rtk')
     const script = `#!/bin/sh\ncase "$2" in 'echo long') echo "$2 shorter";; *) [ "$1" = --version ] && echo rtk 9.9.9;; esac`
     writeFileSync(rtk, script, { mode: 0o755 })
@@ -23,10 +23,16 @@ it.runIf(process.platform !== 'win32')(
     try {
       const session = openSession()
       const bash = (command: string) => ({ toolCalls: [{ name: 'Bash', input: { command } }] })
-      server.next(bash('echo long'), bash('echo same'), 'Done')
-      await session.say('Talk')
-      await session.untilQuiet()
-      const sent = JSON.stringify(server.requests.at(-1)!.body)
+      const talk = async () => {
+        server.next(bash('echo long'), bash('echo same'), 'Done')
+        await session.say('Talk')
+        await session.untilQuiet()
+        return JSON.stringify(server.requests.at(-1)!.body)
+      }
+      expect(await talk()).toContain('"long"')
+      // As root the program wants to know that it may do everything.
+      change({ configuration: { permission_mode: 'bypassPermissions', env_vars: { IS_SANDBOX: '1' } } })
+      const sent = await talk()
       expect(sent).toContain('long shorter')
       expect(sent).toContain('"same"')
     } finally {

@@ -1,12 +1,12 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
-import { isPathInside } from '../../core/fs'
-import { nearestExistingRealPath } from '../../files/pathGuards'
+import { isNodeError, isPathInside } from '../../core/fs'
+import { isWin } from '../../core/platform'
+import { isMissing, nearestExistingRealPath } from '../../files/pathGuards'
 import { isPattern, listMatching, programOf, readCommands, toText } from './shellWords'
 
 interface ShellCall {
-  shell: string
   command: string
   /** In which it begins. */
   folder: string
@@ -18,13 +18,13 @@ interface ShellCall {
 const MOST_FOLDERS = 50_000
 
 /**
- * A link through which a command reads elsewhere without naming it: the shell puts names in the place of "*", and some
- * programs follow all links below a folder. The agent's own program judges only the words as they are written.
+ * A link through which a command of PowerShell reads elsewhere without naming it: names are put in the place of "*", and
+ * some programs follow all links below a folder. The agent's own program judges only the words as they are written.
  */
-export async function findLinkOut({ shell, command, folder, roots }: ShellCall): Promise<string | undefined> {
-  const search = new LinkSearch(await Promise.all(roots.map(nearestExistingRealPath)))
+export async function findLinkOut({ command, folder, roots }: ShellCall): Promise<string | undefined> {
+  const search = await LinkSearch.open(roots)
   let place = folder
-  for (const words of readCommands(shell, command)) {
+  for (const words of readCommands('PowerShell', command)) {
     for (const word of words) {
       const found = isPattern(word) && (await search.expand(place, word))
       if (found) return found
@@ -57,8 +57,29 @@ function followsLinks(words: readonly string[]): boolean {
 
 // ---- the way through the folders ----------------------------------------------------------------------------
 
-class LinkSearch {
-  constructor(private readonly roots: readonly string[]) {}
+export class LinkSearch {
+  private constructor(private readonly roots: readonly string[]) {}
+
+  /** For what leads out of these folders. */
+  static open = async (roots: readonly string[]): Promise<LinkSearch> =>
+    new LinkSearch(await Promise.all(roots.map(nearestExistingRealPath)))
+
+  isInside = (target: string): boolean => this.roots.some((root) => isPathInside(target, root))
+
+  /** Where something that exists really is, if that is outside. */
+  async follow(place: string, name: string): Promise<string | undefined> {
+    const target = joinUnshortened(place, name)
+    if (target === '/dev/null') return undefined
+    // Git Bash has folders of its own. Whoever asks for one of another computer has already told it who they are.
+    if (isWin && /^(?:[\\/]{2}|\/(?:dev|etc|home|proc|tmp|usr|var)(?:\/|$))/.test(target)) return target
+    try {
+      const real = await fs.realpath(target)
+      return this.isInside(real) ? undefined : real
+    } catch (error) {
+      const isNothing = isMissing(error) || isNodeError(error, 'ENAMETOOLONG') || isNodeError(error, 'ELOOP')
+      return isNothing ? undefined : target
+    }
+  }
 
   /** The first link out among all that the shell meets on its way to what a pattern stands for. */
   async expand(place: string, word: string): Promise<string | undefined> {
@@ -78,9 +99,12 @@ class LinkSearch {
   }
 
   /** The first link out below the folders among these words, or below the present one when there are none. */
-  async below(place: string, words: readonly string[]): Promise<string | undefined> {
-    const named = words.some((word) => isPattern(word)) ? [] : await keepFolders(place, words.map(toText))
-    const waiting = named.length > 0 ? named : [place]
+  async below(place: string, words: readonly string[], orHere = true): Promise<string | undefined> {
+    const named = await keepFolders(
+      place,
+      words.map((word) => (isPattern(word) ? word.replace(/[^/]*[*?[].*$/s, '') || '.' : toText(word))),
+    )
+    const waiting = named.length > 0 || !orHere ? named : [place]
     const seen = new Set(waiting)
     for (const folder of waiting) {
       const entries = await fs.readdir(folder, { withFileTypes: true }).catch(() => [])
@@ -102,8 +126,15 @@ class LinkSearch {
 
   private async findOut(links: readonly string[]): Promise<string | undefined> {
     const targets = await Promise.all(links.map(nearestExistingRealPath))
-    return links.find((_, index) => !this.roots.some((root) => isPathInside(targets[index]!, root)))
+    return links.find((_, index) => !this.isInside(targets[index]!))
   }
+}
+
+/** Behind a link, ".." is not where the link stands. */
+export function joinUnshortened(place: string, name: string): string {
+  // Git Bash has its own names for the drives.
+  const native = isWin ? name.replace(/^(?:\/cygdrive)?\/([a-z])(?:\/|$)/i, '$1:/') : name
+  return path.isAbsolute(native) ? native : `${place}/${native}`
 }
 
 const isLink = (target: string) =>

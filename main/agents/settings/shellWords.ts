@@ -7,12 +7,16 @@ import { escapePattern } from '@shared/utils/escapePattern'
 
 /** Whether the shell puts names in its place. */
 export const isPattern = (word: string): boolean => /[*?[]/.test(word)
+/** The same for a shell that has been told to know more of them. */
+export const mayBePattern = (word: string): boolean => /[*?[~^#]/.test(word)
+
+const SIGNS = '*?[~^#'
 /** What they are in quotes, where they stand for themselves. */
-const QUOTED: Readonly<Record<string, string>> = { '*': '\uE000', '?': '\uE001', '[': '\uE002' }
-const quote = (text: string): string => text.replace(/[*?[]/g, (sign) => QUOTED[sign]!)
+export const quote = (text: string): string =>
+  text.replace(/[*?[~^#]/g, (sign) => String.fromCharCode(0xe000 + SIGNS.indexOf(sign)))
 /** As it is meant where it is no pattern. */
 export const toText = (word: string): string =>
-  word.replace(/[\uE000-\uE002]/g, (sign) => '*?['[sign.charCodeAt(0) - 0xe000]!)
+  word.replace(/[\uE000-\uE005]/g, (sign) => SIGNS[sign.charCodeAt(0) - 0xe000]!)
 
 const PARTS =
   /'(?<single>[^']*)'|"(?<double>(?:\\[^]|[^"\\])*)"|\\(?<escaped>[^])|(?<end>[;|&()\n]+)|(?<space>[\s<>]+)|(?<plain>[^'"\\;|&()\s<>]+|[^])/g
@@ -55,11 +59,12 @@ export const programOf = (words: readonly string[]): string =>
 
 /** As the shell takes it, and hidden files, too. */
 function toRegExp(segment: string): RegExp {
-  if (segment.includes('[')) return /^/
-  const parts = segment.split(/([*?])/).map((part) => SIGNS[part] ?? escapePattern(toText(part)))
+  if (/[[#]/.test(segment)) return /^/
+  const parts = segment
+    .split(/([*?~^])/)
+    .map((part) => (part === '?' ? '.' : /^[*~^]$/.test(part) ? '.*' : escapePattern(toText(part))))
   return new RegExp(`^${parts.join('')}$`, 'is')
 }
-const SIGNS: Readonly<Record<string, string>> = { '*': '.*', '?': '.' }
 
 /** The places in a folder for which a pattern stands. */
 export async function listMatching(folder: string, segment: string): Promise<string[]> {

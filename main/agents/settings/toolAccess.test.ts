@@ -47,6 +47,7 @@ const TABLE: Row[] = [
   ['default', 'interactive', 'agent', 'Bash', { command: 'cat *.txt' }, 'runs'],
   ['default', 'interactive', 'agent', 'Bash', { command: 'cat w*/secret.txt' }, 'asks'],
   ['default', 'interactive', 'agent', 'Bash', { command: 'grep -R secret .' }, 'asks'],
+  ['default', 'headless', 'agent', 'Bash', { command: 'echo $O/secret.txt | xargs head' }, 'refused'],
   ['default', 'interactive', 'agent', 'Bash', { command: 'touch a' }, 'asks'],
   ['default', 'interactive', 'subagent', 'Bash', { command: 'touch a' }, 'asks'],
   ['default', 'headless', 'agent', 'Bash', { command: 'cat $O/secret.txt' }, 'refused'],
@@ -167,6 +168,33 @@ it('asks nobody whether a plan may be written down, and shows it', async () => {
   await session.untilQuiet()
 })
 
+it('lets an agent read what its program has put down for it', async () => {
+  const { server, openSession } = await testAgents()
+  const session = openSession()
+  const bash = (input: object) => ({ toolCalls: [{ name: 'Bash', input }] })
+  const readNamed =
+    (name: RegExp) =>
+    ({ body }: { body: unknown }) => {
+      const [file] = name.exec(JSON.stringify(body))!
+      return { toolCalls: [{ name: 'Read', input: { file_path: file, limit: 3 } }] }
+    }
+  const long = bash({ command: 'seq 60001 120000' })
+  const background = bash({ command: 'echo from behind', run_in_background: true })
+  server.next(
+    long,
+    readNamed(/[^" ]+tool-results[^"\\ ]+/),
+    background,
+    readNamed(/[^" ]+tasks[^"\\ ]+output/),
+    'Done',
+    'Done',
+  )
+  await session.say('Count', { headless: true })
+  await session.untilQuiet()
+  const sent = JSON.stringify(server.requests.map(({ body }) => body))
+  expect(sent).toContain('1\\t60001')
+  expect(sent).toContain('1\\tfrom behind')
+})
+
 it.each([
   ['interactive', 'asks'],
   ['headless', 'refused'],
@@ -199,6 +227,7 @@ it('lets nobody change the agent after a turn that nobody watched', async () => 
     workspace,
     folder: workspace,
     dataPath: workspace,
+    outputs: [],
   }
   expect(await decideToolAccess({ ...call, input: { action: 'rename' } })).toMatchObject({ access: 'deny' })
   expect(await decideToolAccess({ ...call, input: { action: 'status' } })).toMatchObject({ access: 'allow' })
@@ -218,6 +247,7 @@ it('never lets the built-in assistant destroy anything', async () => {
       workspace,
       folder: workspace,
       dataPath: workspace,
+      outputs: [],
     })
   expect(await decide('Bash', 'bash -c "rm -r x"')).toMatchObject({ access: 'deny' })
   expect(await decide('mcp__files__delete_file', '')).toMatchObject({ access: 'deny' })

@@ -21,6 +21,7 @@ import {
 } from './commandTables'
 import { deletesFiles, onlyMovesFiles } from './fileCommands'
 import { findLinkOut } from './linksOut'
+import { findDoubt } from './harmlessLine'
 import { hasFewerRights, modeOf } from './permissionModes'
 import { findRepositoryTraps } from './repositoryTraps'
 import { findServerTool } from './serverTools'
@@ -39,9 +40,11 @@ interface ToolCall {
   /** In which a shell begins: where the last command went. */
   folder: string
   dataPath: string
+  /** Where its program keeps what commands and subagents have said. */
+  outputs: readonly string[]
 }
 
-interface Verdict {
+export interface Verdict {
   access: 'allow' | 'ask' | 'deny'
   /** Refused only because nobody is there who could allow it. */
   isUnattended: boolean
@@ -49,6 +52,8 @@ interface Verdict {
   reason: string
   /** Said above the question, where the call alone doesn't show what there is to consider. */
   explanation?: string
+  /** The agent's program would ask about others like it, and lets nobody ask after the end of a turn. */
+  isOrdinary?: boolean
 }
 
 // ---- the tools ------------------------------------------------------------------------------------------
@@ -93,11 +98,12 @@ const PATH_FIELDS: Readonly<Record<string, string>> = {
 // ---- the table ------------------------------------------------------------------------------------------
 
 type Reason = string | Explanation | false | undefined
-/** For the person, in their language. */
 interface Explanation {
-  toPerson: string
+  /** In their language. */
+  toPerson?: string
+  isOrdinary?: boolean
 }
-const explain = (key: string, parameters?: Record<string, string>): Explanation => ({
+const explain = (key: string, parameters?: Record<string, string>) => ({
   toPerson: t(`agent.ask.${key}`, parameters),
 })
 
@@ -136,13 +142,14 @@ const TABLE: readonly Row[] = [
   ['ask', SHELLS, (call) => sendsFeedback(call) && ASK_FOR_FEEDBACK],
   ['allow', ['Read', 'Glob', 'Grep'], async (call) => (await readsSkill(call)) && 'It belongs to a skill.'],
   ['ask', SHELLS, async (call) => !isBypassing(call) && (await explainRepository(call))],
-  ['ask', SHELLS, async (call) => !isBypassing(call) && (await explainLinkOut(call))],
+  ['ask', ['PowerShell'], async (call) => !isBypassing(call) && (await explainLinkOut(call))],
   [
     'ask',
     SHELLS,
     (call) => isAcceptingEdits(call) && deletesFiles(call.tool, commandOf(call)) && explain('deletion'),
   ],
   ['allow', ['Bash'], async (call) => isAcceptingEdits(call) && (await onlyMoves(call)) && 'It moves files.'],
+  ['ask', ['Bash'], async (call) => !isBypassing(call) && (await explainDoubt(call))],
   ['ask', ['EnterWorktree'], requireApproval],
   ['ask', ['Agent', 'Task'], (call) => call.input['isolation'] === 'worktree' && requireApproval(call)],
   ['ask', Object.keys(PATH_FIELDS), explainOutside],
@@ -159,9 +166,10 @@ export async function decideToolAccess(call: ToolCall): Promise<Verdict | undefi
     const reason = (tools === 'every tool' || tools.includes(call.tool)) && (await appliesBecause(call))
     if (!reason) continue
     const isUnattended = decision === 'deny unattended'
-    const words =
-      typeof reason === 'string' ? { reason } : { reason: reason.toPerson, explanation: reason.toPerson }
-    return { access: isUnattended ? 'deny' : decision, isUnattended, ...words }
+    const access = isUnattended ? 'deny' : decision
+    if (typeof reason === 'string') return { access, isUnattended, reason }
+    const { toPerson: explanation, isOrdinary } = reason
+    return { access, isUnattended, reason: explanation ?? requireApproval(call), explanation, isOrdinary }
   }
   return undefined
 }
@@ -298,10 +306,24 @@ async function explainRepository(call: ToolCall): Promise<Reason> {
   return traps.length > 0 && explain('repository', { names: traps.join(', ') })
 }
 
+/** What isn't known to be harmless asks. */
+async function explainDoubt(call: ToolCall): Promise<Reason> {
+  const { workspace, folder, dataPath, outputs } = call
+  const skills = [application.getPath('feature.agents.skills'), getPluginFolder('')]
+  const doubt = await findDoubt(commandOf(call), {
+    folder,
+    roots: [workspace, dataPath, ...outputs, ...skills],
+    editable: isAcceptingEdits(call) ? [workspace] : [],
+  })
+  if (!doubt) return undefined
+  const { outside: place } = doubt
+  return { ...(place !== undefined && explain('outside', { path: place })), isOrdinary: true }
+}
+
 async function explainLinkOut(call: ToolCall): Promise<Reason> {
-  const { tool: shell, workspace, folder, dataPath } = call
+  const { workspace, folder, dataPath } = call
   const command = commandOf(call)
-  const link = command && (await findLinkOut({ shell, command, folder, roots: [workspace, dataPath] }))
+  const link = command && (await findLinkOut({ command, folder, roots: [workspace, dataPath] }))
   return link && explain('link', { link, target: await nearestExistingRealPath(link) })
 }
 
@@ -312,6 +334,7 @@ async function explainOutside(call: ToolCall): Promise<Reason> {
   for (const requested of pathsOf(call)) {
     if (await isPathInsideAllowedRoots(workspace, dataPath, requested)) continue
     if (!isBypassing(call) && (await isPlan(requested))) continue
+    if (await isOutput(call, requested)) continue
     const target = await nearestExistingRealPath(path.resolve(workspace, expandHome(requested)))
     return explain('outside', { path: target })
   }
@@ -322,6 +345,13 @@ async function explainOutside(call: ToolCall): Promise<Reason> {
 async function isPlan(requested: string): Promise<boolean> {
   const plans = application.getPath('feature.agents.claude.plans')
   return path.isAbsolute(requested) && isPathInsideAllowedRoots(plans, plans, requested)
+}
+
+/** The program tells the agent to read there what was too long, or isn't complete yet. */
+async function isOutput({ tool, outputs }: ToolCall, requested: string): Promise<boolean> {
+  if (!['Read', 'Grep'].includes(tool) || !path.isAbsolute(requested)) return false
+  const areInside = outputs.map((folder) => isPathInsideAllowedRoots(folder, folder, requested))
+  return (await Promise.all(areInside)).some(Boolean)
 }
 
 function pathsOf({ tool, input }: ToolCall): string[] {

@@ -6,6 +6,7 @@ import type {
   PermissionResult,
 } from '@anthropic-ai/claude-agent-sdk'
 import { existsSync } from 'node:fs'
+import os from 'node:os'
 import path from 'node:path'
 
 import { AGENT_TOOLS, resolveDisallowedTools } from '@shared/ai/agentTools'
@@ -19,7 +20,14 @@ import { steerHooks } from '../session/steerHooks'
 import { rewriteCommand } from './commandRewrite'
 import { modeAfterPlan } from './permissionModes'
 import type { SessionContext } from './SessionContext'
-import { APPROVAL_REQUIRED, decideToolAccess, INTERACTIVE, NO_CONSENT, NOBODY_ANSWERS } from './toolAccess'
+import {
+  APPROVAL_REQUIRED,
+  decideToolAccess,
+  INTERACTIVE,
+  NO_CONSENT,
+  NOBODY_ANSWERS,
+  type Verdict,
+} from './toolAccess'
 import { toolApprovalRegistry } from './toolApprovals'
 
 const logger = loggerService.withContext('ClaudeCodeSettingsBuilder')
@@ -40,8 +48,8 @@ type ToolPermissions = Pick<
  */
 export async function buildToolPermissions(context: SessionContext, mode: string): Promise<ToolPermissions> {
   const { agent, session, dataPath } = context
-  /** The calls about which the table wants a person asked, and what it has to say of them. */
-  const asked = new Map<string, string | undefined>()
+  /** The calls about which the table wants a person asked. */
+  const asked: Asked = new Map()
   const { PreToolUse, PostToolUse, PostToolUseFailure } = steerHooks(session.id)
   const time = { hooks: [timeTool(session.id)] }
   const decide = { hooks: [readTable(context, asked)], onFailure: 'block' as const }
@@ -64,10 +72,10 @@ export async function buildToolPermissions(context: SessionContext, mode: string
   }
 }
 
-type Explanations = Map<string, string | undefined>
+type Asked = Map<string, Verdict>
 
 const readTable =
-  ({ agent: { id }, session, dataPath }: SessionContext, asked: Explanations): HookCallback =>
+  ({ agent: { id }, session, dataPath }: SessionContext, asked: Asked): HookCallback =>
   async (event) => {
     if (event.hook_event_name !== 'PreToolUse') return {}
     const { tool_name: tool, tool_input: input, tool_use_id: toolCallId, permission_mode, agent_id } = event
@@ -82,11 +90,15 @@ const readTable =
           workspace: session.workspace.path,
           folder: event.cwd,
           dataPath,
+          outputs: listOutputs(event.transcript_path),
         })
       : { access: 'deny' as const, reason: 'The agent was deleted.', isUnattended: false }
-    const updatedInput = verdict?.access === 'deny' ? undefined : await rewriteInput(tool, input)
+    // The program doesn't know the proposed command, and would ask about it where nobody has to.
+    const isRewritten = verdict?.access === 'ask' || permission_mode === 'bypassPermissions'
+    const updatedInput =
+      verdict?.access !== 'deny' && isRewritten ? await rewriteInput(tool, input) : undefined
     if (!verdict && !updatedInput) return {}
-    if (verdict?.access === 'ask') asked.set(toolCallId, verdict.explanation)
+    if (verdict?.access === 'ask') asked.set(toolCallId, verdict)
     if (verdict?.access === 'deny')
       logger.info('Refused a tool call', { sessionId: session.id, tool, reason: verdict.reason })
     if (verdict?.isUnattended) runtime().tellUnattendedRefusal(session.id)
@@ -98,6 +110,16 @@ const readTable =
       },
     }
   }
+
+/** The folders in which the program keeps what the commands and subagents of a session have said. */
+function listOutputs(transcript: string): string[] {
+  const { dir: project, name: id } = path.parse(transcript)
+  const owner = process.getuid ? `claude-${process.getuid()}` : 'claude'
+  const temporary = [os.tmpdir(), '/tmp'].map((folder) =>
+    path.join(folder, owner, path.basename(project), id, 'tasks'),
+  )
+  return [path.join(project, id), ...temporary]
+}
 
 /** People see with the answer how long its tools took. */
 const timeTool =
@@ -119,13 +141,15 @@ async function rewriteInput(tool: string, input: unknown): Promise<Record<string
 }
 
 const askThePerson =
-  ({ agent, session: { id: sessionId } }: SessionContext, asked: Explanations): CanUseTool =>
+  ({ agent, session: { id: sessionId } }: SessionContext, asked: Asked): CanUseTool =>
   async (toolName, input, { signal, toolUseID: toolCallId, agentID, matchedAskRule }) => {
     if (signal.aborted) return deny('Tool request was cancelled')
     const { currentTurn, userResponse } = getInteraction(sessionId, agentID)
     const isSubagent = Boolean(agentID)
-    const explanation = asked.get(toolCallId)
-    const needsPerson = asked.delete(toolCallId) || INTERACTIVE.includes(toolName) || Boolean(matchedAskRule)
+    const verdict = asked.get(toolCallId)
+    asked.delete(toolCallId)
+    const isOwnQuestion = verdict !== undefined && !verdict.isOrdinary
+    const needsPerson = isOwnQuestion || INTERACTIVE.includes(toolName) || Boolean(matchedAskRule)
     const isLate = currentTurn === 'none' && !isSubagent && !needsPerson
     if (userResponse === 'unavailable' || isLate) {
       logger.warn('Approval requested outside a live interactive turn — denying', { toolName, isSubagent })
@@ -153,7 +177,7 @@ const askThePerson =
         toolName,
         input,
         presentation,
-        explanation,
+        explanation: verdict?.explanation,
       })
     })
     if (toolName !== 'ExitPlanMode' || answer.behavior !== 'allow' || isSubagent) return answer

@@ -62,7 +62,8 @@ it('offers an agent the skills that are switched on, and those of its folder', a
   const moths = path.join(plugins[1]!.path, 'skills/moths')
   const read = async (file: string) => {
     const call = { tool: 'Read', input: { file_path: path.join(moths, file) }, agent, workspace }
-    return (await decideToolAccess({ ...call, dataPath: workspace, interaction: {} } as never))?.access
+    return (await decideToolAccess({ ...call, dataPath: workspace, outputs: [], interaction: {} } as never))
+      ?.access
   }
   // A skill may lead its reader to its own files, and nowhere else.
   expect([await read('SKILL.md'), await read('out/home/secret')]).toEqual(['allow', 'ask'])
