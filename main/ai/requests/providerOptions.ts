@@ -195,6 +195,13 @@ const buildOtherOptions: Build = (parts) => {
   return { [reasoning.namespace]: normalizeOpenAICompatibleParams(all) }
 }
 
+/** Its adapter hands everything on as it is spelled here. */
+const buildOpenRouterOptions: Build = (parts) => {
+  const { serviceTier: service_tier, textVerbosity: verbosity, reasoning } = parts
+  const options = buildGenericProviderOptions(parts)[reasoning.namespace]
+  return { [reasoning.namespace]: withoutAbsent({ ...options, service_tier, verbosity }) }
+}
+
 const BUILDERS: Partial<Record<string, Build>> = {
   openai: buildOpenAIProviderOptions,
   'openai-chat': buildOpenAIProviderOptions,
@@ -209,6 +216,7 @@ const BUILDERS: Partial<Record<string, Build>> = {
   'xai-responses': buildXaiResponsesOptions,
   bedrock: underOwnName,
   ollama: underOwnName,
+  openrouter: buildOpenRouterOptions,
   zentriin: buildAIGatewayOptions,
   'zentriin-chat': buildAIGatewayOptions,
   newapi: buildAIGatewayOptions,
