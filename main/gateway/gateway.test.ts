@@ -194,6 +194,57 @@ it('gives a call of a tool a name that no earlier one has', async () => {
   expect(content).toMatchObject([{ type: 'tool_use', id: expect.stringMatching(/^call_0_./), name }])
 })
 
+it('tells the model which tools an agent has found for it', async () => {
+  const { addModel, anthropic, server } = await runningGateway()
+  const [id, name] = ['call_0', 'ToolSearch']
+  await anthropic.messages.create({
+    model: addModel('openai-responses'),
+    // With so little agents find out whether there is such a model.
+    max_tokens: 1,
+    tools: [{ name, input_schema: { type: 'object' } }],
+    messages: [
+      { role: 'user', content: 'Read my note' },
+      { role: 'assistant', content: [{ type: 'tool_use', id, name, input: {} }] },
+      {
+        role: 'user',
+        content: [
+          {
+            type: 'tool_result',
+            tool_use_id: id,
+            content: [{ type: 'tool_reference', tool_name: 'mcp__notes__read_note' }],
+          },
+        ],
+      },
+    ],
+  })
+  expect(server.requests[0]!.call!.prompt).toContain('mcp__notes__read_note')
+})
+
+it('offers the tools of a namespace, and gives their calls back as calls of that namespace', async () => {
+  const { addModel, openai, server } = await runningGateway()
+  const tool = { type: 'function' as const, name: 'read_note', parameters: CITY }
+  const tools = ['mcp__notes', 'mcp__files'].map((name) => ({
+    type: 'namespace' as const,
+    name,
+    description: 'Tools of a server',
+    tools: [tool],
+  }))
+  const input: OpenAI.Responses.ResponseInput = [{ role: 'user', content: 'Read' }]
+  server.next({ toolCalls: [{ name: 'mcp__files__read_note', input: {} }] })
+  const model = addModel('openai-chat-completions')
+  const ask = () => openai.responses.create({ model, input, tools })
+  const call = (await ask()).output.find(({ type }) => type === 'function_call')!
+  expect(call).toMatchObject({ namespace: 'mcp__files', name: 'read_note' })
+
+  const { call_id } = call as OpenAI.Responses.ResponseFunctionToolCall
+  input.push(call as never, { type: 'function_call_output', call_id, output: 'Milk' })
+  await ask()
+  expect(server.requests.map((request) => request.call!.tools)).toEqual(
+    Array(2).fill(['mcp__notes__read_note', 'mcp__files__read_note']),
+  )
+  expect(JSON.stringify(server.requests[1]!.body)).toContain('"function":{"name":"mcp__files__read_note"')
+})
+
 it('ends the call of a client that goes away', async () => {
   const { addModel, openai, messages, server } = await runningGateway()
   const model = addModel('openai-chat-completions')

@@ -214,6 +214,10 @@ export async function buildAgentParams(input: BuildInput): Promise<AgentParamete
     model,
   )
 
+  const { maxOutputTokens: limit } = standardParams
+  // Programs ask for a single one to learn whether there is such a model.
+  if (limit) standardParams.maxOutputTokens = Math.max(limit, traitsOf(endpointType).leastOutputTokens ?? 0)
+
   const scope = {
     request,
     provider,

@@ -40,6 +40,7 @@ const contentBlocks = {
     source: SourceSchema,
     title: optional(z.string()),
   }),
+  tool_reference: z.object({ type: z.literal('tool_reference'), tool_name: z.string() }),
 }
 const ResultContentSchema = z.union([z.string(), z.array(blockOf(contentBlocks))])
 
@@ -194,6 +195,8 @@ function toolResultToOutput(id: string, content: z.infer<typeof ResultContentSch
     id,
     content.flatMap((block) => {
       if (block.type === 'text') return block.text
+      // Agents offer most tools only once the model has looked them up. Without a word it takes them for missing.
+      if (block.type === 'tool_reference') return `${block.tool_name} can be called now`
       return block.type === 'image' || block.type === 'document' ? (toFile(block) ?? []) : []
     }),
   )

@@ -48,6 +48,7 @@ const items = {
   function_call: z.object({
     type: z.literal('function_call'),
     call_id: z.string(),
+    namespace: optional(z.string()),
     name: z.string(),
     arguments: z.string(),
   }),
@@ -65,21 +66,19 @@ const ItemSchema = z.preprocess(
 )
 type Item = z.infer<typeof ItemSchema>
 
+const ToolSchema = z.looseObject({
+  type: z.string(),
+  name: optional(z.string()),
+  description: optional(z.string()),
+  parameters: optional(z.record(z.string(), z.unknown())),
+})
+
 const ResponsesRequestSchema = z.looseObject({
   model: z.string(),
   input: z.union([z.string(), z.array(ItemSchema)]),
   instructions: optional(z.string()),
   previous_response_id: optional(z.string()),
-  tools: optional(
-    z.array(
-      z.looseObject({
-        type: z.string(),
-        name: optional(z.string()),
-        description: optional(z.string()),
-        parameters: optional(z.record(z.string(), z.unknown())),
-      }),
-    ),
-  ),
+  tools: optional(z.array(ToolSchema.extend({ tools: optional(z.array(ToolSchema)) }))),
   stream: optional(z.boolean()),
   max_output_tokens: optional(z.number()),
   temperature: optional(z.number()),
@@ -102,10 +101,7 @@ function read(body: ResponsesRequest): ReadRequest {
     const message = 'previous_response_id: the gateway keeps no answers, so send the whole conversation'
     throw new RequestError('VALIDATION', message)
   }
-  // The others are the service's own, such as its web search.
-  const tools = (body.tools ?? []).flatMap(({ type, name, description, parameters: schema }) =>
-    type === 'function' && name !== undefined ? { name, description, schema } : [],
-  )
+  const tools = readFunctions(body).map((tool) => ({ ...tool, name: joinName(tool) }))
   const toolNames = new ToolNames(tools.map(({ name }) => name))
   return {
     messages: toUIMessages(body, toolNames),
@@ -121,6 +117,22 @@ function read(body: ResponsesRequest): ReadRequest {
     resolveReasoning: () => ({ reasoningEffort: readEffort(body.reasoning?.effort) }),
   }
 }
+
+/** Codex puts tools into namespaces, those of an MCP server into one. Not every service knows such. */
+interface FunctionName {
+  namespace?: string
+  name: string
+}
+
+const joinName = ({ namespace, name }: FunctionName): string => (namespace ? `${namespace}__${name}` : name)
+
+/** Tools of other types are the service's own, such as its web search. */
+const readFunctions = ({ tools = [] }: Pick<ResponsesRequest, 'tools'>, namespace?: string) =>
+  tools.flatMap((tool): (FunctionName & { description?: string; schema?: Record<string, unknown> })[] => {
+    const { type, name, description, parameters: schema } = tool
+    if (type === 'namespace') return readFunctions(tool, name)
+    return type === 'function' && name !== undefined ? [{ namespace, name, description, schema }] : []
+  })
 
 /** Others than functions are the service's own. */
 function readToolChoice(choice: ResponsesRequest['tool_choice']) {
@@ -165,7 +177,7 @@ function toMessage(
       return messageOf(roleOf(item.role), parts)
     }
     case 'function_call': {
-      const call = { id: item.call_id, name: item.name, input: parseJSON(item.arguments) ?? {} }
+      const call = { id: item.call_id, name: joinName(item), input: parseJSON(item.arguments) ?? {} }
       return messageOf('assistant', [toolCallPart(call, results.get(call.id), names)])
     }
     case 'function_call_output':
@@ -208,11 +220,10 @@ function toLineOrFile(item: Content): string | FilePart | undefined {
 
 // ---- answers ----------------------------------------------------------------------------------------------
 
-interface FunctionCall {
+interface FunctionCall extends FunctionName {
   type: 'function_call'
   id: string
   call_id: string
-  name: string
   arguments: string
   status: 'in_progress' | 'completed'
 }
@@ -223,11 +234,16 @@ class ResponsesWriter extends StreamWriter {
   private readonly itemId = `msg_${this.id}`
   private readonly createdAt = Math.floor(Date.now() / 1000)
   private readonly calls: FunctionCall[] = []
+  private readonly functions: ReadonlyMap<string, FunctionName>
   private text = ''
   private sequence = 0
 
-  constructor(private readonly options: WriterOptions) {
+  constructor(
+    private readonly options: WriterOptions,
+    body: ResponsesRequest,
+  ) {
     super()
+    this.functions = new Map(readFunctions(body).map((tool) => [joinName(tool), tool]))
   }
 
   protected begin(): void {
@@ -257,13 +273,15 @@ class ResponsesWriter extends StreamWriter {
     return { ...this.describe('completed'), output: [this.describeMessage('completed'), ...this.calls] }
   }
 
-  private call(callId: string, name: string, input: unknown): void {
+  private call(callId: string, joinedName: string, input: unknown): void {
     if (this.calls.some(({ call_id }) => call_id === callId)) return
     const text = JSON.stringify(input)
+    const { namespace, name } = this.functions.get(joinedName) ?? { name: joinedName }
     const call: FunctionCall = {
       type: 'function_call',
       id: `fc_${callId}`,
       call_id: callId,
+      ...(namespace && { namespace }),
       name,
       arguments: text,
       status: 'completed',
@@ -314,7 +332,7 @@ class ResponsesWriter extends StreamWriter {
 export const openaiResponses: Dialect<ResponsesRequest> = {
   schema: ResponsesRequestSchema,
   read,
-  createWriter: (options) => new ResponsesWriter(options),
+  createWriter: (options, body) => new ResponsesWriter(options, body),
   errors: 'openai',
   formatError: (body) => {
     const { code, message } = (body as { error: { code: string; message: string } }).error

@@ -40,6 +40,8 @@ interface EndpointTraits {
   reasoningFormat?: ReasoningFormatType
   /** Under which name gateways take options for the models that they serve over it. */
   gatewayOptionsKey?: string
+  /** Less than this many tokens for an answer are refused. */
+  leastOutputTokens?: number
   /** What a model must be able to do that is called in this way first of all. */
   impliedCapability?: ModelCapability
 }
@@ -62,6 +64,7 @@ const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
     path: '/responses',
     reasoningFormat: 'openai-responses',
     gatewayOptionsKey: 'openai',
+    leastOutputTokens: 16,
   },
   'anthropic-messages': {
     labelKey: 'endpoint_type.anthropic_messages',
