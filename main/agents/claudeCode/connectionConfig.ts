@@ -2,11 +2,10 @@ import { createHash } from 'node:crypto'
 import { isDeepStrictEqual } from 'node:util'
 
 import type { Agent, AgentSession } from '@shared/data/agent'
-import { parseUniqueModelId } from '@shared/data/model'
+import { parseUniqueModelId, resolveInputWindow } from '@shared/data/model'
 import { isSupportFastMode } from '@shared/data/provider'
 import { isRecord } from '@shared/utils/isRecord'
 
-import { resolveInputWindow } from '../../ai/context/budgets'
 import { resolveKnowledgeBaseScope } from '../../ai/requests/knowledgeScope'
 import { getAppLanguage } from '../../core/i18n'
 import { agentService } from '../../data/agent/AgentService'

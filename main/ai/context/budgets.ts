@@ -1,15 +1,6 @@
-import type { Model } from '@shared/data/model'
+import { resolveInputWindow, type TokenLimits } from '@shared/data/model'
 
 /** How the window of a model is divided. */
-
-export type ModelLimits = Pick<Model, 'contextWindow' | 'maxInputTokens'>
-
-/** What a prompt may fill: some models take in less than their window holds. */
-export function resolveInputWindow({ contextWindow, maxInputTokens }: ModelLimits): number | undefined {
-  return contextWindow && maxInputTokens
-    ? Math.min(contextWindow, maxInputTokens)
-    : contextWindow || maxInputTokens
-}
 
 /**
  * What most models hold that nobody knows anything of. Without any limit a long chat with them would end in an error that
@@ -17,7 +8,7 @@ export function resolveInputWindow({ contextWindow, maxInputTokens }: ModelLimit
  */
 const USUAL_WINDOW = 128_000
 
-export const assumeInputWindow = (model: ModelLimits): number => resolveInputWindow(model) ?? USUAL_WINDOW
+export const assumeInputWindow = (model: TokenLimits): number => resolveInputWindow(model) ?? USUAL_WINDOW
 
 /** Share of the window that one output of a tool may fill. */
 const IN_FLIGHT_TOOL_OUTPUT_WINDOW_RATIO = 0.25

@@ -1,11 +1,16 @@
 import type { ContextSettingsOverride } from '@shared/data/assistant'
-import { isUniqueModelId, type Model, parseUniqueModelId } from '@shared/data/model'
+import {
+  isUniqueModelId,
+  type Model,
+  parseUniqueModelId,
+  resolveInputWindow,
+  type TokenLimits,
+} from '@shared/data/model'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { modelService } from '../../data/model/ModelService'
-import { type ModelLimits, resolveInputWindow } from './budgets'
 
 const logger = loggerService.withContext('ContextSettings')
 
@@ -51,7 +56,7 @@ export function resolveContextSettings(
 }
 
 export function resolveRequestContextSettings(
-  model: Pick<Model, 'id'> & ModelLimits,
+  model: Pick<Model, 'id'> & TokenLimits,
   override?: ContextSettingsOverride | null,
 ): { contextSettings: ContextSettings; compressionModel: CompressionModel | null } {
   const contextSettings = resolveContextSettings(resolveGlobalContextSettings(), override)
@@ -64,7 +69,7 @@ export function resolveRequestContextSettings(
 /** The model itself unless another is chosen. Null, with a word in the log, when that isn't there any more. */
 function resolveCompressionModel(
   uniqueModelId: string | undefined,
-  model: Pick<Model, 'id'> & ModelLimits,
+  model: Pick<Model, 'id'> & TokenLimits,
 ): CompressionModel | null {
   if (!uniqueModelId || uniqueModelId === model.id)
     return { uniqueModelId: model.id, contextWindow: resolveInputWindow(model) ?? null }

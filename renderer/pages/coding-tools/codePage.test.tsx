@@ -28,6 +28,7 @@ const model = {
   apiModelId: 'model-1',
   name: 'Model 1',
   capabilities: [],
+  contextWindow: 128_000,
   isEnabled: true,
   isHidden: false,
   supportsStreaming: true,
@@ -44,7 +45,10 @@ beforeEach(() => {
   mainProcess.serve('GET', '/providers/my-service/api-keys', () => ({
     keys: [{ id: 'k', key: 'sk-service', isEnabled: true }],
   }))
-  mainProcess.serve('GET', '/models', () => [model])
+  mainProcess.serve('GET', '/models', () => [
+    model,
+    { ...model, id: 'my-service::model-2', apiModelId: 'model-2', contextWindow: 64_000 },
+  ])
   mainProcess.serve('GET', '/models/my-service::model-1', () => model)
   mainProcess.answer('binary.get_tool_snapshots', () => ({}))
   mainProcess.answer('code_cli.read_config', () => ({ files: [file] }))
@@ -84,6 +88,7 @@ it('switches a provider on and off, and leaves the file as the person had writte
       ANTHROPIC_AUTH_TOKEN: 'sk-service',
       ANTHROPIC_BASE_URL: 'https://api.example.com',
       ANTHROPIC_MODEL: 'model-1',
+      CLAUDE_CODE_MAX_CONTEXT_TOKENS: '128000',
     },
   })
   await theSwitch().click()
@@ -101,7 +106,7 @@ it('stays off when the files can’t be written', async () => {
 })
 
 it('knows its own files again when each kind of work has a model of its own', async () => {
-  const env = { ANTHROPIC_DEFAULT_OPUS_MODEL: 'model-1' }
+  const env = { ANTHROPIC_DEFAULT_OPUS_MODEL: 'model-1', ANTHROPIC_DEFAULT_HAIKU_MODEL: 'model-2' }
   const connection = { ANTHROPIC_AUTH_TOKEN: 'sk-service', ANTHROPIC_BASE_URL: 'https://api.example.com' }
   file = { ...file, content: JSON.stringify({ env: { ...env, ...connection } }), original: mine }
   mainProcess.setPreference('feature.code_cli.tools', {
@@ -115,6 +120,8 @@ it('knows its own files again when each kind of work has a model of its own', as
   await page.getByRole('button', { name: /Model and options.*My service/ }).click()
   await page.getByRole('button', { name: 'Advanced settings' }).click()
   await expect.element(page.getByText(/sk-service/)).toBeVisible()
+  // The smallest has to do with what the others hand it.
+  await expect.element(page.getByText(/CLAUDE_CODE_MAX_CONTEXT_TOKENS.*64000/)).toBeVisible()
   expect(page.getByRole('dialog').getByRole('alert').elements()).toEqual([])
 })
 

@@ -64,6 +64,13 @@ export type TokenLimits = Pick<Model, 'contextWindow' | 'maxInputTokens' | 'maxO
 export const tokenLimitsOf = ({ contextWindow, maxInputTokens, maxOutputTokens }: TokenLimits): TokenLimits =>
   withoutAbsent({ contextWindow, maxInputTokens, maxOutputTokens })
 
+/** What a prompt may fill: some models take in less than their window holds. */
+export function resolveInputWindow({ contextWindow, maxInputTokens }: TokenLimits): number | undefined {
+  return contextWindow && maxInputTokens
+    ? Math.min(contextWindow, maxInputTokens)
+    : contextWindow || maxInputTokens
+}
+
 export const CreateModelSchema = z.strictObject({
   providerId: z.string().min(1),
   modelId: z.string().min(1),

@@ -30,7 +30,15 @@ const provider: Provider = {
 }
 const record = { endpointTypes: undefined, capabilities: [], contextWindow: 64_000 } as unknown as Model
 const aimAt = (cliTool: CodeCli, model = 'maker/model-1', apiKey = 'sk-ours') =>
-  findAim(cliTool, { provider, apiKey, model, modelLabel: 'Model 1', record, writePrimaryModel: true })
+  findAim(cliTool, {
+    provider,
+    apiKey,
+    model,
+    modelLabel: 'Model 1',
+    record,
+    contextWindow: 64_000,
+    writePrimaryModel: true,
+  })
 
 /** As they are read from the disk. */
 const files = (cliTool: CodeCli, texts: Partial<Record<CliConfigTarget, string>> = {}): CliConfigFile[] =>

@@ -3,6 +3,7 @@ import {
   isUniqueModelId,
   type Model,
   parseUniqueModelId,
+  resolveInputWindow,
   type UniqueModelId,
 } from '@shared/data/model'
 import type { CodeCli } from '@shared/data/preference'
@@ -91,7 +92,8 @@ interface Choice {
 /** Servers on one's own computer take any, but the tools want one. */
 const PLACEHOLDER_KEY = 'local'
 
-export async function resolveContext({ cliTool, modelId, writePrimaryModel, gateway }: Choice): Promise<Aim> {
+export async function resolveContext(choice: Choice): Promise<Aim> {
+  const { cliTool, modelId, writePrimaryModel, gateway } = choice
   const { providerId, modelId: ownId } = parseUniqueModelId(modelId)
   const readingRecord = readModel(modelId)
   if (gateway) {
@@ -108,6 +110,7 @@ export async function resolveContext({ cliTool, modelId, writePrimaryModel, gate
       model,
       modelLabel: record?.name || ownId,
       record,
+      contextWindow: await readContextWindow(choice, record),
       writePrimaryModel,
     })
   }
@@ -126,6 +129,7 @@ export async function resolveContext({ cliTool, modelId, writePrimaryModel, gate
     model,
     modelLabel: record?.name || model,
     record,
+    contextWindow: await readContextWindow(choice, record),
     writePrimaryModel,
   })
 }
@@ -137,6 +141,21 @@ async function readModel(uniqueModelId: UniqueModelId): Promise<Model | undefine
     logger.warn(`Failed to load model record for ${uniqueModelId}`, error)
     return undefined
   }
+}
+
+/** With a model for each kind of work, that of the smallest. */
+async function readContextWindow(
+  { modelId, configBlob, writePrimaryModel, gateway }: Choice,
+  record: Model | undefined,
+): Promise<number | undefined> {
+  if (writePrimaryModel) return record && resolveInputWindow(record)
+  const { providerId } = parseUniqueModelId(modelId)
+  const names = CLAUDE_MODEL_ROLES.map((role) => readRole(configBlob, role))
+  const models = await dataApiService.get('/models', { query: gateway ? {} : { providerId } })
+  const sizes = models
+    .filter((model) => names.includes(toToolModelName(model, gateway !== undefined)))
+    .flatMap((model) => resolveInputWindow(model) ?? [])
+  return sizes.length > 0 ? Math.min(...sizes) : undefined
 }
 
 export const readProviderApiKeys = async (providerId: string): Promise<ApiKeyEntry[]> =>

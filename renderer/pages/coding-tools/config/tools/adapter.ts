@@ -30,6 +30,8 @@ export interface Aim {
   modelLabel: string
   /** Absent when its record couldn't be read. */
   record?: Model
+  /** How many tokens any of the tool's models can read. Left to itself, a tool takes unknown models for larger ones. */
+  contextWindow?: number
   endpoint: { type: EndpointType; baseUrl: string }
   /** False: the tool gets a model for each kind of work instead. */
   writePrimaryModel: boolean

@@ -13,17 +13,19 @@ export const claude: CliConfigAdapter = {
       ['env', 'ANTHROPIC_BASE_URL'],
       ['env', 'ANTHROPIC_AUTH_TOKEN'],
       ['env', 'ANTHROPIC_MODEL'],
+      ['env', 'CLAUDE_CODE_MAX_CONTEXT_TOKENS'],
       // Would be sent along with the token.
       ['env', 'ANTHROPIC_API_KEY'],
     ],
   }),
-  connect: (files, { endpoint, apiKey, model, writePrimaryModel }) =>
+  connect: (files, { endpoint, apiKey, model, contextWindow, writePrimaryModel }) =>
     change(
       files,
       'claude-settings',
       [['env', 'ANTHROPIC_BASE_URL'], endpoint.baseUrl || undefined],
       [['env', 'ANTHROPIC_AUTH_TOKEN'], apiKey || undefined],
       [['env', 'ANTHROPIC_MODEL'], writePrimaryModel ? model : undefined],
+      [['env', 'CLAUDE_CODE_MAX_CONTEXT_TOKENS'], contextWindow?.toString()],
     ),
   readConnection: ({ 'claude-settings': settings }) => {
     const env = asSettings(settings?.env)

@@ -17,6 +17,7 @@ export const codex: CliConfigAdapter = {
   managed: ({ 'codex-auth': auth }) => ({
     'codex-config': [
       ['model'],
+      ['model_context_window'],
       ['model_provider'],
       ['model_providers', OURS],
       ['disable_response_storage'],
@@ -28,7 +29,7 @@ export const codex: CliConfigAdapter = {
     // Someone who has signed in since keeps that.
     'codex-auth': auth?.auth_mode === 'apikey' ? [['OPENAI_API_KEY'], ['auth_mode']] : [],
   }),
-  connect(files, { provider, endpoint, apiKey, model }, { remoteCompaction }) {
+  connect(files, { provider, endpoint, apiKey, model, contextWindow }, { remoteCompaction }) {
     const name = entryName(provider)
     const entry = {
       name: remoteCompaction === true ? REMOTE_COMPACTION_NAME : provider.name,
@@ -40,6 +41,7 @@ export const codex: CliConfigAdapter = {
       files,
       'codex-config',
       [['model'], model],
+      [['model_context_window'], contextWindow],
       [['model_provider'], name],
       [['model_providers', name], entry],
     )
