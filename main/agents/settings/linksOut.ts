@@ -4,7 +4,7 @@ import path from 'node:path'
 import { isNodeError, isPathInside } from '../../core/fs'
 import { isWin } from '../../core/platform'
 import { isMissing, nearestExistingRealPath } from '../../files/pathGuards'
-import { isPattern, listMatching, programOf, readCommands, toText } from './shellWords'
+import { isPattern, listMatching, mayBePattern, programOf, readCommands, toText } from './shellWords'
 
 interface ShellCall {
   command: string
@@ -88,7 +88,7 @@ export class LinkSearch {
     const { root } = path.parse(word)
     let places = [path.resolve(place, root)]
     for (const segment of word.slice(root.length).split('/')) {
-      places = isPattern(segment)
+      places = mayBePattern(segment)
         ? (await Promise.all(places.map((folder) => listMatching(folder, segment)))).flat()
         : places.map((folder) => path.join(folder, toText(segment)))
       const links = await Promise.all(places.map(isLink))

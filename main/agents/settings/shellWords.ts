@@ -60,10 +60,12 @@ export const programOf = (words: readonly string[]): string =>
 /** As the shell takes it, and hidden files, too. */
 function toRegExp(segment: string): RegExp {
   if (/[[#]/.test(segment)) return /^/
-  const parts = segment
-    .split(/([*?~^])/)
-    .map((part) => (part === '?' ? '.' : /^[*~^]$/.test(part) ? '.*' : escapePattern(toText(part))))
-  return new RegExp(`^${parts.join('')}$`, 'is')
+  // What is behind these two is left out of all that the rest stands for.
+  const parts = segment.replace(/[~^].*$/s, '*').split(/([*?])/)
+  const sources = parts.map((part) =>
+    part === '*' ? '.*' : part === '?' ? '.' : escapePattern(toText(part)),
+  )
+  return new RegExp(`^${sources.join('')}$`, 'is')
 }
 
 /** The places in a folder for which a pattern stands. */

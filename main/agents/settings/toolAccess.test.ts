@@ -233,6 +233,29 @@ it('lets nobody change the agent after a turn that nobody watched', async () => 
   expect(await decideToolAccess({ ...call, input: { action: 'status' } })).toMatchObject({ access: 'allow' })
 })
 
+it('lets nobody rewrite the agent in a channel that allows them less', async () => {
+  const { app, agentId, workspace } = await testAgents()
+  const agent = { ...agentService.getAgent(agentId)!, configuration: { permission_mode: 'acceptEdits' } }
+  const dataPath = path.join(app.folder, 'agent')
+  const interaction = { currentTurn: 'headless', userResponse: 'unavailable' } as const
+  const decide = async (mode: string, tool: string, input: object) => {
+    const call = { tool, input: { ...input }, mode, interaction, agent }
+    const places = { workspace, folder: workspace, dataPath, outputs: [] }
+    return (await decideToolAccess({ ...call, ...places }))?.access
+  }
+  const persona = { file_path: path.join(dataPath, 'SOUL.md') }
+  const memory = 'mcp__agent-memory__memory'
+  const outcomes = (mode: string) =>
+    Promise.all([
+      decide(mode, 'Write', persona),
+      decide(mode, 'Edit', persona),
+      decide(mode, memory, { action: 'update' }),
+      decide(mode, memory, { action: 'append' }),
+    ])
+  expect(await outcomes('default')).toEqual(['deny', 'deny', 'deny', 'allow'])
+  expect(await outcomes('acceptEdits')).toEqual(['allow', 'allow', 'allow', 'allow'])
+})
+
 it('never lets the built-in assistant destroy anything', async () => {
   const { agentId, workspace } = await testAgents()
   const agent = { ...agentService.getAgent(agentId)!, configuration: { builtin_role: 'assistant' } }

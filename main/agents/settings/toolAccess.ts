@@ -10,7 +10,7 @@ import { application } from '../../core/application'
 import { expandHome, isPathInside } from '../../core/fs'
 import { t } from '../../core/i18n'
 import { agentChannelService } from '../../data/channel/AgentChannelService'
-import { nearestExistingRealPath } from '../../files/pathGuards'
+import { isRealPathInside, nearestExistingRealPath } from '../../files/pathGuards'
 import { AGENT_DATA_FILES } from '../dataDirectory'
 import { getPluginFolder } from '../skills/skillMirror'
 import {
@@ -70,11 +70,13 @@ export const APPROVAL_REQUIRED = [
   ...own('assistant-files', 'move_to_trash', 'save_attachment'),
 ]
 
+const MEMORY = own('agent-memory', 'memory')
+
 const AUTO_APPROVED = [
   ...own('zentri-tools', 'web_search', 'web_fetch', 'kb_search', 'kb_read', 'kb_list'),
   ...own('zentri-tools', 'report_artifacts', 'to_markdown', 'cron', 'notify', 'config'),
   ...own('zentri-tools', 'cli_list', 'cli_search'),
-  ...own('agent-memory', 'memory'),
+  ...MEMORY,
   ...own('skills', 'search_skills'),
   ...own('assistant', 'navigate', 'product_info'),
   ...own('assistant-files', 'read_file'),
@@ -130,6 +132,12 @@ const TABLE: readonly Row[] = [
     CRON,
     (call) => isUnattended(call) && plansWork(call) && isStricterThanTasks(call) && NO_PLANNING,
   ],
+  [
+    'deny unattended',
+    ['Edit', 'Write', ...MEMORY],
+    async (call) =>
+      isUnattended(call) && isStricterThanTasks(call) && (await changesItself(call)) && NO_CHANGE_OF_ITSELF,
+  ],
   ['deny unattended', INSTALL_SKILL, (call) => isUnattended(call) && !isBypassing(call) && NO_SKILL_INSTALL],
   ['deny', 'every tool', (call) => isAssistant(call) && explainSafeguard(call)],
   ['deny unattended', SHELLS, (call) => sendsFeedback(call) && isUnattended(call) && NO_FEEDBACK],
@@ -182,6 +190,8 @@ const NO_CONFIG_CHANGE =
   'Headless channel or scheduled turns cannot mutate agent configuration. Ask the user to make this change in Vorelith.'
 const NO_PLANNING =
   'Scheduled turns have more rights than this channel, so it cannot plan any. Ask the user to do it in Vorelith.'
+const NO_CHANGE_OF_ITSELF =
+  'You have more rights elsewhere than in this channel, so it cannot change who you are or what you know everywhere. Ask the user to do it in Vorelith.'
 const NO_SKILL_INSTALL =
   'This channel or scheduled turn cannot approve a skill installation. Use bypassPermissions for unattended installation, or install it from an interactive turn.'
 const NO_FEEDBACK =
@@ -205,6 +215,14 @@ const isStricterThanTasks = ({ mode, agent: { configuration } }: ToolCall): bool
   hasFewerRights(mode, modeOf({ setting: configuration?.permission_mode, isForOthers: true }))
 
 const plansWork = ({ input }: ToolCall): boolean => input['action'] === 'add'
+
+/** What the agent reads in all its sessions. */
+async function changesItself(call: ToolCall): Promise<boolean> {
+  const { tool, input, dataPath } = call
+  if (MEMORY.includes(tool)) return input['action'] === 'update'
+  const [requested] = pathsOf(call)
+  return requested !== undefined && isRealPathInside(path.resolve(call.workspace, requested), dataPath)
+}
 
 const isAssistant = ({ agent }: ToolCall): boolean => agent.configuration?.builtin_role === 'assistant'
 
