@@ -15,6 +15,10 @@ const PLAIN_NAME = /^(?:id|label|name|scope|type)$|^allowed_|_(?:method|type)$/i
 const PLAIN_VALUE =
   /^(?:[a-z]+(?:[ ._/-][a-z]+)*(?:-\d)?|[\d .:,-]+|https?:\/\/[^@?]+|(?:[.~]{0,2}|[a-z]:)[\\/].*|[\w.+-]+@[\w.-]+|@[\w.-]+\/[\w.-]+(?:@[\w.-]+)?|--?[a-z-]+)$/i
 
+/** Services of this computer take any word for a key, such as "ollama" or "lm-studio": it hides nothing, and stands in many texts. */
+export const isAnyWord = (key: string): boolean =>
+  key.length < 12 && /^(?:[a-z]+(?:[ _-][a-z]+)*|\d+)$/i.test(key)
+
 interface Spellings {
   plain: string[]
   base64: string[]

@@ -36,6 +36,12 @@ it.each<ProviderSettings>([
   expect(error.message).toBe('Refused: *** | *** | *** | "***" | "\\"***\\"" | *** | *** | *** | ***')
 })
 
+it('leaves the word that a service of this computer takes for a key', () => {
+  const error = new Error('Is ollama running?')
+  const settings = { apiKey: 'ollama', headers: { Authorization: 'Bearer ollama' } }
+  expect(hideKeys(error, settings).message).toBe('Is ollama running?')
+})
+
 it('leaves what a program says of itself', () => {
   const headers = { 'User-Agent': 'Vorelith/1.0', 'Content-Type': 'application/json', 'X-Title': 'Vorelith' }
   const text = 'Vorelith/1.0 must send application/json'

@@ -1,5 +1,5 @@
 import { secretsInAddresses } from '@shared/utils/addressSecrets'
-import { hiderOf } from '@shared/utils/secretValues'
+import { hiderOf, isAnyWord } from '@shared/utils/secretValues'
 
 import type { ProviderSettings } from '../providers/providerSettings'
 
@@ -30,7 +30,9 @@ export function hideKeys<Value>(error: Value, settings: ProviderSettings = {}): 
     ...Object.entries(headers).flatMap(([name, value]) =>
       PLAIN_HEADER.test(name) ? [] : [value, value.replace(SCHEME, '')],
     ),
-  ].filter((secret) => secret !== undefined)
+  ]
+    .filter((secret) => secret !== undefined)
+    .filter((secret) => secret !== apiKey || !isAnyWord(secret))
   if (secrets.length) hideIn(error, hiderOf(secrets), new Set())
   return error
 }

@@ -152,6 +152,18 @@ it('keeps every secret out of the bytes of the database and gives it back after 
   expect((await start(folder)).read()).toEqual(SECRETS)
 })
 
+it('hides the keys of services in texts, but no word that a service of this computer takes for one', async () => {
+  const { db, schema } = await start(folder)
+  const { hideSecrets } = await import('@shared/utils/hideSecrets')
+  const keys = ['ollama', 'lm-studio', '123456', 'k7Qz-09b'].map((key) => ({ id: key, key, isEnabled: true }))
+  db.insert(schema.userProviderTable)
+    .values({ providerId: 'p', name: 'P', orderKey: 'a0', apiKeys: keys })
+    .run()
+  expect(hideSecrets('ollama or lm-studio with 123456 and k7Qz-09b')).toBe(
+    'ollama or lm-studio with 123456 and ***',
+  )
+})
+
 it('seals the addresses that an older version kept readable', async () => {
   const { db, schema, preferences } = await start(folder)
   db.insert(schema.mcpServerTable).values({ name: 'M' }).run()

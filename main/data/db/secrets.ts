@@ -1,6 +1,7 @@
 import { createCipheriv, createDecipheriv, randomBytes } from 'node:crypto'
 
-import { rememberSecrets } from '@shared/utils/secretValues'
+import type { ApiKeyEntry } from '@shared/data/provider'
+import { isAnyWord, rememberSecrets } from '@shared/utils/secretValues'
 
 import { loggerService } from '../../core/logger'
 import { currentKey, findKey } from './secretKeys'
@@ -52,8 +53,13 @@ export function openSecret(stored: string, place: string): string | undefined {
   return JSON.stringify(opened.map((text) => JSON.parse(text) as unknown).reduce(combine))
 }
 
-const remember = (text: string, place: string) =>
-  rememberSecrets(JSON.parse(text), MIXED_PLACES.has(place) ? 'value' : undefined)
+function remember(text: string, place: string): void {
+  let value = JSON.parse(text) as unknown
+  if (place === 'user_provider.api_keys') {
+    value = (value as ApiKeyEntry[]).filter(({ key }) => !isAnyWord(key))
+  }
+  rememberSecrets(value, MIXED_PLACES.has(place) ? 'value' : undefined)
+}
 
 export const isSealed = (stored: string) => stored.startsWith(MARK)
 
