@@ -20,8 +20,6 @@ export async function startOAuthServer() {
     authorizations: [] as (string | undefined)[],
     accessToken: '',
     apiKeys: ['gateway-key-1', '', 'gateway-key-2'],
-    /** The browser gets this state back in place of its own. */
-    wrongState: undefined as string | undefined,
     stop: () => closeServer(http),
     [Symbol.asyncDispose]: () => server.stop(),
   }
@@ -39,7 +37,7 @@ export async function startOAuthServer() {
       codes.set(code, searchParams.get('code_challenge')!)
       const back = new URL(searchParams.get('redirect_uri')!)
       back.searchParams.set('code', code)
-      back.searchParams.set('state', server.wrongState ?? searchParams.get('state')!)
+      back.searchParams.set('state', searchParams.get('state')!)
       return void response.writeHead(302, { location: back.href }).end()
     }
     if (pathname === '/discovery')

@@ -1,7 +1,10 @@
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from 'node:http'
 
+import { loggerService } from '../../../core/logger'
 import { drawCallbackPage } from './callbackPage'
 import { OAuthServiceError } from './errors'
+
+const logger = loggerService.withContext('OAuthCallback')
 
 export interface LoopbackConfig {
   /** Where the service sends the browser back to. */
@@ -96,21 +99,18 @@ export class LoopbackCallbackTransport {
     // Else the browser would keep the port open for further requests.
     response.setHeader('Connection', 'close')
     if (url?.pathname !== this.config.path) return void response.writeHead(404).end()
-    const outcome = readCallback(url.searchParams, this.wait?.expectedState)
+    const state = url.searchParams.get('state')
+    const isAwaited = this.wait !== undefined && state === this.wait.expectedState
+    const code = isAwaited ? url.searchParams.get('code') : null
     response
       .writeHead(200, { 'Content-Type': 'text/html; charset=utf-8' })
-      .end(drawCallbackPage('code' in outcome))
-    if ('code' in outcome) this.wait?.resolve(outcome.code)
-    else this.wait?.reject(new OAuthServiceError(outcome.fault))
+      .end(drawCallbackPage(Boolean(code)))
+    // Any page can call this address, so what nobody waits for ends no sign-in.
+    if (!isAwaited) logger.warn('Ignored a callback that belongs to no sign-in')
+    else if (code) this.wait?.resolve(code)
+    else this.wait?.reject(new OAuthServiceError(explainRefusal(url.searchParams.get('error'))))
   }
 }
 
-function readCallback(
-  query: URLSearchParams,
-  expectedState: string | undefined,
-): { code: string } | { fault: string } {
-  const [error, state, code] = ['error', 'state', 'code'].map((name) => query.get(name))
-  if (error) return { fault: `OAuth provider returned error: ${error}` }
-  if (!state || state !== expectedState) return { fault: 'OAuth callback state mismatch' }
-  return code ? { code } : { fault: 'No authorization code received' }
-}
+const explainRefusal = (error: string | null): string =>
+  error ? `OAuth provider returned error: ${error}` : 'No authorization code received'

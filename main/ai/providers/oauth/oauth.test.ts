@@ -94,13 +94,28 @@ describe('over the browser', () => {
     for (const secret of [server.accessToken, ...secrets]) expect(log).not.toContain(secret)
   })
 
-  it('refuses a wrong state, and can be tried again', async () => {
-    server.wrongState = 'somebody-else'
-    await expect(service.signIn(CODEX)).rejects.toThrow('OAuth callback state mismatch')
-    expect(server.grants).toEqual([])
-    expect(read().isEnabled).toBe(false)
-    server.wrongState = undefined
-    await service.signIn(CODEX)
+  it('waits on whatever other pages say, but not when the service refuses', async () => {
+    const opened = vi.mocked(desktop.openExternal).mockResolvedValue()
+    const begin = async () => {
+      const signIn = service.signIn(CODEX)
+      signIn.catch(() => {})
+      await vi.waitFor(() => expect(opened).toHaveBeenCalled())
+      const address = new URL(opened.mock.lastCall![0])
+      const back = new URL(address.searchParams.get('redirect_uri')!)
+      const say = (query: string) => fetch(`${back.href}?${query}`).then((page) => page.text())
+      return { signIn, address, say, state: address.searchParams.get('state')! }
+    }
+    const first = await begin()
+    for (const query of ['error=denied', 'error=denied&state=x', 'code=stolen&state=x', 'code=stolen'])
+      expect(await first.say(query)).toContain('Sign-in failed')
+    await fetch(first.address)
+    expect(await first.signIn).toEqual({ accountId: null })
+    expect(server.grants.map(({ code }) => code)).not.toContain('stolen')
+
+    opened.mockClear()
+    const second = await begin()
+    await second.say(`error=denied&state=${second.state}`)
+    await expect(second.signIn).rejects.toThrow('OAuth provider returned error: denied')
   })
 
   it('lets one sign-in wait at a time, until the person gives up', async () => {
