@@ -172,6 +172,12 @@ describe('a document without text', () => {
     ['scanned pages', 'pdf', () => makePdf(['', '2', '']), 'No text found'],
     ['an archive that unpacks to 2 GB', 'docx', () => bomb(2 ** 31), 'too large'],
     ['one that hides how much it unpacks to', 'docx', () => bomb(1000), 'too large'],
+    [
+      'the same behind other bytes',
+      'docx',
+      () => Buffer.concat([Buffer.from('PK'), bomb(1000)]),
+      'too large',
+    ],
     ['an old presentation', 'ppt', () => oldFormat, 'cannot be read'],
     ['an unknown format', 'exe', () => Buffer.from('MZ'), 'cannot be read'],
   ])('says why: %s', async (_name, ext, make, sentence) => {

@@ -14,18 +14,26 @@ export function unpacksSafely(zip: Uint8Array): boolean {
   const bytes = Buffer.from(zip.buffer, zip.byteOffset, zip.byteLength)
   const end = bytes.lastIndexOf(Buffer.from('PK\x05\x06', 'latin1'))
   if (end < 0 || end + 22 > bytes.length || bytes.readUInt32LE(end) !== END) return true // No archive: the reader says so.
+  const declared = bytes.readUInt32LE(end + 16)
+  // Other bytes may stand before an archive. Readers then shift all its offsets, some of them only when they must.
+  const shift = end - bytes.readUInt32LE(end + 12) - declared
+  return [...new Set([0, shift])].every((by) => fits(bytes, { from: declared + by, end, shift: by }))
+}
+
+/** `from`: where the list of the parts begins. */
+function fits(bytes: Buffer, { from, end, shift }: { from: number; end: number; shift: number }): boolean {
   let total = 0
   const parts: { start: number; packed: number; size: number }[] = []
-  for (let at = bytes.readUInt32LE(end + 16); at + 46 <= end && bytes.readUInt32LE(at) === ENTRY;) {
+  for (let at = from; at >= 0 && at + 46 <= end && bytes.readUInt32LE(at) === ENTRY;) {
     const method = bytes.readUInt16LE(at + 10)
     const [packed, size] = [bytes.readUInt32LE(at + 20), bytes.readUInt32LE(at + 24)]
     total += size
     if (total > MOST_UNPACKED) return false
-    if (method === DEFLATED) parts.push({ start: bytes.readUInt32LE(at + 42), packed, size })
+    if (method === DEFLATED) parts.push({ start: bytes.readUInt32LE(at + 42) + shift, packed, size })
     at += 46 + bytes.readUInt16LE(at + 28) + bytes.readUInt16LE(at + 30) + bytes.readUInt16LE(at + 32)
   }
   return parts.every(({ start, packed, size }) => {
-    if (start + 30 > bytes.length) return true
+    if (start < 0 || start + 30 > bytes.length) return true
     const data = start + 30 + bytes.readUInt16LE(start + 26) + bytes.readUInt16LE(start + 28)
     try {
       inflateRawSync(bytes.subarray(data, data + packed), { maxOutputLength: size + 1 })
