@@ -11,6 +11,8 @@ import {
 } from '@modelcontextprotocol/sdk/types.js'
 import { z } from 'zod'
 
+import { recordsOf } from '@shared/utils/isRecord'
+
 /** What is asked of servers. Their answers are taken loosely: one odd tool must not hide the others. */
 
 /** Nobody has more pages; a server that never comes to an end does. */
@@ -18,7 +20,7 @@ const MAX_PAGES = 100
 
 const listOf = <Key extends string>(field: Key) =>
   z.looseObject({
-    [field]: z.array(z.record(z.string(), z.unknown())).catch([]),
+    [field]: z.unknown().transform(recordsOf),
     nextCursor: z.string().optional().catch(undefined),
   })
 

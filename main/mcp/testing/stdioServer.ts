@@ -50,6 +50,12 @@ else {
   const transport = new StdioServerTransport()
   await server.connect(transport)
   const { onmessage } = transport
+  const send = transport.send.bind(transport)
+  // Some have such an item among them.
+  transport.send = (message) => {
+    if ('result' in message && Array.isArray(message.result['tools'])) message.result['tools'].push(null)
+    return send(message)
+  }
   transport.onmessage = (message) => {
     if (ASKED && 'method' in message && message.method === 'tools/list') {
       appendFileSync(ASKED, `${process.pid}\n`)
