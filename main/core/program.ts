@@ -1,6 +1,8 @@
 import { existsSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 
+import type { ServiceSettings } from './serviceSettings.ts'
+
 /** The folder with the program's package.json, wherever this code was bundled to. */
 export const PROGRAM_ROOT = findProgramRoot(import.meta.dirname)
 
@@ -12,6 +14,7 @@ interface Manifest {
   version: string
   /** Written by the build of a package that can update itself. */
   updates?: UpdateSource
+  settings?: ServiceSettings
 }
 
 export interface UpdateSource {
@@ -25,6 +28,7 @@ export const {
   productName: PROGRAM_NAME,
   version: PROGRAM_VERSION,
   updates: UPDATE_SOURCE,
+  settings: PACKED_SETTINGS,
 } = readManifest(PROGRAM_ROOT)
 
 export function readManifest(folder: string): Manifest {

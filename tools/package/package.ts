@@ -2,6 +2,7 @@ import { mkdirSync, readFileSync, rmSync } from 'node:fs'
 import path from 'node:path'
 import { parseArgs } from 'node:util'
 
+import { collectServiceSettings } from '../../main/core/serviceSettings.ts'
 import { buildAll } from '../build.ts'
 import { packArchive } from './archive.ts'
 import { writeDownloadPage } from './downloadPage/writeDownloadPage.ts'
@@ -53,7 +54,7 @@ for (const system of systems) {
   rmSync(work, { recursive: true, force: true })
   const folder = path.join(work, productName)
   const versionFolder = path.join(folder, 'versions', version)
-  putTogether(system, versionFolder, { version, updates })
+  putTogether(system, versionFolder, { version, updates, settings: collectServiceSettings() })
   const archive = path.join(out, `${productName}-${version}-${system.name}.tar.zst`)
   if (system.platform === 'linux') putStarter(folder, version)
   packArchive(work, productName, archive)

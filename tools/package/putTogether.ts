@@ -1,6 +1,7 @@
 import { chmodSync, cpSync, mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
+import type { ServiceSettings } from '../../main/core/serviceSettings.ts'
 import { findModule } from './findModule.ts'
 import type { System } from './systems.ts'
 
@@ -15,6 +16,7 @@ export interface UpdateSource {
 interface VersionOptions {
   version: string
   updates?: UpdateSource
+  settings?: ServiceSettings
 }
 
 /** Everything else is bundled. Of these, what the program loads; without a list, all of it. */
@@ -53,10 +55,10 @@ export function putStarter(folder: string, version: string): void {
 }
 
 /** What is the same for all systems. */
-export function putProgram(folder: string, { version, updates }: VersionOptions): void {
+export function putProgram(folder: string, { version, updates, settings }: VersionOptions): void {
   const { name, productName } = readManifest(root)
   mkdirSync(folder, { recursive: true })
-  const manifest = { name, productName, version, type: 'module', ...(updates && { updates }) }
+  const manifest = { name, productName, version, type: 'module', updates, settings }
   writeFileSync(path.join(folder, 'package.json'), JSON.stringify(manifest, null, 2))
   writeFileSync(path.join(folder, 'start.js'), "import './dist/scripts/startInstalled.js'\n")
   for (const part of ['bridge', 'main', 'renderer', 'scripts']) {

@@ -2,6 +2,7 @@ import { z } from 'zod'
 
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
+import { findServiceSetting } from '../../core/serviceSettings'
 
 const logger = loggerService.withContext('RegionService')
 
@@ -13,7 +14,7 @@ const answer = z.object({ country_code: z.string().regex(/^[a-z]{2}$/i) })
 
 /**
  * The country from which the internet sees the user, for whoever chooses between mirrors. The look-up service wants a
- * token, which the environment names (IPINFO_TOKEN); without one nobody is asked.
+ * token (IPINFO_TOKEN); without one nobody is asked.
  */
 export class RegionService {
   private known: { country: string; proxyKey: string | null; until: number } | undefined
@@ -32,9 +33,9 @@ export class RegionService {
   }
 
   private async detect(proxyKey: string | null): Promise<string | null> {
-    const { IPINFO_TOKEN: token, IPINFO_URL: service = DEFAULT_SERVICE } = process.env
+    const token = findServiceSetting('IPINFO_TOKEN')
     if (!token) return null
-    const url = new URL(service)
+    const url = new URL(process.env.IPINFO_URL || DEFAULT_SERVICE)
     url.searchParams.set('token', token)
     try {
       const response = await fetch(url, { signal: AbortSignal.timeout(LOOK_UP_MS) })

@@ -52,7 +52,11 @@ async function install(version: string) {
 }
 
 function putVersion(folder: string, version: string, updates: UpdateSource): void {
-  putProgram(folder, { version, updates })
+  putProgram(folder, {
+    version,
+    updates,
+    settings: { SIGN_IN_REGISTRATIONS: '{"silicon":{"clientId":"mine"}}' },
+  })
   putModule(folder, 'better-sqlite3', ['lib', 'prebuilds'])
   writeFileSync(path.join(folder, 'node'), `#!/bin/sh\nexec '${process.execPath}' "$@"\n`, { mode: 0o755 })
 }
@@ -112,6 +116,8 @@ it.runIf(process.platform === 'linux')(
       while (isAlive(pid)) await delay(50)
     })
     await askDataApi(app.page, 'POST', '/topics', { name: 'Travels' })
+    const silicon = { providerId: 'silicon', language: 'en-US' }
+    expect(await askRoute(app.page, 'oauth.get_account_pages', silicon)).toHaveProperty('signIn')
     await update(app.page)
 
     const updated = await pageOf(app, '1.0.1')

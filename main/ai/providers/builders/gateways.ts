@@ -8,7 +8,7 @@ import { withBody } from '../fetch/jsonBody'
 import { createQuorHardenedFetch } from '../fetch/quor'
 import type { GatewayEndpointType } from '../providerSettings'
 import { getRequestHeaders } from '../requestHeaders'
-import { findServiceSetting } from '../serviceSettings'
+import { findServiceSetting } from '../../../core/serviceSettings'
 import { type BuilderContext, type BuiltConfig, built } from './context'
 
 /** Services that pass one key on to the models of many makers, each over its maker's API. */

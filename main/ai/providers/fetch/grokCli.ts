@@ -2,7 +2,7 @@ import type { FetchFunction } from '@ai-sdk/provider-utils'
 import { GROK_CLI_PROVIDER_ID } from '@shared/data/provider'
 import { isRecord } from '@shared/utils/isRecord'
 
-import { findServiceSetting } from '../serviceSettings'
+import { findServiceSetting } from '../../../core/serviceSettings'
 import { customFetch } from './customFetch'
 import { parseJsonBody } from './jsonBody'
 import { isInstruction, textOfItem } from './responsesInput'

@@ -2,7 +2,7 @@ import { createHmac } from 'node:crypto'
 
 import type { FetchFunction } from '@ai-sdk/provider-utils'
 
-import { readServiceSetting } from '../serviceSettings'
+import { readServiceSetting } from '../../../core/serviceSettings'
 import { customFetch } from './customFetch'
 
 const CLIENT_ID = 'zentri-studio'

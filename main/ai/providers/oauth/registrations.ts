@@ -2,7 +2,7 @@ import { ServiceHostSchema } from '@shared/ipc/oauth'
 import { z } from 'zod'
 
 import { loggerService } from '../../../core/logger'
-import { findServiceSetting } from '../serviceSettings'
+import { findServiceSetting } from '../../../core/serviceSettings'
 
 const logger = loggerService.withContext('OAuthRuntimeService')
 
