@@ -2,6 +2,7 @@ import { KnownError } from '@shared/errors/failureKinds'
 import { hideSecrets } from '@shared/utils/hideSecrets'
 import { z } from 'zod'
 
+import { regionService } from '../../services/network/regionService'
 import { fetchFromService } from '../../services/network/serviceFetch'
 import { SERVICE_REQUEST_HEADERS } from '../requestHeaders'
 import type { LookupCall } from './types'
@@ -26,7 +27,7 @@ export async function askService<Schema extends z.ZodType>(
   call: LookupCall,
   { path, headers, body, schema, failure, operation = 'search' }: ServiceRequest<Schema>,
 ): Promise<z.output<Schema>> {
-  const url = resolveApiUrl(resolveProviderApiHost(call), path)
+  const url = resolveApiUrl(await findNearestHost(resolveProviderApiHost(call)), path)
   // No key travels with a GET, and a login is no business of another host for `fetch` either.
   const ask = body ? fetchFromService : fetch
   const response = await ask(url, {
@@ -42,6 +43,17 @@ export async function askService<Schema extends z.ZodType>(
   if (!response.ok) throw new KnownError('service', describeHttpError(failure, response.status, text.trim()))
   const asked = `${call.provider.id} ${operation}`
   return readJson(text, schema, asked, url)
+}
+
+/** Services that have hosts of their own for China, by their usual ones. */
+const HOSTS_IN_CHINA: Partial<Record<string, string>> = {
+  'https://r.jina.ai': 'https://r.jinaai.cn',
+  'https://s.jina.ai': 'https://s.jinaai.cn',
+}
+
+async function findNearestHost(apiHost: string): Promise<string> {
+  const inChina = HOSTS_IN_CHINA[apiHost.replace(/\/$/, '')]
+  return inChina && (await regionService.isInChina()) ? inChina : apiHost
 }
 
 /** Without a path of its own the host is the whole address. */

@@ -51,6 +51,7 @@ const server = http.createServer(async (request, response) => {
   const words = new URL(request.url!, origin).searchParams.get('q')
   const query = body['query'] ?? body['search_query'] ?? body['q'] ?? body['url'] ?? words ?? ''
   seen.push({ id, login, query })
+  if (id === 'tavily' && query.length > 400) return void response.writeHead(400).end('Query is too long.')
   if (query === 'bad') return void response.writeHead(500).end('x'.repeat(800))
   response.end(JSON.stringify(ANSWERS[id]!(query)))
 })
@@ -137,6 +138,12 @@ it('uses several keys in turn, and only warns of a word that fails', async () =>
   await expect(service().searchKeywords({ keywords: ['bad'] })).rejects.toThrow(
     `Tavily search failed: HTTP 500 ${'x'.repeat(500)}... [truncated]`,
   )
+})
+
+it('asks Tavily no longer questions than it reads', async () => {
+  await setUp('tavily', ['good'])
+  const { results } = await service().searchKeywords({ keywords: [`What ${'do foxes eat '.repeat(50)}`] })
+  expect(results).toHaveLength(1)
 })
 
 it('leaves out blocked websites and shortens long results', async () => {

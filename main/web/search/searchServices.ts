@@ -1,6 +1,7 @@
 import { z } from 'zod'
 
 import type { WebSearchProviderId } from '@shared/data/preference'
+import { cutAtWord } from '@shared/utils/cutAtWord'
 
 import { askService } from './askService'
 import { searchExaMcp } from './exaMcp'
@@ -14,11 +15,14 @@ const bearer = (key: string) => ({ Authorization: `Bearer ${key}` })
 const trim = (...candidates: (string | null | undefined)[]) =>
   candidates.map((candidate) => candidate?.trim()).find(Boolean) ?? ''
 
+/** What it refuses to read. */
+const MAX_TAVILY_QUERY = 400
+
 const searchTavily: Lookup = async (call) => {
   const { results } = await askService(call, {
     path: '/search',
     headers: bearer(call.takeKey()),
-    body: { query: call.input, max_results: call.config.maxResults },
+    body: { query: cutAtWord(call.input, MAX_TAVILY_QUERY), max_results: call.config.maxResults },
     schema: z.object({ results: z.array(z.object({ title: text, content: text, url: text })).default([]) }),
     failure: 'Tavily search failed',
   })
