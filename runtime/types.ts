@@ -143,8 +143,7 @@ export interface PagePreferences {
 
 /**
  * An installed browser gives its application windows the system's frame, whatever its own settings say; only on X11
- * can `frame: false` take it away. Wishes about transparency, buttons and icon (which is the page's own) are for hosts
- * that can fulfil them.
+ * can `frame: false` take it away. The icon is that of the page.
  */
 export interface WindowOptions extends Partial<Rectangle> {
   title?: string
@@ -157,17 +156,10 @@ export interface WindowOptions extends Partial<Rectangle> {
    */
   show?: boolean
   frame?: boolean
-  transparent?: boolean
-  resizable?: boolean
-  minimizable?: boolean
-  maximizable?: boolean
-  fullscreenable?: boolean
   focusable?: boolean
   skipTaskbar?: boolean
   alwaysOnTop?: boolean
-  darkTheme?: boolean
   backgroundColor?: string
-  icon?: string
   webPreferences?: PagePreferences
   /** Shows a foreign site. There is no address bar, so the title names the host. */
   isForeign?: boolean

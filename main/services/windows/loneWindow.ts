@@ -10,8 +10,6 @@ export const createLoneWindow = (width: number, height: number): AppWindow =>
     width,
     height,
     useContentSize: true,
-    resizable: false,
-    maximizable: false,
     ...windowColors(),
     webPreferences: { bridge: bridgePath() },
   })

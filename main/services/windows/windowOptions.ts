@@ -21,7 +21,6 @@ function pickPlatformOverride({ platformOverrides }: WindowOptionSet): WindowOpt
 }
 
 /** What a window of ours looks like until its page has painted. */
-export function windowColors(): WindowOptions {
-  const darkTheme = nativeTheme.shouldUseDarkColors
-  return { darkTheme, backgroundColor: darkTheme ? '#181818' : '#FFFFFF' }
-}
+export const windowColors = (): WindowOptions => ({
+  backgroundColor: nativeTheme.shouldUseDarkColors ? '#181818' : '#FFFFFF',
+})

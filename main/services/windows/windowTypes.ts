@@ -126,11 +126,6 @@ export const WINDOW_TYPE_REGISTRY: Record<WindowType, WindowTypeMetadata> = {
     windowOptions: {
       width: 350,
       height: 43,
-      resizable: false,
-      minimizable: false,
-      maximizable: false,
-      fullscreenable: false,
-      transparent: true,
       frame: false,
       focusable: false,
       skipTaskbar: true,

@@ -22,14 +22,18 @@ export function chooseByArrows(event: KeyboardEvent<HTMLElement>, options: strin
 }
 
 /** For a list of which one row alone has a `tabIndex` of 0: one press of Tab leads past all of it. */
-export function walkByArrows(event: KeyboardEvent<HTMLElement>, rows: string): void {
+export function walkByArrows(
+  event: KeyboardEvent<HTMLElement>,
+  rows: string,
+  [back, on] = ['ArrowUp', 'ArrowDown'],
+): void {
   if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return
   const items = [...event.currentTarget.querySelectorAll<HTMLElement>(rows)]
   const index = items.indexOf(event.target as HTMLElement)
   if (index < 0) return
   const next = {
-    ArrowUp: items[index - 1],
-    ArrowDown: items[index + 1],
+    [back]: items[index - 1],
+    [on]: items[index + 1],
     Home: items[0],
     End: items.at(-1),
   }[event.key]

@@ -5,7 +5,7 @@ import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
 import { CommandTooltip, useResolvedCommand } from '@renderer/command'
-import { Button, isDeleteKey, Tooltip } from '@renderer/components/kit'
+import { Button, isDeleteKey, Tooltip, walkByArrows } from '@renderer/components/kit'
 import { usePersistCache } from '@renderer/hooks/useCache'
 
 import { SIDEBAR_WIDTH } from '../sidebar/useSidebarResize'
@@ -106,7 +106,7 @@ export function AppShellTabBar() {
         ref={strip}
         // High enough for the frames of tabs that the keyboard has reached.
         className="isolate -my-1 flex min-w-0 flex-1 items-center gap-1 scroll-pr-10 overflow-x-auto p-1 [scrollbar-width:none]"
-        onKeyDown={walkTabs}
+        onKeyDown={(event) => walkByArrows(event, '[role=tab]', ['ArrowLeft', 'ArrowRight'])}
         onMouseLeave={thaw}
         onWheel={({ deltaY, currentTarget }) => void (currentTarget.scrollLeft += deltaY)}
       >
@@ -199,17 +199,6 @@ function ShowSidebarButton() {
       </Button>
     </CommandTooltip>
   )
-}
-
-/** The arrow keys go from tab to tab; Enter opens one. */
-function walkTabs(event: KeyboardEvent<HTMLElement>): void {
-  const tabs = [...event.currentTarget.querySelectorAll<HTMLElement>('[role=tab]')]
-  const place = tabs.indexOf(event.target as HTMLElement)
-  if (place < 0) return
-  const target = { ArrowLeft: place - 1, ArrowRight: place + 1, Home: 0, End: tabs.length - 1 }[event.key]
-  if (target === undefined) return
-  event.preventDefault()
-  tabs[target]?.focus()
 }
 
 /** Keeps the widths while tabs are closed one after the other, so that the next one comes under the pointer. */

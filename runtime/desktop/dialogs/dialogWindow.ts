@@ -42,13 +42,8 @@ export async function runDialog<Result>(
   const window = createWindow({
     title: content.title,
     show: false,
-    resizable: content.kind === 'files',
-    minimizable: false,
-    maximizable: false,
-    fullscreenable: false,
     // There the two are one window.
     skipTaskbar: parent !== undefined,
-    darkTheme: isDark,
     backgroundColor: isDark ? '#17191c' : '#fbfcfd',
   })
   // Whoever went on working behind the dialog would have its answer where nobody looks any more.

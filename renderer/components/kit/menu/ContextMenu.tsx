@@ -1,26 +1,13 @@
-import { CheckIcon, ChevronRightIcon } from 'lucide-react'
+import { ChevronRightIcon } from 'lucide-react'
 import { ContextMenu as Primitive } from 'radix-ui'
-import {
-  type ComponentProps,
-  type PointerEvent,
-  type ReactNode,
-  useContext,
-  useEffect,
-  useState,
-} from 'react'
+import { type ComponentProps, type ReactNode, useContext, useEffect, useState } from 'react'
 
 import { cn } from '../classes'
 import { returnKeyboard } from '../keyboardPlace'
 import { layers, LayerScope, useLayer, usePortalContainer, useTabPageElement } from '../layers'
 import { mergeUiProps } from '../uiProps'
-import {
-  menuItemVariants,
-  menuMarkLook,
-  menuPanelLook,
-  menuSeparatorLook,
-  openSubTriggerLook,
-  submenuPlace,
-} from './looks'
+import { menuPanelLook } from './looks'
+import { makeMenuItems, panelRoom, useGuardedPointerUp } from './menuItems'
 import { OpeningPointerUpContext, OpeningPointerUpGuard } from './openingPointerUp'
 
 /** The menu of a right click. */
@@ -62,16 +49,6 @@ export function ContextMenuTrigger({
   )
 }
 
-function useGuardedPointerUp(
-  onPointerUpCapture: ((event: PointerEvent<HTMLDivElement>) => void) | undefined,
-) {
-  const guard = useContext(OpeningPointerUpContext)
-  return (event: PointerEvent<HTMLDivElement>) => {
-    onPointerUpCapture?.(event)
-    if (guard?.consumeOpeningPointerUp()) event.stopPropagation()
-  }
-}
-
 interface ContextMenuContentProps extends ComponentProps<typeof Primitive.Content> {
   portalContainer?: HTMLElement | null
 }
@@ -91,11 +68,7 @@ export function ContextMenuContent({
     <Primitive.Portal container={portalContainer ?? provided ?? undefined}>
       <Primitive.Content
         data-slot="context-menu-content"
-        className={cn(
-          menuPanelLook,
-          'max-h-(--radix-context-menu-content-available-height) origin-(--radix-context-menu-content-transform-origin)',
-          className,
-        )}
+        className={cn(menuPanelLook, panelRoom['context-menu'], className)}
         {...mergeUiProps(rest, 'part:context-menu-content')}
         style={{ zIndex: level, ...style }}
         onPointerUpCapture={useGuardedPointerUp(onPointerUpCapture)}
@@ -110,104 +83,14 @@ export function ContextMenuContent({
   )
 }
 
-export function ContextMenuSub(props: ComponentProps<typeof Primitive.Sub>) {
-  return <Primitive.Sub {...props} />
-}
-
-interface SubTriggerProps extends ComponentProps<typeof Primitive.SubTrigger> {
-  inset?: boolean
-}
-
-export function ContextMenuSubTrigger({ inset = false, className, children, ...rest }: SubTriggerProps) {
-  return (
-    <Primitive.SubTrigger
-      data-slot="context-menu-sub-trigger"
-      data-inset={inset}
-      className={cn(menuItemVariants({ inset }), openSubTriggerLook, className)}
-      {...mergeUiProps(rest, 'part:context-menu-sub-trigger')}
-    >
-      {children}
-      <ChevronRightIcon size={16} aria-hidden className="ml-auto" />
-    </Primitive.SubTrigger>
-  )
-}
-
-export function ContextMenuSubContent({
-  onPointerUpCapture,
-  className,
-  style,
-  ...rest
-}: ComponentProps<typeof Primitive.SubContent>) {
-  const level = useLayer(layers.menu)
-  return (
-    <Primitive.SubContent
-      data-slot="context-menu-sub-content"
-      {...submenuPlace}
-      className={cn(
-        menuPanelLook,
-        'max-h-(--radix-context-menu-content-available-height) origin-(--radix-context-menu-content-transform-origin)',
-        className,
-      )}
-      {...mergeUiProps(rest, 'part:context-menu-sub-content')}
-      style={{ zIndex: level, ...style }}
-      onPointerUpCapture={useGuardedPointerUp(onPointerUpCapture)}
-    />
-  )
-}
-
-interface ContextMenuItemProps extends ComponentProps<typeof Primitive.Item> {
-  variant?: 'default' | 'destructive'
-  /** Keeps the column of check marks free. */
-  inset?: boolean
-}
-
-export function ContextMenuItem({
-  variant = 'default',
-  inset = false,
-  className,
-  ...rest
-}: ContextMenuItemProps) {
-  return (
-    <Primitive.Item
-      data-slot="context-menu-item"
-      data-variant={variant}
-      data-inset={inset}
-      className={cn(menuItemVariants({ variant, inset }), className)}
-      {...mergeUiProps(rest, 'part:context-menu-item')}
-    />
-  )
-}
-
-export function ContextMenuCheckboxItem({
-  className,
-  children,
-  ...rest
-}: ComponentProps<typeof Primitive.CheckboxItem>) {
-  return (
-    <Primitive.CheckboxItem
-      data-slot="context-menu-checkbox-item"
-      className={cn(menuItemVariants({ inset: true }), className)}
-      {...mergeUiProps(rest, 'part:context-menu-checkbox-item')}
-    >
-      <span className={cn(menuMarkLook, 'size-4')}>
-        <Primitive.ItemIndicator>
-          <CheckIcon size={16} aria-hidden />
-        </Primitive.ItemIndicator>
-      </span>
-      {children}
-    </Primitive.CheckboxItem>
-  )
-}
-
-export function ContextMenuSeparator({ className, ...rest }: ComponentProps<typeof Primitive.Separator>) {
-  return (
-    <Primitive.Separator
-      data-slot="context-menu-separator"
-      className={cn(menuSeparatorLook, className)}
-      {...mergeUiProps(rest, 'part:context-menu-separator')}
-    />
-  )
-}
+export const {
+  Item: ContextMenuItem,
+  CheckboxItem: ContextMenuCheckboxItem,
+  Separator: ContextMenuSeparator,
+  Sub: ContextMenuSub,
+  SubTrigger: ContextMenuSubTrigger,
+  SubContent: ContextMenuSubContent,
+} = makeMenuItems(Primitive, 'context-menu')
 
 export function ContextMenuShortcut({ className, ...rest }: ComponentProps<'span'>) {
   return (

@@ -19,4 +19,4 @@ export const menuPanelLook = `${panelLook} min-w-32 overflow-x-hidden overflow-y
 export const submenuPlace = { sideOffset: 7, alignOffset: -5 }
 export const openSubTriggerLook = 'data-[state=open]:bg-accent'
 export const menuSeparatorLook = '-mx-1 my-1 h-px bg-border'
-export const menuMarkLook = 'absolute left-2 flex items-center justify-center'
+export const menuMarkLook = 'absolute left-2 flex size-4 items-center justify-center'

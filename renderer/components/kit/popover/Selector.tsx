@@ -1,10 +1,11 @@
 import { CheckIcon, ChevronDownIcon } from 'lucide-react'
-import { isValidElement, type KeyboardEvent, type ReactNode, useState } from 'react'
+import { isValidElement, type ReactNode, useState } from 'react'
 
 import { labelled } from '@renderer/i18n/formats'
 
 import { Button, type ButtonProps } from '../button/Button'
 import { cn } from '../classes'
+import { walkByArrows } from '../listKeys'
 import { rowLook } from '../looks'
 import { UiDataSlot } from '../uiProps'
 import { Popover, PopoverContent, PopoverTrigger } from './Popover'
@@ -46,21 +47,6 @@ export function getNodeText(node: ReactNode): string {
   if (Array.isArray(node)) return node.map(getNodeText).join('')
   if (!isValidElement<{ 'aria-hidden'?: boolean | 'true'; children?: ReactNode }>(node)) return ''
   return node.props['aria-hidden'] ? '' : getNodeText(node.props.children)
-}
-
-const steps: Record<string, (options: HTMLElement[], index: number) => HTMLElement | undefined> = {
-  ArrowDown: (options, index) => options[index + 1],
-  ArrowUp: (options, index) => options[index - 1],
-  Home: (options) => options[0],
-  End: (options) => options.at(-1),
-}
-
-function walkOptions(event: KeyboardEvent<HTMLElement>): void {
-  const options = [...event.currentTarget.querySelectorAll<HTMLElement>('[role=option]')]
-  const step = steps[event.key]
-  if (!step) return
-  event.preventDefault()
-  step(options, options.indexOf(document.activeElement as HTMLElement))?.focus()
 }
 
 /** A choice so small that it fits into a line of text. */
@@ -116,7 +102,7 @@ export function Selector<Value extends string | number>({
           role="listbox"
           aria-label={label ?? text}
           className="flex max-h-72 flex-col overflow-y-auto"
-          onKeyDown={walkOptions}
+          onKeyDown={(event) => walkByArrows(event, '[role=option]')}
         >
           {options.map((option) => (
             <button

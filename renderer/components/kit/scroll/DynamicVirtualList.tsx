@@ -23,6 +23,8 @@ export interface VirtualListHandle {
     options?: { align?: 'start' | 'center' | 'end' | 'auto'; offset?: number; behavior?: 'auto' | 'smooth' },
   ) => void
   scrollToOffset: (pixels: number) => void
+  /** Gives the keyboard to a row, also to one that is far away. */
+  focusRow: (index: number) => void
   /** The row that stands at this many pixels from the top. */
   findItemIndex: (offset: number) => number
   getItemOffset: (index: number) => number
@@ -179,6 +181,13 @@ function handleOf(
       else rows.scrollToIndex(index, { align, behavior })
     },
     scrollToOffset: (pixels) => rows.scrollToOffset(pixels),
+    focusRow: (index) => {
+      rows.scrollToIndex(index, { align: 'auto' })
+      const focus = () =>
+        scroller.current?.querySelector<HTMLElement>(`[data-index="${index}"] [tabindex]`)?.focus()
+      // It may be drawn only now.
+      requestAnimationFrame(() => requestAnimationFrame(focus))
+    },
     findItemIndex: (offset) => rows.getVirtualItemForOffset(offset)?.index ?? -1,
     getItemOffset: (index) => rows.getOffsetForIndex(index, 'start')?.[0] ?? 0,
     getItemSize: (index) => rows.measurementsCache[index]?.size ?? 0,

@@ -21,7 +21,9 @@ function Rows() {
     >
       {(row) => (
         // Every third row is higher than it was taken for.
-        <div style={{ height: row % 3 === 0 ? 44 : 30 }}>{isHeader(row) ? `Group ${row}` : `Row ${row}`}</div>
+        <div tabIndex={-1} style={{ height: row % 3 === 0 ? 44 : 30 }}>
+          {isHeader(row) ? `Group ${row}` : `Row ${row}`}
+        </div>
       )}
     </DynamicVirtualList>
   )
@@ -47,6 +49,8 @@ it('goes to a row, and keeps the title of its group at the top', async () => {
   const box = list.current!.scrollElement!
   expect(title.element().getBoundingClientRect().top).toBeCloseTo(box.getBoundingClientRect().top, 0)
   expect(list.current!.findItemIndex(list.current!.getItemOffset(12_345) + 5)).toBe(12_345)
+  list.current!.focusRow(7001)
+  await expect.element(page.getByText('Row 7001')).toHaveFocus()
 })
 
 it('stands where it stood when its tab comes back', async () => {

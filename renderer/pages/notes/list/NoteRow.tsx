@@ -88,8 +88,6 @@ export const NoteRow = memo(function NoteRow({ node, depth, dragged, onDrag, ...
         onKeyDown={(event) => {
           if (event.key === 'F2') edit(node.id)
           else if (isDeleteKey(event)) void remove(node)
-          else if (event.key === 'ArrowDown') focusRow(event.currentTarget, 1)
-          else if (event.key === 'ArrowUp') focusRow(event.currentTarget, -1)
           else if (isFolder && event.key === (isExpanded ? 'ArrowLeft' : 'ArrowRight')) select(node)
           else return
           event.preventDefault()
@@ -147,16 +145,6 @@ function positionOf(event: React.DragEvent, isFolder: boolean): NoteDropPosition
   const part = (event.clientY - top) / height
   if (isFolder && part > 0.25 && part < 0.75) return 'inside'
   return part < 0.5 ? 'before' : 'after'
-}
-
-function listRows(from: HTMLElement): HTMLElement[] {
-  const rows = [...(from.closest('[role=tree]')?.querySelectorAll<HTMLElement>('[role=treeitem]') ?? [])]
-  return rows.toSorted((a, b) => a.getBoundingClientRect().top - b.getBoundingClientRect().top)
-}
-
-function focusRow(from: HTMLElement, step: number): void {
-  const rows = listRows(from)
-  rows[rows.indexOf(from) + step]?.focus()
 }
 
 function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {

@@ -1,7 +1,12 @@
 import { type FocusEvent, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { DynamicVirtualList, leaveBackwards, type VirtualListHandle } from '@renderer/components/kit'
+import {
+  DynamicVirtualList,
+  leaveBackwards,
+  type VirtualListHandle,
+  walkByArrows,
+} from '@renderer/components/kit'
 import { flattenTree } from '@renderer/components/tree-view'
 import { formatErrorMessage } from '@renderer/services/errors'
 
@@ -70,7 +75,13 @@ export function NotesTree() {
       aria-label={t('title.notes')}
       className="min-h-0 flex-1"
       onFocus={focusReached}
-      onKeyDown={leaveBackwards}
+      onKeyDown={(event) => {
+        leaveBackwards(event)
+        const end = { Home: 0, End: rows.length - 1 }[event.key]
+        if (end === undefined) return walkByArrows(event, '[role=treeitem]')
+        event.preventDefault()
+        list.current?.focusRow(end)
+      }}
       onDragOver={(event) => dragged && event.preventDefault()}
       onDrop={(event) => {
         if (!dragged) return
