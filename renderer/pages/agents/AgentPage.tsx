@@ -21,7 +21,7 @@ import { parseAgentRouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 
-import { SessionHistory } from '../history/SessionHistory'
+import { SessionHistory } from './sessions/SessionHistory'
 import { AgentHome } from './AgentHome'
 import { FeedbackLaunch } from './FeedbackLaunch'
 import { useShownSession } from './openSessions'

@@ -27,7 +27,7 @@ import { parseChatRouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 
-import { TopicHistory } from '../history/TopicHistory'
+import { TopicHistory } from './topics/TopicHistory'
 import { Conversation } from './Conversation'
 import { TopicRightPaneProvider, TopicRightPaneShortcuts } from './topicPanels'
 import { TopicListMenu } from './topics/TopicListMenu'

@@ -17,8 +17,7 @@ import { useMiniApps } from '@renderer/hooks/miniApps'
 import { checkEntityImageSize, prepareEntityImageBytes } from '@renderer/services/images'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
-
-import { toWebAddress } from '../setup/webAddress'
+import { toWebAddress } from '@renderer/services/webAddress'
 
 interface NewMiniAppPanelProps {
   /** The app that is edited; absent: a new one. */

@@ -24,11 +24,11 @@ import {
   formatErrorDetails,
   formatErrorMessage,
 } from '@renderer/services/errors'
+import { toWebAddress } from '@renderer/services/webAddress'
 
 import { hasOwnAddress } from './services'
 import { StepHeading } from './StepHeading'
 import { type Connection, isKeyRefused, useConnection } from './useConnection'
-import { toWebAddress } from './webAddress'
 
 interface ServiceFormProps {
   provider: Provider | undefined

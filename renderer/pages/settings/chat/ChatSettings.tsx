@@ -14,8 +14,7 @@ import {
   SettingTextArea,
   useSetting,
 } from '@renderer/components/settings'
-
-import { SettingModel } from './SettingModel'
+import { SettingModel } from '@renderer/components/settings/SettingModel'
 
 /** What holds for all conversations; assistants may have settings of their own. */
 export function ChatSettings() {

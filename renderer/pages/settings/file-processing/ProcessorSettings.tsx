@@ -18,7 +18,7 @@ import {
   SettingRow,
   useSetting,
 } from '@renderer/components/settings'
-import { toWebAddress } from '@renderer/pages/setup/webAddress'
+import { toWebAddress } from '@renderer/services/webAddress'
 
 import { WebSearchApiKeys } from '../web-search/WebSearchApiKeys'
 import { OcrLanguages } from './OcrLanguages'

@@ -1,6 +1,6 @@
 import type { CreateMcpServer, McpServerRecord, McpServerType } from '@shared/data/mcp'
 
-import { completeAddress } from '@renderer/pages/setup/webAddress'
+import { completeAddress } from '@renderer/services/webAddress'
 
 import { typeOf } from './servers'
 

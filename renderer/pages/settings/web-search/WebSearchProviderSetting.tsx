@@ -13,7 +13,7 @@ import { useTranslation } from 'react-i18next'
 
 import { ProviderAvatarPrimitive } from '@renderer/components/kit'
 import { SettingGroup, SettingInput, SettingSelect, useSetting } from '@renderer/components/settings'
-import { toWebAddress } from '@renderer/pages/setup/webAddress'
+import { toWebAddress } from '@renderer/services/webAddress'
 
 import { WebSearchApiKeys } from './WebSearchApiKeys'
 import { WebSearchCheck } from './WebSearchCheck'

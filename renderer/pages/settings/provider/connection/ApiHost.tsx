@@ -15,7 +15,7 @@ import {
 import { SettingRow } from '@renderer/components/settings'
 import { getProviderDisplayName, useProviderPreset } from '@renderer/hooks/providers'
 import { labelled, withNote } from '@renderer/i18n/formats'
-import { toWebAddress } from '@renderer/pages/setup/webAddress'
+import { toWebAddress } from '@renderer/services/webAddress'
 
 import { useSaveProvider } from '../panels/useSaveProvider'
 import { useProviderMeta } from '../providerMeta'

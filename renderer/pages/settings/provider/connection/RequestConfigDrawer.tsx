@@ -26,7 +26,7 @@ import {
 } from '@renderer/components/kit'
 import { useProvider } from '@renderer/hooks/providers'
 import { labelled } from '@renderer/i18n/formats'
-import { completeAddress } from '@renderer/pages/setup/webAddress'
+import { completeAddress } from '@renderer/services/webAddress'
 import { loggerService } from '@renderer/services/LoggerService'
 import { tellFailure } from '@renderer/services/tellFailure'
 

@@ -7,7 +7,7 @@ import { useTranslation } from 'react-i18next'
 import { Alert, PanelButtons, UnsavedInput } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 
-import { completeAddress } from '@renderer/pages/setup/webAddress'
+import { completeAddress } from '@renderer/services/webAddress'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { ProviderSettingsDrawer } from '../ProviderSettingsDrawer'

@@ -3,6 +3,7 @@ import type { Preferences } from '@shared/data/preference'
 import { useCallback } from 'react'
 
 import { type ConfirmProps, popup } from '@renderer/components/kit'
+import { SettingModel } from '@renderer/components/settings/SettingModel'
 import { isChatModel } from '@renderer/hooks/models'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import i18n from '@renderer/i18n'
@@ -10,8 +11,6 @@ import { formatList, quoted } from '@renderer/i18n/formats'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { openRoute } from '@renderer/services/openRoute'
 import { preferenceService } from '@renderer/services/PreferenceService'
-
-import { SettingModel } from '../../chat/SettingModel'
 
 /** What the application itself works with: these models are not deleted. */
 const DEFAULTS = [

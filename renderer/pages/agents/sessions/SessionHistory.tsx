@@ -9,9 +9,9 @@ import { useAgents, useAgentSessionStreamStatuses } from '@renderer/hooks/agents
 import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 
-import { useSessionMenu } from '../agents/sessions/useSessionMenu'
-import type { HistoryRecord } from './historyRecord'
-import { type HistoryPlace, HistoryRecords } from './HistoryRecords'
+import { useSessionMenu } from './useSessionMenu'
+import type { HistoryRecord } from '../../history/historyRecord'
+import { type HistoryPlace, HistoryRecords } from '../../history/HistoryRecords'
 
 const UNKNOWN_SOURCE_ID = 'unknown'
 

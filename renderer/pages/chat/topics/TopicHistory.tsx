@@ -16,9 +16,9 @@ import { loggerService } from '@renderer/services/LoggerService'
 import { tellFailure } from '@renderer/services/tellFailure'
 import { useForgetConversations } from '@renderer/shell/navigation/useForgetConversations'
 
-import { useTopicMenu } from '../chat/topics/useTopicMenu'
-import type { HistoryRecord } from './historyRecord'
-import { type HistoryPlace, HistoryRecords } from './HistoryRecords'
+import { useTopicMenu } from './useTopicMenu'
+import type { HistoryRecord } from '../../history/historyRecord'
+import { type HistoryPlace, HistoryRecords } from '../../history/HistoryRecords'
 
 const logger = loggerService.withContext('TopicHistory')
 

@@ -2,10 +2,12 @@ import type { Model } from '@shared/data/model'
 import type { StoredPreferenceKey } from '@shared/data/preference'
 import type { ComponentProps } from 'react'
 
-import { ModelSelector, ModelSelectorTriggerButton } from '@renderer/components/model-picker'
-import { SettingRow, useSetting } from '@renderer/components/settings'
 import { isChatModel, useModelById } from '@renderer/hooks/models'
 import { useProviders } from '@renderer/hooks/providers'
+
+import { ModelSelector, ModelSelectorTriggerButton } from '../model-picker'
+import { SettingRow } from './SettingLayout'
+import { useSetting } from './useSetting'
 
 interface SettingModelProps extends Omit<ComponentProps<typeof SettingRow>, 'children'> {
   preference: Extract<StoredPreferenceKey, `${string}model_id`>
