@@ -51,6 +51,7 @@ async function renderPdf(payload: PrintablePayload): Promise<Buffer> {
       isPrivate: true,
       isHeadless: true,
       isPublicOnly: true,
+      trustsNames: true,
     })
     try {
       const tab = await browser.openTab()

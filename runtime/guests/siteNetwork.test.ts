@@ -5,6 +5,7 @@ import { beforeAll, beforeEach, expect, it, vi } from 'vitest'
 
 import { failures, openWindow, soon, startRuntime } from '../fixtures/runtime'
 import { type AppWindow, pageServer } from '../index'
+import { noteOutside } from '../server/whereabouts'
 import type { PageHost } from '../windows/page'
 
 const PUBLIC = 'http://93.184.216.34/'
@@ -126,6 +127,7 @@ it('lets no site of the public web ask under its own name once that leads here',
   const site = at('turning.example.com')
   outside.add(site)
   const run = await show(`${site}page`)
+  noteOutside('turning.example.com')
   outside.delete(site)
   visited = []
   await run(`ask('${site}')`)

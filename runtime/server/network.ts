@@ -47,7 +47,7 @@ export function createNetwork(route: ProxyRoute, locate?: Locate) {
       const way = await route(url.href)
       const place = await find(url, way)
       if (!place || (!place.isPublic && (await isStranger(request, url, route)))) return refuse(response, 403)
-      if (place.isPublic) noteOutside(url.hostname)
+      if (place.lookup) noteOutside(url.hostname)
       const errand = {
         url,
         headers: withoutHops(request.rawHeaders),

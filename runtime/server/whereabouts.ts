@@ -2,6 +2,7 @@ import { lookup } from 'node:dns/promises'
 import { isIP, type LookupFunction } from 'node:net'
 
 import { isPublicAnswer, isPublicHost, plainHost } from '../guests/publicAddresses'
+import type { ProxyRoute } from '../types'
 import { bare } from './tunnel'
 
 /** Where a host is to be looked for. */
@@ -12,6 +13,14 @@ export interface Place {
   /** Neither on this computer nor in its network. */
   isPublic: boolean
 }
+
+/** For whom only the public web is meant, and no harm is done where the next proxy leads a name home. */
+export const findPublicName =
+  (route: ProxyRoute) =>
+  async (url: URL): Promise<string | null> => {
+    const { host, isPublic } = await findPlace(url.hostname, await route(url.href))
+    return isPublic ? host : null
+  }
 
 /** Hosts whose pages came from the public web. */
 const seenOutside = new Set<string>()

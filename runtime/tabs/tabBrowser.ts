@@ -7,6 +7,7 @@ import { connectX11 } from '../desktop/x11/index'
 import { Emitter } from '../emitter'
 import { reportError } from '../errors'
 import { findPublicAddress } from '../guests/publicNetwork'
+import { findPublicName } from '../server/whereabouts'
 import type { ProxyRoute } from '../types'
 import { openProxy } from './proxy'
 import { BrowserTab } from './tab'
@@ -29,12 +30,13 @@ const BLANK = 'about:blank'
 const running = new Map<string, () => Promise<void>>()
 
 export async function openTabBrowser(place: Place, options: TabBrowserOptions): Promise<TabBrowser> {
-  const { partition, isPrivate = false, isHeadless = false, isPublicOnly = false } = options
+  const { partition, isPrivate = false, isHeadless = false, isPublicOnly = false, trustsNames } = options
   if (!/^[\w-]+$/.test(partition)) throw new Error(`"${partition}" is no name for a partition`)
   // A second one on the same storage would end the first.
   if (running.has(partition)) throw new Error(`The browser with the partition "${partition}" is open already`)
   running.set(partition, async () => {})
-  const proxy = await openProxy(place.route, isPublicOnly ? findPublicAddress : undefined)
+  const findPublic = trustsNames ? findPublicName(place.route) : findPublicAddress
+  const proxy = await openProxy(place.route, isPublicOnly ? findPublic : undefined)
   const tidy = () => {
     running.delete(partition)
     proxy.close()

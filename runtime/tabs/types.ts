@@ -9,6 +9,11 @@ export interface TabBrowserOptions {
   isHeadless?: boolean
   /** Whatever its pages ask for, nothing of this computer and its network answers them. */
   isPublicOnly?: boolean
+  /**
+   * Behind the next proxy a name counts as it is, since often nobody here knows where it leads. Not for pages with
+   * scripts.
+   */
+  trustsNames?: boolean
 }
 
 export interface TabBrowserEvents {

@@ -33,7 +33,7 @@ it('makes a PDF and a Word document of a text, with all that is in it', async ()
   onTestFinished(() => void proxy.close())
   const here = `http://127.0.0.1:${(proxy.address() as AddressInfo).port}`
   const markdown = [
-    '![From the web](http://93.184.216.34/web.png)',
+    '![From the web](http://pictures.example.com/web.png)',
     `![Of a device at home](${here}/camera.png)`,
     'A [**bold** place](https://example.com/there).',
     `![Picture](${pathToFileURL(picture).href})`,
@@ -64,7 +64,7 @@ it('makes a PDF and a Word document of a text, with all that is in it', async ()
   expect((await extractLinks(bytes())).links.flat()).toContain('https://example.com/there')
   const images = await extractImages(bytes(), 1)
   expect(images.filter(({ width }) => width === 2)).toHaveLength(2)
-  expect(asked.filter((url) => url.endsWith('.png'))).toEqual(['http://93.184.216.34/web.png'])
+  expect(asked.filter((url) => url.endsWith('.png'))).toEqual(['http://pictures.example.com/web.png'])
 
   const { value } = await mammoth.convertToHtml({ path: word })
   for (const part of [
