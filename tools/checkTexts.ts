@@ -5,7 +5,8 @@ import { appLanguageOptions } from '../shared/data/preference/languages.ts'
 
 /**
  * Every text that the code uses must stand in the English pack, and every other pack must hold the same texts: with
- * the same variables and tags, all plural forms of its language, and nothing left in English.
+ * the same variables and tags, all plural forms of its language, and nothing left in English. Texts that nothing seems to
+ * use are named, and are no fault: keys can be put together in ways that can't be seen here.
  *
  *     npx node tools/checkTexts.ts
  */
@@ -36,6 +37,10 @@ const rooms: { files: string[]; packs: string }[] = [
 const USE =
   /(?:\bt\(\s*|\btellFailure\(\w+,\s*|i18nKey=\{?|(?:[lL]abel|title|description|name|prompt|text|placeholder|hint|help|scan)Key:\s*)(['"])([\w-]+(?:\.[\w-]+)+)\1/g
 const COMPOSED_USE = /\bt\(\s*`([\w-]+\.(?:[\w.-]|\$\{[^}`]*\})+)`/g
+/** Any key in quotes, and what of a key is written between the parts that are put into it. */
+const MENTION = /(['"`])((?:[\w-]|\$\{[^}`]*\})+(?:\.(?:[\w-]|\$\{[^}`]*\})+)+)\1/g
+/** Handed over as a whole. */
+const GROUPS = ['dialog.words.']
 const PLURAL = /_(?:zero|one|two|few|many|other)$/
 
 type Texts = ReadonlyMap<string, string>
@@ -52,7 +57,12 @@ function readPack(file: string): Texts {
   return texts
 }
 
+/** With any text in place of what is put in at run time. */
+const toPattern = (key: string): RegExp =>
+  new RegExp(`^${key.replaceAll('.', '\\.').replaceAll(/\$\{[^}]*\}/g, '.+')}$`)
+
 const faults: string[] = []
+const unused: string[] = []
 
 // ---- other languages ----------------------------------------------------------------------------------------------
 
@@ -96,6 +106,34 @@ const marksOf = (text: string): string[] =>
 const isSentence = (text: string): boolean =>
   /(?:^|\s)[A-Za-z']+ [a-z']+ [a-z']+/.test(text.replaceAll(/\{\{[^}]+\}\}|https?:\S+|`[^`]*`/g, '#'))
 
+// ---- texts without a use ------------------------------------------------------------------------------------------------
+
+function findUnused(english: Texts, files: readonly string[]): string[] {
+  const sources = [...files, ...find('shared/**/*.ts')].map((file) => readFileSync(file, 'utf8'))
+  const mentions = sources.flatMap((source) => [...source.matchAll(MENTION)].map(([, , key]) => key!))
+  const nested = [...english.values()].flatMap((text) =>
+    [...text.matchAll(/\$t\(([^,)]+)/g)].map(([, key]) => key!),
+  )
+  const plain = new Set([...mentions, ...nested])
+  const composed = [...plain].filter((key) => key.includes('${'))
+  const isFurther = (key: string) => key.startsWith('${')
+  const whole = composed.filter((key) => !isFurther(key)).map(toPattern)
+  /** `${texts}.title`, where `texts` is written elsewhere. */
+  const further = composed.filter(isFurther).map(toPattern)
+  const isMentioned = (key: string) => plain.has(key) || whole.some((pattern) => pattern.test(key))
+  const isPut = (start: string, rest: string) =>
+    composed.some((key) => key.endsWith(`}${rest}`) && rest.split('.').length > 2) ||
+    (isMentioned(start) && further.some((pattern) => pattern.test(`_${rest}`)))
+  const isUsed = (key: string) => {
+    const ends = [...key.matchAll(/\./g)].map(({ index }) => index)
+    return isMentioned(key) || ends.some((end) => isPut(key.slice(0, end), key.slice(end)))
+  }
+  return [...english.keys()].filter(
+    (key) =>
+      !isUsed(key) && !isUsed(key.replace(PLURAL, '')) && !GROUPS.some((group) => key.startsWith(group)),
+  )
+}
+
 // ---- all packs --------------------------------------------------------------------------------------------------------
 
 for (const { files, packs } of rooms) {
@@ -106,10 +144,11 @@ for (const { files, packs } of rooms) {
       if (!known.has(key!)) faults.push(`${file}: no English text for ${key}`)
     }
     for (const [, key] of readFileSync(file, 'utf8').matchAll(COMPOSED_USE)) {
-      const fitting = new RegExp(`^${key!.replaceAll('.', '\\.').replaceAll(/\$\{[^}]*\}/g, '.+')}$`)
+      const fitting = toPattern(key!)
       if (![...known].some((name) => fitting.test(name))) faults.push(`${file}: no English text for ${key}`)
     }
   }
+  unused.push(...findUnused(english, files).map((key) => `${packs}: ${key}`))
   for (const file of find(`${packs}/*.json`)) if (!file.endsWith('/en-US.json')) comparePack(file, english)
 }
 
@@ -118,6 +157,7 @@ for (const { packs } of rooms) {
     if (!existsSync(`${packs}/${language}.json`)) faults.push(`${packs}/${language}.json: missing`)
 }
 
+if (unused.length > 0) console.log(`Texts that nothing seems to use:\n  ${unused.join('\n  ')}`)
 if (faults.length > 0) {
   console.error(`Texts:\n  ${faults.join('\n  ')}`)
   process.exitCode = 1 // A pipe takes the end of a long list only then.
