@@ -216,9 +216,9 @@ describe('a name that the base holds already', () => {
     await service.addItems(base.id, [again], 'rename')
     await settle()
     expect([await find('old'), await find('new')]).toMatchObject([{ length: 1 }, { length: 1 }])
-    await service.addItems(base.id, [make(knowledge, 'newest')], 'replace')
+    await service.addItems(base.id, [make(knowledge, 'fresh')], 'replace')
     await settle()
-    expect(await find('newest')).toHaveLength(1)
+    expect(await find('fresh')).toHaveLength(1)
     expect(await find('old')).toEqual([])
   })
 

@@ -23,6 +23,7 @@ import { packSigns, SignTable, similarityOf, type Vector } from './vectors.ts'
 import {
   extractFtsTokens,
   extractMatchTerms,
+  foldMarks,
   type QueryTerm,
   toFtsLikePattern,
   toFtsMatchQuery,
@@ -112,6 +113,8 @@ const DELETE_YIELD_BUDGET_MS = 20
 /** In a large index, words that stand in more of the pieces than this say nothing, and take the most time. */
 const COMMON_SHARE = 0.2
 const LARGE_INDEX = 2000
+/** So many of the longer words that hold one are asked for. */
+const MAX_COMPOUNDS = 30
 /** So many vectors are compared one by one with the question, at least. */
 const CLOSE_LOOK = 1000
 
@@ -302,15 +305,16 @@ export class KnowledgeIndexStore {
   // ---- searching --------------------------------------------------------------------------------------
 
   search({ mode, queryText, queryEmbedding, topK, alpha = 0.5 }: IndexSearch): IndexMatch[] {
+    const terms = mode === 'vector' ? [] : this.findTerms(queryText)
     if (mode === 'bm25') {
-      const [best, ...others] = this.bm25Search(queryText, topK)
-      return best ? [{ ...best, similarity: this.measureCoverage(queryText, best) }, ...others] : []
+      const [best, ...others] = this.bm25Search(queryText, terms, topK)
+      return best ? [{ ...best, similarity: this.measureCoverage(terms, best) }, ...others] : []
     }
     if (!queryEmbedding?.length) throw new Error(`A query embedding is required for '${mode}' search`)
     if (mode === 'vector') return this.vectorSearch(queryEmbedding, topK)
     const prefetch = topK * 5
     const byVector = this.vectorSearch(queryEmbedding, prefetch)
-    return fuseWithRrf(byVector, this.bm25Search(queryText, prefetch), alpha, topK)
+    return fuseWithRrf(byVector, this.bm25Search(queryText, terms, prefetch), alpha, topK)
   }
 
   /** By the angle between question and piece. */
@@ -338,8 +342,7 @@ export class KnowledgeIndexStore {
     return matches.slice(0, limit)
   }
 
-  bm25Search(query: string, limit: number): IndexMatch[] {
-    const terms = extractMatchTerms(query)
+  bm25Search(query: string, terms: readonly QueryTerm[], limit: number): IndexMatch[] {
     if (terms.length === 0) return this.bm25LikeSearch(extractFtsTokens(query), limit)
     return this.bm25MatchSearch(toFtsMatchQuery(this.withoutCommonTerms(terms)), limit)
   }
@@ -368,6 +371,27 @@ export class KnowledgeIndexStore {
     ).rows
   }
 
+  /** The words of a question. One that nothing begins like is looked for inside longer words. */
+  private findTerms(query: string): QueryTerm[] {
+    const terms = extractMatchTerms(query)
+    const unknown = terms.filter((term) => term.beginning && this.countPieces(term, 1) === 0)
+    if (unknown.length === 0) return terms
+    const parts = unknown.map(({ beginning }) => foldMarks(beginning!))
+    // It takes long to read all words of a large index, so this is done for those alone that stand nowhere.
+    this.driver.execute(
+      'CREATE VIRTUAL TABLE IF NOT EXISTS temp.words USING fts5vocab (main, search_text_fts, row)',
+    )
+    const { rows } = this.driver.execute<{ term: string }>(
+      `SELECT term FROM temp.words WHERE ${parts.map(() => 'instr(term, ?)').join(' OR ')}`,
+      parts,
+    )
+    for (const [index, term] of unknown.entries()) {
+      const longer = rows.filter((row) => row.term.includes(parts[index]!))
+      term.compounds = longer.slice(0, MAX_COMPOUNDS).map((row) => row.term)
+    }
+    return terms
+  }
+
   private withoutCommonTerms(terms: readonly QueryTerm[]): readonly QueryTerm[] {
     const pieces = this.count(COUNT_PIECES)
     if (pieces < LARGE_INDEX || terms.length === 1) return terms
@@ -377,10 +401,10 @@ export class KnowledgeIndexStore {
   }
 
   /** By their rarity: filler words hardly count. The points of BM25 say nothing beside those of another index. */
-  private measureCoverage(query: string, { unitId }: IndexMatch): number {
+  private measureCoverage(terms: readonly QueryTerm[], { unitId }: IndexMatch): number {
     const pieces = this.count(COUNT_PIECES)
     let [held, all] = [0, 0]
-    for (const term of extractMatchTerms(query)) {
+    for (const term of terms) {
       const found = this.countPieces(term, Math.max(LARGE_INDEX, pieces * COMMON_SHARE))
       const weight = Math.log(1 + (pieces - found + 0.5) / (found + 0.5))
       all += weight

@@ -53,19 +53,18 @@ function openStore(baseId = 'base') {
 }
 
 describe('the index', () => {
-  it('finds the right one of 60 documents in five languages, with and without vectors', () => {
+  it('finds the right one of 61 documents in six languages, with and without vectors', () => {
     const { store, add } = openStore()
     // The names of the files don't help.
     for (const [at, [id, text]] of Object.entries(TEXTS).entries()) add(id, [text], `${at}.md`)
-    const countFound = (mode: 'bm25' | 'hybrid') =>
-      QUESTIONS.filter(([queryText, document]) =>
-        store
-          .search({ mode, queryText, queryEmbedding: embed(queryText), topK: 5 })
-          .some(({ materialId }) => materialId === document),
-      ).length
-    const byWords = countFound('bm25')
-    expect(byWords).toBeGreaterThanOrEqual(QUESTIONS.length * 0.9)
-    expect(countFound('hybrid')).toBeGreaterThanOrEqual(byWords)
+    const listMissed = (mode: 'bm25' | 'hybrid') =>
+      QUESTIONS.filter(
+        ([queryText, document]) =>
+          !store
+            .search({ mode, queryText, queryEmbedding: embed(queryText), topK: 5 })
+            .some(({ materialId }) => materialId === document),
+      )
+    expect([listMissed('bm25'), listMissed('hybrid')]).toEqual([[], []])
   })
 
   it('keeps a text once, as long as somebody needs it', async () => {

@@ -21,7 +21,15 @@ export interface QueryTerm {
   text: string
   /** A single sign begins the pairs that it stands in. */
   isPrefix: boolean
+  /** Words change at their ends: what begins so is found, too. Not for short words, which begin too many others. */
+  beginning?: string
+  /** Longer words of the index that hold it, such as "mietvertrag" for "vertrag". */
+  compounds?: readonly string[]
 }
+
+const MIN_CHANGING_WORD = 5
+const MIN_BEGINNING = 4
+const ENDING = 2
 
 /** The words of a question, each once; empty for one without letters and digits. */
 export function extractMatchTerms(query: string): QueryTerm[] {
@@ -29,29 +37,50 @@ export function extractMatchTerms(query: string): QueryTerm[] {
   const add = (text: string, isPrefix = false) => {
     if (!terms.has(text)) terms.set(text, { text, isPrefix })
   }
+  const addWord = (text: string) => {
+    if (!terms.has(text)) terms.set(text, { text, isPrefix: false, beginning: beginningOf(text) })
+  }
   for (const [token] of query.normalize('NFKC').toLowerCase().matchAll(WORD)) {
     let end = 0
     for (const { 0: run, index } of token.matchAll(UNSEGMENTED)) {
-      if (index > end) add(token.slice(end, index))
+      if (index > end) addWord(token.slice(end, index))
       end = index + run.length
       const signs = Array.from(run)
       if (signs.length === 1) add(run, true)
       else for (const pair of pairsOf(run)) add(pair)
     }
-    if (end < token.length) add(token.slice(end))
+    if (end < token.length) addWord(token.slice(end))
   }
   return [...terms.values()].slice(0, MAX_MATCH_TERMS)
 }
 
 /** Of letters, digits and marks alone, so that quotes are all it takes. */
 export const toFtsMatchQuery = (terms: readonly QueryTerm[]): string =>
-  terms.map(({ text, isPrefix }) => `"${text}"${isPrefix ? '*' : ''}`).join(' OR ')
+  terms
+    .flatMap(({ text, isPrefix, beginning, compounds = [] }) => [
+      `"${text}"${isPrefix ? '*' : ''}`,
+      ...[beginning ?? [], compounds].flat().map((part) => `"${part}"*`),
+    ])
+    .join(' OR ')
+
+/** As the index keeps words: Latin letters without their marks, those of other scripts with them. */
+export const foldMarks = (word: string): string =>
+  word
+    .normalize('NFD')
+    .replace(/(?<=\p{Script=Latin})\p{M}+/gu, '')
+    .normalize('NFC')
 
 /** What is left of a question that the full-text index can't serve, such as "->". */
 export const extractFtsTokens = (query: string): string[] => query.trim().split(/\s+/).filter(Boolean)
 
 /** Anywhere in the text; with the backslash as escape character. */
 export const toFtsLikePattern = (term: string): string => `%${term.replace(/[\\%_]/g, String.raw`\$&`)}%`
+
+function beginningOf(word: string): string | undefined {
+  const letters = Array.from(word)
+  if (letters.length < MIN_CHANGING_WORD || /\p{N}/u.test(word)) return undefined
+  return letters.slice(0, Math.max(MIN_BEGINNING, letters.length - ENDING)).join('')
+}
 
 function pairsOf(run: string): string[] {
   const signs = Array.from(run)
