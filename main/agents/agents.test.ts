@@ -258,6 +258,22 @@ it('begins anew when the program has lost the conversation, and shows it', async
   })
 })
 
+it('shows that the agent was told to forget, and what its program says as it was laid out', async () => {
+  const { app, openSession } = await testAgents()
+  const session = openSession()
+  const partsAfter = async (text: string) => {
+    await session.say(text)
+    return (await session.untilQuiet()).at(-1)?.data.parts
+  }
+  await partsAfter('Hello')
+  expect(await partsAfter('/clear')).toMatchObject([{ type: 'data-conversation-reset' }])
+  expect(await partsAfter('/usage')).toMatchObject([
+    { text: expect.stringMatching(/^```\n.*\n.*\n[^]*```$/) },
+  ])
+  const offered = app.get('CacheService').getShared(`agent.session.slash_commands.${session.id}`)
+  expect(offered?.map(({ name }) => name)).not.toContain('clear')
+})
+
 it('ends the work of sessions and agents that are deleted', async () => {
   const { app, server, agentId, openSession } = await testAgents()
   const data = path.join(app.folder, 'userData/Data/Agents')

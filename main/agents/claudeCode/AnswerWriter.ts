@@ -143,8 +143,9 @@ export class AnswerWriter {
 
   takeMessage({ message }: Pick<SDKAssistantMessage, 'message'>): void {
     this.hasComeWhole = true
+    const isFromProgram = message.model === '<synthetic>'
     for (const block of message.content) {
-      if (block.type === 'text') this.takeText(message.id, block.text)
+      if (block.type === 'text') this.takeText(message.id, isFromProgram ? keepLines(block.text) : block.text)
       else if (isToolUse(block)) this.completeCall(this.beginCall(block), block.input)
     }
     this.takeResults(message.content)
@@ -238,6 +239,10 @@ export class AnswerWriter {
     return this.parentId && { providerMetadata: { 'claude-code': { parentToolCallId: this.parentId } } }
   }
 }
+
+/** What the program itself says is laid out for a terminal, if it isn't Markdown. */
+const keepLines = (text: string): string =>
+  /\S\n\S/.test(text) && !/^\s*(?:#|\||[-*] |\d+\. )|\*\*|`/m.test(text) ? `\`\`\`\n${text}\n\`\`\`` : text
 
 const isToolUse = (block: {
   type: string

@@ -242,7 +242,7 @@ export class ClaudeCodeRuntimeConnection {
     return false
   }
 
-  /** The person's message is said again, and the reader sees that the agent has forgotten what was before. */
+  /** The person's message is said again. */
   private beginAnew(): void {
     const { sessionId } = this.options
     logger.warn('Persisted resume token no longer resolves to a CLI conversation; retrying without it', {
@@ -250,10 +250,7 @@ export class ClaudeCodeRuntimeConnection {
       resumeToken: this.resumeToken,
     })
     this.resumeToken = undefined
-    this.tell({
-      type: 'chunk',
-      chunk: { type: 'data-conversation-reset', id: crypto.randomUUID(), data: {} },
-    })
+    this.adapter.showReset()
     this.input.close()
     this.input = new SdkInputQueue()
     if (this.lastContent !== undefined) this.push(this.lastContent)

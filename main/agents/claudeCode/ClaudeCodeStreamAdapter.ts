@@ -61,6 +61,14 @@ export class ClaudeCodeStreamAdapter {
     for (const voice of [this.voice, ...this.flows.values()]) voice?.markDenied(toolCallId)
   }
 
+  /** The reader sees that the agent has forgotten what was before. */
+  showReset(): void {
+    this.tell({
+      type: 'chunk',
+      chunk: { type: 'data-conversation-reset', id: crypto.randomUUID(), data: {} },
+    })
+  }
+
   handleMessage(message: SDKMessage): void {
     // The pieces are many, and all that they bring comes again as a whole.
     if (message.type !== 'stream_event') logger.silly('SDK message', summarizeSdkMessage(message))
@@ -73,6 +81,8 @@ export class ClaudeCodeStreamAdapter {
         return this.takeResult(message)
       case 'system':
         return this.takeSystemMessage(message)
+      case 'conversation_reset':
+        return this.showReset()
       case 'tool_progress': {
         const { subagent_retry: retry, subagent_type: subagentType } = message
         if (!retry || !this.voice) return

@@ -319,6 +319,6 @@ export class SessionProgram {
   }
 }
 
-/** Some commands are ours to carry out. */
+/** Some commands are ours to carry out: for another conversation there is another session, and the old one stays. */
 const withoutOwn = (commands: readonly { name: string; description: string }[]) =>
-  commands.flatMap(({ name, description }) => (name === 'fast' ? [] : { name, description }))
+  commands.flatMap(({ name, description }) => (/^(?:fast|clear)$/.test(name) ? [] : { name, description }))
