@@ -68,7 +68,7 @@ const composer = page.getByRole('textbox', { name: 'Composer' })
 
 it('asks the newest question first, shows all that a tool would do, and gives the composer back', async () => {
   const respond = vi.fn().mockRejectedValueOnce(new Error('gone')).mockResolvedValue(undefined)
-  const command = 'rm -r /tmp/x # \u202ecba'
+  const command = `ls # \u202ecba${'\n'.repeat(60)}rm -r /tmp/x${'\u2800'.repeat(5000)}; true`
   const older = asking('a1', 'mcp__files__delete', { path: '/tmp/x' })
   const scene = (live: MessagePart[]) => conversation({ history: [older], live, respond })
   const screen = await render(scene([]))
@@ -81,6 +81,9 @@ it('asks the newest question first, shows all that a tool would do, and gives th
   await expect.element(region.getByText('Tidy up')).toBeVisible()
   // What would turn the order of the letters round is shown and has no effect.
   expect(region.element().querySelector('[data-name="U+202E"]')).not.toBeNull()
+  // Neither is anything out of sight behind empty lines and long blanks.
+  const terminal = region.element().querySelector('[data-ui="chat.terminal"]')!
+  expect(terminal.scrollHeight).toBe(terminal.clientHeight)
 
   await expect.element(region.getByText('timeout')).toBeVisible()
 

@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { cn } from '@renderer/components/kit'
 import { useMcpServerTitle } from '@renderer/hooks/mcpServers'
 
-import { withDirectionMarks } from '../code/directionMarks'
+import { withoutLongBlanks } from '../code/directionMarks'
 import { getText } from './agent/fields'
 import { renderTool } from './agent/renderTool'
 import { getToolDisplayName } from './agent/UnknownTool'
@@ -81,7 +81,7 @@ function CallBody({ tool, input }: { tool: ToolResponse['tool']; input: unknown 
   const hasArgs = args !== undefined && Object.keys(args).length > 0
   return (
     <Sections>
-      {about && <p className="text-xs wrap-anywhere text-muted-foreground">{withDirectionMarks(about)}</p>}
+      {about && <p className="text-xs wrap-anywhere text-muted-foreground">{withoutLongBlanks(about)}</p>}
       {hasArgs && <ToolArgsTable args={args} title={t('message.tools.sections.input')} />}
       {viewed && renderTool(tool.name as AgentToolsType, { input }).children}
       {!hasArgs && !viewed && <p className="text-xs text-muted-foreground">{t('message.tools.noData')}</p>}

@@ -1,6 +1,6 @@
 import { SkeletonSpan } from '@renderer/components/kit'
 
-import { withDirectionMarks } from '../../code/directionMarks'
+import { withoutLongBlanks } from '../../code/directionMarks'
 import { Section } from './Section'
 
 interface ToolArgsTableProps {
@@ -22,7 +22,7 @@ export function ToolArgsTable({ args, title, isStreaming = false }: ToolArgsTabl
           <div key={key} className="col-span-2 grid grid-cols-subgrid">
             <dt className="max-w-40 wrap-anywhere text-muted-foreground">{key}</dt>
             <dd className="font-mono wrap-anywhere whitespace-pre-wrap text-foreground">
-              {withDirectionMarks(formatArgValue(value))}
+              {withoutLongBlanks(formatArgValue(value))}
             </dd>
           </div>
         ))}

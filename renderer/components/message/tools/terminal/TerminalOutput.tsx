@@ -1,6 +1,6 @@
 import { type ReactNode, useMemo } from 'react'
 
-import { withDirectionMarks } from '../../code/directionMarks'
+import { withDirectionMarks, withoutLongBlanks } from '../../code/directionMarks'
 import { colorizeLine, type ColouredText, hasEscapes, readEscapes } from './shellTokens'
 
 interface TerminalOutputProps {
@@ -17,7 +17,7 @@ export function TerminalOutput({ content, commandMode = false, maxHeight }: Term
     <TerminalContainer maxHeight={maxHeight}>
       {pieces.map(({ text, className }, index) => (
         <span key={index} className={className}>
-          {withDirectionMarks(text)}
+          {commandMode ? withoutLongBlanks(text) : withDirectionMarks(text)}
         </span>
       ))}
     </TerminalContainer>
