@@ -34,6 +34,8 @@ function mark(text: string, signs: RegExp): ReactNode {
       </span>,
     )
     end = index + found.length
+    // What follows stands on a line of its own.
+    if (found.endsWith('\n')) end -= 1
   }
   return pieces.length > 0 ? [...pieces, text.slice(end)] : text
 }
