@@ -90,8 +90,7 @@ const TABLE: Row[] = [
     { action: 'update_channel' },
     'asks',
   ],
-  ['bypassPermissions', 'interactive', 'agent', 'Read', { file_path: '$O/secret.txt' }, 'asks'],
-  ['bypassPermissions', 'headless', 'agent', 'Read', { file_path: '$O/secret.txt' }, 'refused'],
+  ['bypassPermissions', 'headless', 'agent', 'Read', { file_path: '$O/secret.txt' }, 'runs'],
   ['bypassPermissions', 'headless', 'agent', 'mcp__zentri-tools__generate_image', { prompt: 'a' }, 'refused'],
   ['bypassPermissions', 'interactive', 'subagent', 'mcp__$M__sleep', { ms: 1 }, 'asks'],
 ]

@@ -160,7 +160,7 @@ const TABLE: readonly Row[] = [
   ['ask', ['Bash'], async (call) => !isBypassing(call) && (await explainDoubt(call))],
   ['ask', ['EnterWorktree'], requireApproval],
   ['ask', ['Agent', 'Task'], (call) => call.input['isolation'] === 'worktree' && requireApproval(call)],
-  ['ask', Object.keys(PATH_FIELDS), explainOutside],
+  ['ask', Object.keys(PATH_FIELDS), async (call) => !isBypassing(call) && (await explainOutside(call))],
   ['ask', 'every tool', (call) => asksByServer(call) === true && requireApproval(call)],
 
   ['allow', ['Read', 'Edit', 'Write'], async (call) => (await isPersonaFile(call)) && 'The file is its own.'],
@@ -351,7 +351,7 @@ async function explainOutside(call: ToolCall): Promise<Reason> {
   const { workspace, dataPath } = call
   for (const requested of pathsOf(call)) {
     if (await isPathInsideAllowedRoots(workspace, dataPath, requested)) continue
-    if (!isBypassing(call) && (await isPlan(requested))) continue
+    if (await isPlan(requested)) continue
     if (await isOutput(call, requested)) continue
     const target = await nearestExistingRealPath(path.resolve(workspace, expandHome(requested)))
     return explain('outside', { path: target })

@@ -86,6 +86,8 @@ function readTrigger({ cron, every, at }: { cron: string; every: string; at: str
   if (every) return { kind: 'interval', ms: parseDurationToMinutes(every) * 60_000 }
   const time = Date.parse(at)
   if (Number.isNaN(time)) throw new Error(`Invalid timestamp: "${at}"`)
+  // It would run at once, as if somebody had asked for that.
+  if (time < Date.now() - 60_000) throw new Error(`"${at}" has passed. It is ${new Date().toString()}.`)
   return { kind: 'once', at: time }
 }
 

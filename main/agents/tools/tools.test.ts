@@ -113,6 +113,7 @@ it('plans the work of an agent, and never more of it than was said', async () =>
   expect(await ask('cron', { action: 'list' })).toBe('No scheduled jobs.')
 
   expect(await add({})).toContain('is required')
+  expect(await add({ at: '2020-01-31T09:00' })).toContain('has passed')
   expect(await add({ every: '1h', cron: '* * * * *' })).toContain('Use only one')
   expect(['90', '2 h', '1H 5M'].map(parseDurationToMinutes)).toEqual([90, 120, 65])
   for (const text of ['1.5h', '30s', '2d', '1 month', '0h', 'h']) {

@@ -4,6 +4,8 @@ import '@renderer/components/kit/testing'
 import { expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 
+import { MessageListProvider } from '@renderer/components/message-list'
+
 import { CodeStyleProvider } from '../code/CodeStyleProvider'
 import { ChatMarkdown, type ChatMarkdownProps } from './ChatMarkdown'
 
@@ -232,4 +234,17 @@ it('takes the colours of a drawing from itself, whatever others call theirs', as
     const name = /#([^)]+)/.exec(svg.querySelector('g')!.getAttribute('fill')!)![1]!
     expect(document.getElementById(name)).toBe(svg.querySelector('linearGradient'))
   }
+})
+
+it('leads to files of the conversation', async () => {
+  const openArtifactFile = vi.fn()
+  const value = { state: {}, actions: { openArtifactFile }, meta: { selectionLayer: false } }
+  const screen = await render(
+    <MessageListProvider value={value as never}>
+      <Answer content="See [the notes](docs/My%20notes.md#top) and [nothing](//a/b)" />
+    </MessageListProvider>,
+  )
+  await screen.getByRole('button', { name: 'the notes' }).click()
+  expect(openArtifactFile.mock.calls).toEqual([['docs/My notes.md']])
+  expect(screen.getByRole('button', { name: 'nothing' }).query()).toBeNull()
 })

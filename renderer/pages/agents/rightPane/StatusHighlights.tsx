@@ -29,7 +29,7 @@ import { tellFailure } from '@renderer/services/tellFailure'
 import { ContextUsageSummary } from '../ContextUsageSummary'
 import {
   buildSessionStatus,
-  type ChangedFile,
+  type SessionFile,
   keepWhileTalking,
   type Run,
   type SessionStatus,
@@ -67,7 +67,7 @@ export interface StatusProps {
 }
 
 interface StatusHighlightsProps
-  extends StatusProps, Pick<DynamicVirtualListProps<ChangedFile>, 'size' | 'className'> {
+  extends StatusProps, Pick<DynamicVirtualListProps<SessionFile>, 'size' | 'className'> {
   'data-ui'?: string
   isEmpty: boolean
   /** Stands above. */
@@ -112,7 +112,7 @@ export function StatusHighlights({ sessionId, status, isEmpty, children, ...rest
 
 const FILE_HEIGHT = 28
 
-function FileRow({ file: { path, description, isNew } }: { file: ChangedFile }) {
+function FileRow({ file: { path, description, change } }: { file: SessionFile }) {
   const { t } = useTranslation()
   const { openArtifactFile } = usePaneActions()
   return (
@@ -124,9 +124,9 @@ function FileRow({ file: { path, description, isNew } }: { file: ChangedFile }) 
     >
       <FileIcon name={path} size={16} className="shrink-0 overflow-visible text-icon" />
       <span className="min-w-0 flex-1 truncate">{nameOfPath(path)}</span>
-      <span className="text-xs text-muted-foreground">
-        {t(isNew ? 'agent.right_pane.status.file_new' : 'agent.right_pane.status.file_changed')}
-      </span>
+      {change && (
+        <span className="text-xs text-muted-foreground">{t(`agent.right_pane.status.${change}`)}</span>
+      )}
     </button>
   )
 }

@@ -56,8 +56,8 @@ it('lists each file once, whatever was done to it', () => {
     ),
   ])
   expect(files).toEqual([
-    { path: '/w/a.txt', isNew: true },
-    { path: 'b.pdf', description: 'The program', isNew: false },
+    { path: '/w/a.txt', change: 'file_new' },
+    { path: 'b.pdf', description: 'The program' },
   ])
 })
 

@@ -18,7 +18,7 @@ import type { UiMessage } from '@renderer/services/messages/messageListItem'
 export interface SessionStatus {
   todos: Todo[]
   runs: Run[]
-  files: ChangedFile[]
+  files: SessionFile[]
 }
 
 interface Todo {
@@ -47,10 +47,11 @@ export interface Run extends Pick<
   status: string
 }
 
-export interface ChangedFile {
+export interface SessionFile {
   path: string
   description?: string
-  isNew: boolean
+  /** What the agent's tools have done to it. Of others it only says that they are there. */
+  change?: 'file_new' | 'file_changed'
 }
 
 const ENDED: ReadonlySet<string> = new Set(['completed', 'error', 'failed', 'stopped', 'killed'])
@@ -61,7 +62,7 @@ export function buildSessionStatus(
 ): SessionStatus {
   const todos = new Map<string, Todo>()
   const runs = new Map<string, Run>()
-  const files = new Map<string, ChangedFile>()
+  const files = new Map<string, SessionFile>()
   /** Tasks that a turn began which still goes on. */
   const live = new Set<string>()
 
@@ -72,8 +73,10 @@ export function buildSessionStatus(
         if (metadata?.status === 'pending') live.add(part.data.taskId)
       } else if (isToolUIPart(part)) {
         applyTaskTool(todos, part, part.toolCallId || `${messageId}-${index}`)
-        for (const file of getChangedFiles(part)) {
-          files.set(file.path, { ...file, isNew: file.isNew || (files.get(file.path)?.isNew ?? false) })
+        for (const file of getFiles(part)) {
+          const known = files.get(file.path)
+          const change = known?.change === 'file_new' ? known.change : (file.change ?? known?.change)
+          files.set(file.path, { ...file, change })
         }
       }
     }
@@ -186,14 +189,14 @@ function applyTaskEvent(runs: Map<string, Run>, event: TaskEvent & { taskId: str
 const WRITERS: ReadonlySet<string> = new Set(['Write', 'Edit', 'MultiEdit', 'NotebookEdit'])
 
 /** What the agent has written, and what it says it has made in other ways. */
-function getChangedFiles(part: ToolPart): ChangedFile[] {
+function getFiles(part: ToolPart): SessionFile[] {
   const name = getToolNameFromPart(part)
   if (isReportArtifactsToolName(name)) {
-    return getReportArtifacts([part.input]).map((artifact) => ({ ...artifact, isNew: false }))
+    return getReportArtifacts([part.input])
   }
   if (!WRITERS.has(name) || part.state !== 'output-available' || !isRecord(part.input)) return []
   const path = part.input['file_path'] ?? part.input['notebook_path']
   if (typeof path !== 'string') return []
   const isNew = typeof part.output === 'string' && part.output.startsWith('File created')
-  return [{ path, isNew }]
+  return [{ path, change: isNew ? 'file_new' : 'file_changed' }]
 }

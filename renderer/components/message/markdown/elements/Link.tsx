@@ -9,9 +9,10 @@ import { useOptionalMessageListActions } from '@renderer/components/message-list
 import { CitationTooltip } from '../../citations/CitationTooltip'
 import { useChatMarkdownRender } from '../context'
 import { findChild } from '../tree/walk'
+import { FileLink } from './FileMention'
 import type { ElementProps } from './types'
 
-/** A link leads to the system's browser, to a page of the application, or nowhere. */
+/** A link leads to the system's browser, to a page of the application, to a file, or nowhere. */
 export function Link({ node, href = '', children, title, className, ...rest }: ElementProps<'a'>) {
   const registry = useChatMarkdownRender()?.citationRegistry
   const props = mergeUiProps(rest, 'chat.link')
@@ -24,7 +25,13 @@ export function Link({ node, href = '', children, title, className, ...rest }: E
   }
   const [path = '', query = ''] = href.split('?')
   if (isNavigableRoute(path)) return <PageLink path={path} query={query} label={children} />
-  if (!isSafeExternalUrl(href)) return <span {...props}>{children}</span>
+  if (!isSafeExternalUrl(href)) {
+    return (
+      <span {...props}>
+        <FileLink href={href}>{children}</FileLink>
+      </span>
+    )
+  }
 
   const sup = node && findChild(node, 'sup')
   const citation = sup && registry?.get(citationNumber(sup))
