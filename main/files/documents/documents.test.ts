@@ -55,6 +55,30 @@ const makeWord = () =>
     }),
   )
 
+/** As Word writes it. */
+function wordWithFormulas(): Buffer {
+  const run = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`
+  const part = (name: string, inner: string) => `<m:${name}>${inner}</m:${name}>`
+  const sum = part('d', part('e', run('a|b')))
+  const power = part('sSup', part('e', sum) + part('sup', run('2')))
+  const share = part('f', `<m:fPr/>${part('num', run('1'))}${part('den', run('x_1'))}`)
+  const root = part('rad', `<m:deg/>${part('e', run('5'))}`)
+  const bounds = '<m:naryPr><m:chr m:val="∑"/></m:naryPr>'
+  const series = part('nary', bounds + part('sub', run('i')) + part('sup', run('n')) + part('e', run('i')))
+  const reading = (base: string, aid: string) =>
+    `<w:r><w:ruby><w:rubyPr/><w:rt><w:r><w:t>${aid}</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>${base}</w:t></w:r></w:rubyBase></w:ruby></w:r>`
+  const text = (words: string) => `<w:r><w:t xml:space="preserve">${words}</w:t></w:r>`
+  return zip({
+    '[Content_Types].xml': '<Types/>',
+    'word/document.xml':
+      '<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" ' +
+      'xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><w:body>' +
+      `<w:p>${text('The angle is ')}${part('oMath', share + power)}${text('.')}</w:p>` +
+      `<w:p>${part('oMathPara', part('oMath', root + series))}</w:p>` +
+      `<w:p>${reading('東京', 'とうきょう')}${text('と')}${reading('京都', 'きょうと')}</w:p></w:body></w:document>`,
+  })
+}
+
 function makeSheets(bookType: 'xlsx' | 'biff8'): Buffer {
   const sheet = utils.aoa_to_sheet([
     ['Name', 'Price'],
@@ -65,6 +89,15 @@ function makeSheets(bookType: 'xlsx' | 'biff8'): Buffer {
   const book = utils.book_new()
   utils.book_append_sheet(book, sheet, 'Prices')
   return write(book, { type: 'buffer', bookType }) as Buffer
+}
+
+const sheetOfNumbers = () => {
+  const sheet = utils.aoa_to_sheet([[4006381333931, 0.1 + 0.2]])
+  for (const [at, z] of ['m/d/yy', 'dd.mm.yyyy', 'dd.mm.yyyy hh:mm'].entries()) {
+    sheet[`${'CDE'[at]}1`] = { t: 'n', v: at === 2 ? 46086.5625 : 46086, z }
+  }
+  sheet['!ref'] = 'A1:E1'
+  return write({ SheetNames: ['Stock'], Sheets: { Stock: sheet } }, { type: 'buffer' }) as Buffer
 }
 
 const presentation = () => {
@@ -113,8 +146,18 @@ describe('the text of a document', () => {
     ],
     ['docx', makeWord, /^# Plan\n\n\| Name \| Price \|\s*\n\|---\|---\|\n\| a\\\|b \|\s+\|$/],
     ['doc', makeWord, /^# Plan/],
+    [
+      'docx',
+      wordWithFormulas,
+      'The angle is $\\frac{1}{x_1}{(a\\vert b)}^{2}$.\n\n$$\\sqrt{5}∑_{i}^{n} i$$\n\n東京と京都',
+    ],
     ['xlsx', () => makeSheets('xlsx'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
     ['xls', () => makeSheets('biff8'), /^## Prices\n\nName\tPrice\nTea\t12.5/],
+    [
+      'xlsx',
+      sheetOfNumbers,
+      '## Stock\n\n4006381333931\t0.3\t2026-03-05\t2026-03-05\t2026-03-05 13:30',
+    ],
     ['pptx', presentation, /First slide[^]*Second slide/],
     ['odt', openDocument, /^# Heading\s+Some words$/],
     ['epub', book, /^# Chapter\s+The vixen sleeps$/],

@@ -6,14 +6,23 @@ import { rowsToText } from './table.ts'
 const MOST_ROWS = 100_000
 
 interface Cell {
-  /** As it is shown. */
+  /** As it is shown; missing where the reader doesn't know its format. */
   w?: string
   v?: string | number | boolean | Date
+  /** The format of a number. */
+  z?: string | number
 }
 
 /** Each sheet under its name. */
 export function readSheets(bytes: Uint8Array): string {
-  const workbook = read(bytes, { dense: true, cellDates: true, sheetRows: MOST_ROWS })
+  const workbook = read(bytes, {
+    dense: true,
+    cellDates: true,
+    cellNF: true,
+    // For dates that look as the system has them: else 5 March would be 3/5/26.
+    dateNF: 'yyyy-mm-dd',
+    sheetRows: MOST_ROWS,
+  })
   return workbook.SheetNames.map((name) => {
     const rows = (workbook.Sheets[name] as { '!data'?: Cell[][] })['!data'] ?? []
     const text = rowsToText(shownRows(rows))
@@ -31,14 +40,22 @@ function* shownRows(rows: Cell[][]): Generator<string[]> {
   for (const cells of Object.values(rows)) {
     const row: string[] = []
     let next = 0
-    for (const [index, { w, v = '' }] of Object.entries(cells)) {
+    for (const [index, cell] of Object.entries(cells)) {
       const gap = Math.min(Number(index) - next, WIDEST_GAP)
       row.push(...Array.from({ length: gap }, () => ''))
-      row.push(w ?? (v instanceof Date ? v.toISOString() : String(v)))
+      row.push(show(cell))
       next = Number(index) + 1
     }
     yield row
   }
+}
+
+function show({ w, v = '', z }: Cell): string {
+  // A barcode is a number without a format, and no use without its last digits.
+  if (w !== undefined && !(typeof v === 'number' && z === 'General' && w.includes('E'))) return w
+  if (!(v instanceof Date)) return String(v)
+  const [day, time] = v.toISOString().slice(0, 16).split('T')
+  return time === '00:00' ? day! : `${day} ${time}`
 }
 
 /** Finds out what parts the cells. */

@@ -1,0 +1,95 @@
+import JSZip from 'jszip'
+import { DOMParser } from 'linkedom'
+
+/**
+ * The reader of Word files leaves out formulas and words with reading aids above them. So both are put in as plain text
+ * before it looks: of such a word what stands below, of a formula a mark that `fillIn` exchanges for LaTeX.
+ */
+export async function mendWord(bytes: Uint8Array): Promise<MendedWord> {
+  const formulas: string[] = []
+  const archive = await JSZip.loadAsync(bytes)
+  let isChanged = false
+  for (const part of archive.file(/^word\/(?:document|footnotes|endnotes)\d*\.xml$/)) {
+    const xml = await part.async('string')
+    const mended = xml.replace(AIDED_WORD, '$1').replace(FORMULA, (formula) => {
+      const latex = toLatex(new DOMParser().parseFromString(formula, 'text/xml').firstElementChild!).trim()
+      if (!latex) return ''
+      const sign = formula.startsWith('<m:oMathPara') ? '$$' : '$'
+      formulas.push(`${sign}${latex}${sign}`)
+      return `<w:r><w:t>${BEGIN}${formulas.length - 1}${END}</w:t></w:r>`
+    })
+    if (mended === xml) continue
+    archive.file(part.name, mended)
+    isChanged = true
+  }
+  return {
+    bytes: isChanged ? await archive.generateAsync({ type: 'uint8array' }) : bytes,
+    fillIn: (text) => text.replace(MARK, (mark, index) => formulas[Number(index)] ?? mark),
+  }
+}
+
+interface MendedWord {
+  bytes: Uint8Array
+  /** Last of all, since Markdown escapes what LaTeX is made of. */
+  fillIn: (text: string) => string
+}
+
+/** Signs that no font has. */
+const [BEGIN, END] = ['\uF8F0', '\uF8F1']
+const MARK = new RegExp(`${BEGIN}(\\d+)${END}`, 'g')
+
+const AIDED_WORD = /<w:ruby>[^]*?<w:rubyBase>([^]*?)<\/w:rubyBase>\s*<\/w:ruby>/g
+/** One on a line of its own has another one in it. */
+const FORMULA = /<m:(oMathPara|oMath)(?:\s[^>]*)?>[^]*?<\/m:\1>/g
+
+/** What a formula would say something else without; of anything else its text is enough. */
+const LATEX: Record<string, (part: Element) => string> = {
+  'm:f': (part) => String.raw`\frac{${childOf(part, 'num')}}{${childOf(part, 'den')}}`,
+  'm:rad': (part) => {
+    const degree = childOf(part, 'deg')
+    return String.raw`\sqrt${degree && `[${degree}]`}{${childOf(part, 'e')}}`
+  },
+  'm:sSup': (part) => `${baseOf(part)}^{${childOf(part, 'sup')}}`,
+  'm:sSub': (part) => `${baseOf(part)}_{${childOf(part, 'sub')}}`,
+  'm:sSubSup': (part) => `${baseOf(part)}_{${childOf(part, 'sub')}}^{${childOf(part, 'sup')}}`,
+  'm:nary': (part) => {
+    const [from, to] = [childOf(part, 'sub'), childOf(part, 'sup')]
+    const range = `${from && `_{${from}}`}${to && `^{${to}}`}`
+    return `${signOf(part, 'chr', '∫')}${range} ${childOf(part, 'e')}`
+  },
+  'm:limLow': (part) => `${baseOf(part)}_{${childOf(part, 'lim')}}`,
+  'm:func': (part) => `${childOf(part, 'fName')} ${childOf(part, 'e')}`,
+  'm:d': (part) => {
+    const inner = childrenOf(part, 'e').join(signOf(part, 'sepChr', '|'))
+    return textOf(`${signOf(part, 'begChr', '(')}${inner}${signOf(part, 'endChr', ')')}`)
+  },
+  'm:m': (part) => String.raw`\begin{matrix}${childrenOf(part, 'mr').join(String.raw` \\ `)}\end{matrix}`,
+  'm:mr': (part) => childrenOf(part, 'e').join(' & '),
+  'm:eqArr': (part) => childrenOf(part, 'e').join(String.raw` \\ `),
+  'm:t': (part) => textOf(part.textContent ?? ''),
+}
+
+function toLatex(part: Element): string {
+  const own = LATEX[part.nodeName]
+  return own ? own(part) : Array.from(part.children, toLatex).join('')
+}
+
+/** In a table a bar would end the cell. */
+const textOf = (text: string) => text.replaceAll('|', String.raw`\vert `)
+
+const childrenOf = (part: Element, name: string): string[] =>
+  Array.from(part.children)
+    .filter(({ nodeName }) => nodeName === `m:${name}`)
+    .map(toLatex)
+
+const childOf = (part: Element, name: string): string => childrenOf(part, name).join('').trim()
+
+/** A single letter stands for itself. */
+function baseOf(part: Element): string {
+  const base = childOf(part, 'e')
+  return Array.from(base).length > 1 ? `{${base}}` : base
+}
+
+/** Word writes down only the signs that aren't the usual ones; an empty one is none. */
+const signOf = (part: Element, name: string, usual: string): string =>
+  part.querySelector(`:scope > * > m\\:${name}`)?.getAttribute('m:val') ?? usual
