@@ -35,6 +35,22 @@ function makePdf(texts: string[], trailer = '', font = HELVETICA): Buffer {
     trailer <</Root 1 0 R ${trailer}>>\n%%EOF`)
 }
 
+/** A form on a page without any text of its own. */
+function filledForm(): Buffer {
+  const field = (name: string, facts: string) => `<</Subtype/Widget /Rect[0 0 9 9] /T(${name}) ${facts}>>`
+  const fields = [
+    field('f1', '/TU(Surname) /FT/Tx /V(Okafor)'),
+    field('PIN', '/FT/Tx /Ff 8192 /V(1234)'),
+    field('Notes', '/FT/Tx /V()'),
+    field('Country', '/FT/Ch /Ff 131072 /Opt[[(DE)(Germany)][(FR)(France)]] /V(FR)'),
+    field('Smoker', '/FT/Btn /V/Off /AS/Off'),
+    field('Member', '/FT/Btn /V/Yes /AS/Yes'),
+    '<</Subtype/FreeText /Rect[0 0 90 20] /DA(/Helv 9 Tf) /Contents(Paid in May)>>',
+  ]
+  const page = makePdf(['']).toString('latin1')
+  return Buffer.from(page.replace('/MediaBox', `/Annots[${fields.join('')}] /MediaBox`), 'latin1')
+}
+
 const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] })
 const makeWord = () =>
   Packer.toBuffer(
@@ -144,6 +160,7 @@ describe('the text of a document', () => {
       () => makePdf([`<${Buffer.from(iconv.encode('你好世界', 'gbk')).toString('hex')}>`], '', SONG),
       '你好世界',
     ],
+    ['pdf', filledForm, 'Paid in May\nSurname: Okafor\nCountry: France\nMember: Yes'],
     ['docx', makeWord, /^# Plan\n\n\| Name \| Price \|\s*\n\|---\|---\|\n\| a\\\|b \|\s+\|$/],
     ['doc', makeWord, /^# Plan/],
     [

@@ -12,13 +12,56 @@ const CMAPS = `${path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist
 /** Page after page. Empty where the pages are pictures. */
 export async function readPdf(bytes: Uint8Array): Promise<string> {
   const pdf = await getDocumentProxy(bytes, { cMapUrl: CMAPS, cMapPacked: true, verbosity: 0 })
-  const { text: pages } = await extractText(pdf, { mergePages: false }).finally(() =>
-    pdf.loadingTask.destroy(),
-  )
-  const text = pages.map(mendArabic).join('\n\n').trim()
+  const pages: string[] = []
+  try {
+    const { text: printed } = await extractText(pdf, { mergePages: false })
+    for (const [index, page] of printed.entries()) {
+      const added = await readAnnotations(await pdf.getPage(index + 1))
+      pages.push([mendArabic(page), ...added].filter(Boolean).join('\n'))
+    }
+  } finally {
+    await pdf.loadingTask.destroy()
+  }
+  const text = pages.join('\n\n').trim()
   const letters = text.replace(/\s/g, '').length
   // A scan may still have its page numbers as text.
   return pages.length > 1 && letters < 2 * pages.length ? '' : text
+}
+
+type Page = Awaited<ReturnType<Awaited<ReturnType<typeof getDocumentProxy>>['getPage']>>
+
+/** Of what the reader tells of fields and notes. */
+interface Annotation {
+  subtype: string
+  fieldName?: string
+  /** What people see of the name. */
+  alternativeText?: string
+  /** Of a choice a list of the values that programs get. */
+  fieldValue?: string | string[] | null
+  options?: { exportValue: string; displayValue: string }[]
+  password?: boolean
+  textContent?: string[]
+}
+
+/** What was filled into a form, or written onto the page; neither belongs to its text. */
+async function readAnnotations(page: Page): Promise<Set<string>> {
+  const annotations: Annotation[] = await page.getAnnotations()
+  // Each button of a group tells the choice of all.
+  return new Set(
+    annotations.map((annotation) => {
+      if (annotation.subtype === 'FreeText') return annotation.textContent?.join('\n') ?? ''
+      return annotation.subtype === 'Widget' ? describeField(annotation) : ''
+    }),
+  )
+}
+
+function describeField({ fieldName, alternativeText, fieldValue, options = [], password }: Annotation): string {
+  const values = [fieldValue ?? []]
+    .flat()
+    .map((value) => options.find(({ exportValue }) => exportValue === value)?.displayValue ?? value)
+    .filter((value) => value && value !== 'Off')
+  if (password || values.length === 0) return ''
+  return `${alternativeText || fieldName || ''}: ${values.join(', ')}`.replace(/^: /, '')
 }
 
 /** The shapes that letters take beside each other; only printing programs write them. */
