@@ -170,11 +170,7 @@ describe('the text of a document', () => {
     ],
     ['xlsx', () => makeSheets('xlsx'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
     ['xls', () => makeSheets('biff8'), /^## Prices\n\nName\tPrice\nTea\t12.5/],
-    [
-      'xlsx',
-      sheetOfNumbers,
-      '## Stock\n\n4006381333931\t0.3\t2026-03-05\t2026-03-05\t2026-03-05 13:30',
-    ],
+    ['xlsx', sheetOfNumbers, '## Stock\n\n4006381333931\t0.3\t2026-03-05\t2026-03-05\t2026-03-05 13:30'],
     ['pptx', presentation, /First slide[^]*Second slide/],
     ['odt', openDocument, /^# Heading\s+Some words$/],
     ['epub', book, /^# Chapter\s+The vixen sleeps$/],

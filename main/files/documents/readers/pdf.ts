@@ -55,7 +55,13 @@ async function readAnnotations(page: Page): Promise<Set<string>> {
   )
 }
 
-function describeField({ fieldName, alternativeText, fieldValue, options = [], password }: Annotation): string {
+function describeField({
+  fieldName,
+  alternativeText,
+  fieldValue,
+  options = [],
+  password,
+}: Annotation): string {
   const values = [fieldValue ?? []]
     .flat()
     .map((value) => options.find(({ exportValue }) => exportValue === value)?.displayValue ?? value)

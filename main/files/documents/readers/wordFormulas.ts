@@ -12,7 +12,8 @@ export async function mendWord(bytes: Uint8Array): Promise<MendedWord> {
   for (const part of archive.file(/^word\/(?:document|footnotes|endnotes)\d*\.xml$/)) {
     const xml = await part.async('string')
     const mended = xml.replace(AIDED_WORD, '$1').replace(FORMULA, (formula) => {
-      const latex = toLatex(new DOMParser().parseFromString(formula, 'text/xml').firstElementChild!).trim()
+      const { firstElementChild: root } = new DOMParser().parseFromString(formula, 'text/xml')
+      const latex = toLatex(root as unknown as Element).trim()
       if (!latex) return ''
       const sign = formula.startsWith('<m:oMathPara') ? '$$' : '$'
       formulas.push(`${sign}${latex}${sign}`)
