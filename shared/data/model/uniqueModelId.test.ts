@@ -6,6 +6,8 @@ it.each([
   ['ollama', 'qwen3:8b', 'ollama::qwen3:8b'],
   ['silicon', 'Qwen/Qwen3-8B', 'silicon::Qwen/Qwen3-8B'],
   ['a', 'b::c', 'a::b::c'],
+  // Servers on Windows name a model by its file.
+  ['llama', String.raw`C:\models\llama-3.gguf`, String.raw`llama::C:\models\llama-3.gguf`],
 ])('%s and %s are %s, and back', (providerId, modelId, id) => {
   expect(createUniqueModelId(providerId, modelId)).toBe(id)
   expect(parseUniqueModelId(id)).toEqual({ providerId, modelId })

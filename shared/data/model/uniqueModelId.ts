@@ -9,7 +9,7 @@ export type UniqueModelId = `${string}::${string}`
 const SEPARATOR = '::'
 
 /** The id stands unescaped in the path "/models/:uniqueModelId*"; these would end or garble it. */
-const RESERVED_UNIQUE_MODEL_ID_ROUTE_CHARS = ['?', '#', '%', '\\'] as const
+const RESERVED_UNIQUE_MODEL_ID_ROUTE_CHARS = ['?', '#', '%'] as const
 
 export function createUniqueModelId(providerId: string, modelId: string): UniqueModelId {
   if (!providerId) throw new Error('providerId cannot be empty')

@@ -2,11 +2,14 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button } from '../button/Button'
+import { Alert } from '../status/Alert'
 
 interface PanelButtonsProps {
   submitLabel?: ReactNode
   canSubmit?: boolean
   isBusy?: boolean
+  /** Why it couldn't be stored: a long form would hide it at its end. */
+  failure?: ReactNode
   /** Submits this form, in place of `onSubmit`. */
   form?: string
   onSubmit?: () => unknown
@@ -18,25 +21,29 @@ export function PanelButtons({
   submitLabel,
   canSubmit = true,
   isBusy,
+  failure,
   form,
   onSubmit,
   onCancel,
 }: PanelButtonsProps) {
   const { t } = useTranslation()
   return (
-    <div className="flex justify-end gap-2">
-      <Button variant="outline" onClick={onCancel}>
-        {t('common.cancel')}
-      </Button>
-      <Button
-        type={form ? 'submit' : 'button'}
-        form={form}
-        disabled={!canSubmit}
-        loading={isBusy}
-        onClick={onSubmit && (() => void onSubmit())}
-      >
-        {submitLabel ?? t('common.save')}
-      </Button>
+    <div className="flex flex-col gap-3">
+      {failure && <Alert type="error" showIcon message={failure} />}
+      <div className="flex justify-end gap-2">
+        <Button variant="outline" onClick={onCancel}>
+          {t('common.cancel')}
+        </Button>
+        <Button
+          type={form ? 'submit' : 'button'}
+          form={form}
+          disabled={!canSubmit}
+          loading={isBusy}
+          onClick={onSubmit && (() => void onSubmit())}
+        >
+          {submitLabel ?? t('common.save')}
+        </Button>
+      </div>
     </div>
   )
 }

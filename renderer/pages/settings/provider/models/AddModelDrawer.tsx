@@ -3,7 +3,7 @@ import { type Provider } from '@shared/data/provider'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, PanelButtons, UnsavedInput } from '@renderer/components/kit'
+import { PanelButtons, UnsavedInput } from '@renderer/components/kit'
 import { useModelMutations, useModels } from '@renderer/hooks/models'
 import { useProvider } from '@renderer/hooks/providers'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -115,6 +115,7 @@ export function AddModelDrawer({ provider, onClose }: { provider: Provider; onCl
         <PanelButtons
           submitLabel={t('settings.models.add.add_model')}
           isBusy={isSubmitting}
+          failure={failure}
           onSubmit={submit}
           onCancel={onClose}
         />
@@ -167,7 +168,6 @@ export function AddModelDrawer({ provider, onClose }: { provider: Provider; onCl
         {splitModelIds(form.modelId).length < 2 && (
           <ModelContextWindowFields values={form} onChange={(field, text) => set({ [field]: text })} />
         )}
-        {failure && <Alert type="error" showIcon message={failure} />}
         <button type="submit" hidden />
       </form>
     </ProviderSettingsDrawer>
