@@ -9,7 +9,7 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
-import type { Tx } from '../../data/db/DbService'
+import type { DbOrTx, Tx } from '../../data/db/DbService'
 import { jobService, type NewJob } from '../../data/job/JobService'
 import { MAX_TIMER_DELAY_MS } from '../scheduler/SchedulerService'
 import { cancelled, describeUnknownType, JobManagerError, threw, timedOut, unknownType } from './jobErrors'
@@ -44,6 +44,7 @@ export class JobRunner {
   private readonly settling = new Map<string, Promise<void>>()
   /** Behind the `finished` of handles. */
   private readonly waiters = new Map<string, PromiseWithResolvers<JobSnapshot>>()
+  private hasBegunRecovery = false
   readonly queues: JobQueues
 
   constructor(private readonly gate: JobGate) {
@@ -63,7 +64,11 @@ export class JobRunner {
   enqueue(type: string, input: unknown, options: EnqueueOptions = {}): JobHandle {
     const job = this.prepare(type, input, options)
     const existing = job.idempotencyKey && jobService.findActiveByIdempotencyKey(job.idempotencyKey)
-    if (existing) return this.reuse(existing, job)
+    if (existing) {
+      const revived = this.revive(application.get('DbService').getDb(), existing)
+      if (revived) this.admit(revived)
+      return this.reuse(revived ?? existing, job)
+    }
     const snapshot = jobService.create(job)
     const handle = this.handleFor(snapshot)
     this.admit(snapshot)
@@ -73,11 +78,21 @@ export class JobRunner {
   enqueueTx(tx: Tx, type: string, input: unknown, options: EnqueueOptions = {}): JobHandle {
     const job = this.prepare(type, input, options)
     const existing = job.idempotencyKey && jobService.findActiveByIdempotencyKeyTx(tx, job.idempotencyKey)
-    if (existing) return this.reuse(existing, job)
-    const handle = this.handleFor(jobService.createTx(tx, job))
+    const revived = existing ? this.revive(tx, existing) : null
+    if (existing && !revived) return this.reuse(existing, job)
+    const handle = this.handleFor(revived ?? jobService.createTx(tx, job))
     // A transaction is synchronous, so by then it has committed or rolled back.
     queueMicrotask(() => this.admitCommitted(handle.id, type))
     return handle
+  }
+
+  /**
+   * A job that is asked for again before the start has settled what a crash has left: it runs again. Later, one that
+   * seems to run without doing so has ended, and a full disk has kept its end from the store.
+   */
+  private revive(db: DbOrTx, { id, status, attempt }: JobSnapshot): JobSnapshot | null {
+    if (this.hasBegunRecovery || status !== 'running' || this.runs.has(id)) return null
+    return jobService.setPendingTx(db, id, attempt + 1)
   }
 
   private prepare(type: string, input: unknown = null, options: EnqueueOptions): NewJob {
@@ -388,6 +403,7 @@ export class JobRunner {
 
   /** Settles what an earlier process has left. */
   async runStartupRecovery(): Promise<void> {
+    this.hasBegunRecovery = true
     const active = new Set(jobService.getDistinctActiveQueues().map(({ type }) => type))
     const isSingleton = (type: string) => this.handlers.get(type)?.recovery === 'singleton'
     const types = [...active].filter((type) => isSingleton(type) || !this.handlers.has(type))

@@ -34,6 +34,8 @@ it('settles by their mode what a killed process has left', async () => {
       ['retry', 'begun', 'completed', 1, null],
       ['retry', 'unwanted', 'cancelled', 0, CANCELLED],
       ['abandon', 'begun', 'failed', 0, INTERRUPTED],
+      ['abandon', 'again', 'completed', 1, null],
+      ['abandon', 'again in a transaction', 'completed', 1, null],
       ['singleton', 'begun', 'completed', 1, null],
       ['singleton', 'begun', 'cancelled', 0, CANCELLED],
       ['gone', 'begun', 'failed', 0, UNKNOWN_TYPE],
