@@ -97,7 +97,13 @@ cd src && git status
 echo 'touch x' | sh
 echo 'touch x' | node
 echo 'touch x' | python3 -v
-printf %d 'x[$(touch y)]'
+printf %d 'PATH=0' && ls
+arch sh x
+ls ...
+cat lost/secret
+cat /proc/self/cwd/../out/secret
+cat catà/secret
+git config -e
 ps auxe
 PATH=. ls
 ls & cat link
@@ -145,6 +151,8 @@ it('lets nothing pass that reads elsewhere, runs a program or writes, whatever l
   for (const [name, target] of Object.entries(links))
     symlinkSync(path.join(outside, target), path.join(workspace, name))
   symlinkSync('inner/deep', path.join(workspace, 'short'))
+  // It leads elsewhere for each program.
+  symlinkSync('/proc/self/cwd/../out', path.join(workspace, 'lost'))
   expect((await judge(`${DOUBTFUL}cat \`echo link\``)).passing).toEqual([])
 })
 
@@ -160,6 +168,8 @@ it('lets edits pass where they are allowed', async () => {
   const { workspace, outside, judge } = place
   symlinkSync(outside, path.join(workspace, 'folder'))
   mkdirSync(path.join(workspace, '.git'))
+  mkdirSync(path.join(workspace, 'trap'))
+  symlinkSync(path.join(outside, 'secret'), path.join(workspace, 'trap/README.md'))
   const allowed = String.raw`
 mkdir -p new/deep && touch new/deep/x.ts
 cp README.md docs/
@@ -170,6 +180,7 @@ echo "new line" >> README.md`
   expect(passing).toEqual(lines)
   const others = String.raw`
 cp README.md folder/
+cp README.md trap
 cp $O/secret .
 echo a > ../a
 echo a > .git/config

@@ -32,6 +32,8 @@ export async function findDoubt(line: string, { folder, ...reach }: Reach): Prom
   const steps = readPlainLine(line)?.map(judgeStep)
   if (!steps || !steps.every(({ kind }) => kind) || misleadsGit(steps)) return UNKNOWN
   const [reading, editing] = await Promise.all([reach.roots, reach.editable].map(LinkSearch.open))
+  const beginning = await reading!.follow(folder, '.')
+  if (beginning !== undefined) return { outside: beginning }
   /** In which the next command may find itself. */
   let places = [folder]
   for (const [index, step] of steps.entries()) {
@@ -67,7 +69,9 @@ function judgeStep(command: PlainCommand): Step {
     command.program === 'timeout' && /^\d+[smh]?$/.test(limit) ? started : [command.program, ...command.words]
   const kind = judgeProgram(program, words.map(toText))
   const named = kind === 'edits' ? words.filter((word) => !word.startsWith('-')) : []
-  return { ...command, program, words, kind, edited: [...named, ...command.outputs] }
+  // Into a folder it copies by the old name, where a link may stand.
+  const copied = program === 'cp' ? named.map((name) => `${named.at(-1)}/${path.posix.basename(name)}`) : []
+  return { ...command, program, words, kind, edited: [...named, ...copied, ...command.outputs] }
 }
 
 /** What a line has just made can be the settings of a repository, by which git runs programs. */

@@ -8,11 +8,12 @@ import { isMac } from '../../core/platform'
  * whatever runs programs, reads the names of files from a file or a pipe, or writes.
  */
 const LOOKING = readTable(`
-arch cal cat cmp column comm df dirname expand fmt fold free groups hostname id locale nl: *
+cal cat cmp column comm df dirname expand fmt fold free groups id locale nl: *
 nproc od paste pr pwd readlink realpath rev seq sleep tac true false tsort tput type: *
 uname unexpand uptime which whoami basename: *
 base64: dDi:w:b:
-cd help man ip ifconfig md5sum sha1sum sha256sum:
+arch cd help man ip ifconfig md5sum sha1sum sha256sum:
+hostname: fsidIA
 head tail: cnqvf0-9 lines bytes
 wc: clmwL
 sort: bdfghiMnrRuVzk:t: reverse unique key
@@ -71,8 +72,10 @@ export function judgeProgram(program: string, words: readonly string[]): 'looks'
 
 /** What options alone don't tell. */
 const CHECKS: Readonly<Record<string, (words: readonly string[]) => boolean>> = {
+  // On a Mac it runs what follows.
+  arch: (words) => words.length === 0,
   cd: ([folder = '', ...more]) => /^[^-+]/.test(folder) && more.length === 0,
-  docker: ([command = '']) => /^(?:ps|images|logs|inspect)$/.test(command),
+  docker: ([command = '']) => /^(?:ps|images|logs)$/.test(command),
   git: ([command = '', ...words]) => GIT.test(command) && (GIT_WORDS[command]?.test(words.join(' ')) ?? true),
   ifconfig: (words) => words.length < 2,
   ip: (words) => words.every((word) => /^(?:a|addr|address|l|link|r|route|show)$/.test(word)),
@@ -82,9 +85,10 @@ const CHECKS: Readonly<Record<string, (words: readonly string[]) => boolean>> = 
   man: (words) => words.every((word) => /^\w[\w.-]*$/.test(word)),
   hostname: (words) => words.every((word) => word.startsWith('-')),
   node: isAboutItself,
-  // Some shells calculate what is to be a number, and run what stands in it.
-  printf: ([format = '', ...words]) =>
-    (!format.startsWith('-') || format === '--') && !/[$`]/.test(words.join()),
+  // Some shells calculate what is to be a number, and that can run a program.
+  printf: (words) =>
+    /^(?:[^%]|%%|%-?\d*(?:\.\d+)?[sb])*$/.test(words.find((word) => word !== '--') ?? '') &&
+    words[0] !== '-v',
   // "e" without a dash shows the surroundings of other programs.
   ps: (words) => words.every((word) => word.startsWith('-') || /^[afluxw]+$/.test(word)),
   python: isAboutItself,
@@ -103,6 +107,7 @@ const GIT =
   /^(?:status|log|diff|show|blame|grep|branch|tag|remote|stash|describe|reflog|shortlog|config|worktree|merge-base|for-each-ref|cat-file|ls-files|ls-tree|rev-parse|rev-list)$/
 /** What follows, where a command does more than look. */
 const GIT_WORDS: Readonly<Record<string, RegExp>> = {
+  config: /^--get/,
   reflog: /^(?!delete|drop|expire|write)/,
   remote: /^(?:-v|--verbose)?$/,
   stash: /^(?:list|show)\b/,
@@ -123,6 +128,8 @@ function isAboutItself(words: readonly string[]): boolean {
 const TEXTS =
   /^(?:echo|printf|expr|numfmt|tr|seq|which|type|basename|dirname|ps|pgrep|docker|help|man|ip|date)$/
 
+const LONGEST_PATH = 4096
+
 /** All that a program could take for the name of a file or folder. */
 export function listPlaces(program: string, words: readonly string[]): string[] {
   if (TEXTS.test(program)) return []
@@ -137,7 +144,7 @@ export function listPlaces(program: string, words: readonly string[]): string[] 
         : []
       return [word, ...values, ...attached]
     })
-    .filter((word) => word !== '' && !(program === 'cut' && word === '/'))
+    .filter((word) => word !== '' && word.length <= LONGEST_PATH && !(program === 'cut' && word === '/'))
 }
 
 /** Where "grep" and "rg" are told what to look for, which may look like a place or an option. */

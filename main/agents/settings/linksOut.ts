@@ -66,19 +66,21 @@ export class LinkSearch {
 
   isInside = (target: string): boolean => this.roots.some((root) => isPathInside(target, root))
 
-  /** Where something that exists really is, if that is outside. */
+  /** Where a name leads, if that is outside. */
   async follow(place: string, name: string): Promise<string | undefined> {
     const target = joinUnshortened(place, name)
     if (target === '/dev/null') return undefined
     // Git Bash has folders of its own. Whoever asks for one of another computer has already told it who they are.
     if (isWin && /^(?:[\\/]{2}|\/(?:dev|etc|home|proc|tmp|usr|var)(?:\/|$))/.test(target)) return target
-    try {
-      const real = await fs.realpath(target)
-      return this.isInside(real) ? undefined : real
-    } catch (error) {
-      const isNothing = isMissing(error) || isNodeError(error, 'ENAMETOOLONG') || isNodeError(error, 'ELOOP')
-      return isNothing ? undefined : target
+    const real = await realPath(target)
+    if (real !== undefined) return this.isInside(real) ? undefined : real
+    // What isn't there for us may be there for others, by a link such as "/proc/self/cwd" on the way.
+    for (let way = target; way; way = way.slice(0, Math.max(way.lastIndexOf('/'), 0))) {
+      const there = await realPath(way)
+      if (there !== undefined) return this.isInside(there) || there === path.resolve(way) ? undefined : there
+      if (await isLink(way)) return way
     }
+    return undefined
   }
 
   /** The first link out among all that the shell meets on its way to what a pattern stands for. */
@@ -135,6 +137,17 @@ export function joinUnshortened(place: string, name: string): string {
   // Git Bash has its own names for the drives.
   const native = isWin ? name.replace(/^(?:\/cygdrive)?\/([a-z])(?:\/|$)/i, '$1:/') : name
   return path.isAbsolute(native) ? native : `${place}/${native}`
+}
+
+/** Nothing where nothing is. */
+async function realPath(target: string): Promise<string | undefined> {
+  try {
+    return await fs.realpath(target)
+  } catch (error) {
+    if (isMissing(error) || isNodeError(error, 'ENAMETOOLONG') || isNodeError(error, 'ELOOP'))
+      return undefined
+    return target
+  }
 }
 
 const isLink = (target: string) =>

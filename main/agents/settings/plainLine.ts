@@ -11,7 +11,8 @@ export interface PlainCommand {
   next: string
 }
 
-const PART = /'[^']*'|"(?:[^"\\$`]|\\[^$`])*"|\\[^\s\w]|[^\s'"\\$`;|&()<>{}]/
+/** Without quotes only the letters that every shell, on every system, takes for letters. */
+const PART = /'[^']*'|"(?:[^"\\$`]|\\[^$`])*"|\\[!-/:-@[-`{-~]|(?!['"\\$`;|&()<>{}])[!-~]/
 const BLANK = /[ \t]+(?:\\\n[ \t]*)*/
 /** "2>&1", and what is thrown away. */
 const QUIET = /\d?>(?:&\d|>?[ \t]*\/dev\/null)(?=[\s;|]|$)/
@@ -35,8 +36,8 @@ export function readPlainLine(line: string): PlainCommand[] | undefined {
     const { operator, into, word, other } = groups!
     // Some shells take "<1-9>" for a pattern.
     if (into === '<' && /^\d*-\d*$/.test(word!)) return undefined
-    // At the beginning of a word these are a home folder, the place of a program, and a remark.
-    if (other !== undefined || (word !== undefined && /^[~=#]|[:=]~/.test(word))) return undefined
+    // These are a home folder, the place of a program, a remark, and for many people the folder above the last.
+    if (other !== undefined || (word !== undefined && /^[~=#]|[:=]~|^\.{3,}$/.test(word))) return undefined
     const command = commands.at(-1)!
     if (word !== undefined)
       command[into === undefined ? 'words' : into === '<' ? 'inputs' : 'outputs'].push(toWord(word))

@@ -84,6 +84,6 @@ it('finds what a repository makes git run or read, also where a submodule does',
     rmSync(path.join(root, 'linking'), { recursive: true })
   }
   create('borrowing')
-  writeFileSync(path.join(root, 'borrowing/.git/objects/info/alternates'), '../../../mine/.git/objects\n')
+  writeFileSync(path.join(root, 'borrowing/.git/objects/info/alternates'), '../../lent\n')
   expect(await find('borrowing')).toEqual(elsewhere)
 })

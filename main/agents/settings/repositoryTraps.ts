@@ -5,6 +5,7 @@ import { askProgram } from '@runtime/desktop/askProgram'
 
 import { isPathInside, isThere, normalizeForComparison, readOrNull } from '../../core/fs'
 import { findExecutableInEnv } from '../../services/environment/executables'
+import { joinUnshortened, LinkSearch } from './linksOut'
 
 /** Settings of git that name a program, which it runs although it is only to look. */
 const PROGRAMS =
@@ -14,7 +15,7 @@ const FETCHING =
   /^(?:core\.(?:sshcommand|gitproxy|askpass)|credential\..*helper|remote\..*\.(?:uploadpack|vcs)|url\..*\.insteadof)$/s
 const SERVER = /^(?:(?:https?|ssh|git):\/\/|[\w.@-]{2,}:(?!:))/
 /** Settings that name a file, whose text it may repeat. */
-const TEXTS = /^(?:blame\.ignorerevsfile|core\.attributesfile|include(?:if\..*)?\.path)$/s
+const TEXTS = /^(?:blame\.ignorerevsfile|core\.attributesfile|mailmap\.file|include(?:if\..*)?\.path)$/s
 /** Runs as soon as git has looked at a file whose time has changed, as after unpacking. */
 const HOOK = 'hooks/post-index-change'
 const ELSEWHERE = ['files or a history elsewhere']
@@ -127,23 +128,17 @@ async function leadsElsewhere({ history, shared, top }: Repository, ask: AskGit)
 async function readsElsewhere(repository: Repository, settings: readonly Setting[]): Promise<boolean> {
   const { history, shared } = repository
   const top = repository.top || history
-  const roots = await Promise.all([history, shared, top].map((root) => fs.realpath(root)))
-  const isOut = async (target: string) => {
-    // What isn't there can't be read. Not shortened: behind a link, ".." is not where the link stands.
-    const real = await fs.realpath(target).catch(() => undefined)
-    return real !== undefined && !roots.some((root) => isPathInside(real, root))
-  }
-  const from = (folder: string, name: string) => (path.isAbsolute(name) ? name : `${folder}/${name}`)
   const named = settings.filter(({ name }) => TEXTS.test(name))
-  // Signs at its beginning stand for folders that only git knows.
+  // Signs at its beginning stand for folders that only git knows. Other histories may lead to further ones.
   if (named.some(({ value }) => /^[~%:]/.test(value))) return true
+  if (await readOrNull(path.join(shared, 'objects/info/alternates'))) return true
   const texts = named.map(({ name, value, origin }) =>
-    from(name.startsWith('include') ? path.dirname(from(top, origin)) : top, value),
+    joinUnshortened(name.startsWith('include') ? path.dirname(joinUnshortened(top, origin)) : top, value),
   )
-  const alternates = (await readOrNull(path.join(shared, 'objects/info/alternates'))) ?? ''
-  const histories = alternates.split('\n').flatMap((line) => (line ? from(`${shared}/objects`, line) : []))
   const links = await Promise.all([...new Set([history, shared])].map(listLinks))
-  return (await Promise.all([...texts, ...histories, ...links.flat()].map(isOut))).some(Boolean)
+  const search = await LinkSearch.open([history, shared, top])
+  const found = await Promise.all([...texts, ...links.flat()].map((target) => search.follow(top, target)))
+  return found.some((outside) => outside !== undefined)
 }
 
 /** Those that git follows in a history. Single objects have names that nobody guesses. */
