@@ -5,9 +5,11 @@ import { useTranslation } from 'react-i18next'
 import { useCommandHandler } from '@renderer/command'
 import { Button, Scrollbar } from '@renderer/components/kit'
 import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
+import { ReadOut } from '@renderer/components/message/ReadOut'
 import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import { copySelection } from '@renderer/components/message/selection'
 import { useLatest } from '@renderer/hooks/useLatest'
+import { getRenderableText } from '@renderer/services/generate/messageText'
 
 import { copyMessages } from './copyMessages'
 import {
@@ -153,6 +155,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
           <div
             ref={content}
             role="log"
+            aria-live="off"
             aria-label={t('chat.messages')}
             className="pt-6 pb-4"
             style={letters}
@@ -179,6 +182,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
           </div>
         </ScrollOwnershipProvider>
       </Scrollbar>
+      <AnswerReader />
       {/* What goes below the composer fades instead of being cut. */}
       <div className="pointer-events-none absolute inset-x-0 bottom-0 h-5 bg-linear-to-t from-background" />
       {messageNavigation === 'anchor' && <MessageAnchorLine viewport={viewport} scroller={scroller} />}
@@ -207,4 +211,20 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
       )}
     </div>
   )
+}
+
+function AnswerReader() {
+  const readState = useMessageListReader()
+  // An answer that has failed shows nothing until its stored message has taken its place.
+  const coming = useMessageListState(({ messages, getMessageActivityState, streamingLayers }) =>
+    messages
+      .filter(
+        (message) =>
+          getMessageActivityState(message).isProcessing ||
+          streamingLayers?.liveMessageIds.includes(message.id),
+      )
+      .map(({ id }) => id)
+      .join(' '),
+  )!
+  return <ReadOut coming={coming} getMarkdown={(id) => getRenderableText(readState().partsByMessageId[id])} />
 }

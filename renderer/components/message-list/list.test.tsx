@@ -4,6 +4,7 @@ import type { MessagePart } from '@shared/data/message'
 import { useMemo } from 'react'
 import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
+import { render } from 'vitest-browser-react'
 
 import { CommandProvider } from '@renderer/command'
 import { renderUi } from '@renderer/components/kit/testing'
@@ -74,9 +75,11 @@ interface ConversationProps {
   lastAnswer?: string
   lastQuestion?: string
   actions?: MessageListActions
+  /** The answer on its way. */
+  comingId?: string
 }
 
-function Conversation({ turns = 40, lastAnswer, lastQuestion, actions }: ConversationProps) {
+function Conversation({ turns = 40, lastAnswer, lastQuestion, actions, comingId }: ConversationProps) {
   const conversation = useMemo(
     () => createConversation(turns, lastAnswer, lastQuestion),
     [turns, lastAnswer, lastQuestion],
@@ -85,7 +88,7 @@ function Conversation({ turns = 40, lastAnswer, lastQuestion, actions }: Convers
   const state = {
     topic: { id: 'topic', name: 'Topic' },
     hasOlder: false,
-    getMessageActivityState: () => ({ isProcessing: false }),
+    getMessageActivityState: ({ id }: MessageListItem) => ({ isProcessing: id === comingId }),
     messageUiStateCache: {
       getMessageUiState: getCachedMessageUiState,
       updateMessageUiState: updateCachedMessageUiState,
@@ -112,6 +115,9 @@ function Conversation({ turns = 40, lastAnswer, lastQuestion, actions }: Convers
     </CommandProvider>
   )
 }
+
+/** The other one is for screen readers alone. */
+const searchStatus = () => page.getByRole('status').filter({ hasText: '/' })
 
 const answerOf = (name: string, turn: number) =>
   page.getByRole('article', { name, exact: true }).getByText(`${name} says ${turn}.`)
@@ -148,12 +154,12 @@ it('finds words wherever they are, and marks them', async () => {
   await field.fill('ada says 2.')
   const marked = () => [...(CSS.highlights.get('message-list-current-match') ?? [])].map(String)
   await vi.waitFor(() => expect(marked()).toEqual(['Ada says 2.']))
-  await expect.element(page.getByRole('status')).toHaveTextContent('1/1')
+  await expect.element(searchStatus()).toHaveTextContent('1/1')
 
   await field.fill('question 1')
-  await expect.element(page.getByRole('status')).toHaveTextContent('11/11')
+  await expect.element(searchStatus()).toHaveTextContent('11/11')
   await page.getByRole('button', { name: 'Match whole words' }).click()
-  await expect.element(page.getByRole('status')).toHaveTextContent('1/1')
+  await expect.element(searchStatus()).toHaveTextContent('1/1')
   await vi.waitFor(() => expect(marked()).toEqual(['Question 1']))
   await userEvent.keyboard('{Control>}f{/Control}2') // Again: for another word.
   await expect.element(field).toHaveValue('2')
@@ -191,6 +197,15 @@ it('leads to each place in turn, past formulas, into folded questions and code o
     })
     await userEvent.keyboard('{Shift>}{Enter}{/Shift}')
   }
+})
+
+it('has screen readers say an answer once, when it is complete', async () => {
+  const view = await render(<Conversation turns={3} lastAnswer="It **is" comingId="a2-Ada" />)
+  const status = page.getByRole('status').last() // The first is the one that the answer begins with.
+  await expect.element(status).toBeEmptyDOMElement()
+  await view.rerender(<Conversation turns={3} lastAnswer="It **is** so." />)
+  await expect.element(status).toHaveTextContent('It is so.')
+  await expect.element(status).toBeEmptyDOMElement()
 })
 
 it('copies and deletes several messages, in the order of the conversation', async () => {

@@ -3,19 +3,23 @@ import { type CSSProperties, useMemo } from 'react'
 import { MessageErrorBoundary } from '@renderer/components/error/MessageErrorBoundary'
 import { cn, LoadingIcon } from '@renderer/components/kit'
 import { MessageContent } from '@renderer/components/message'
+import { ReadOut } from '@renderer/components/message/ReadOut'
 import {
   MessageContentProvider,
   type MessageListItem,
   useMessageListRenderConfig,
   useMessagePlatformActions,
 } from '@renderer/components/message-list'
+import { getRenderableText } from '@renderer/services/generate/messageText'
 import { toMessageListItem, type UiMessage } from '@renderer/services/messages/messageListItem'
 
 interface ShortMessagesProps {
   /** The oldest first. */
   messages: readonly UiMessage[]
-  /** Until the last question has an answer, something turns below it. */
-  isWaiting: boolean
+  /** The last question has no whole answer yet. */
+  isLoading: boolean
+  /** The answer has begun to come; until then something turns below the question. */
+  hasOutput: boolean
   /** The question was put together from a feature and a text that the person knows. */
   hidesFirst?: boolean
   /** Asks the question of a failed answer once more. */
@@ -28,7 +32,13 @@ const NOWHERE = { assistantId: '', topicId: '' }
  * A short conversation without all that surrounds a kept one. The view opens at its end and stays there while text
  * comes, unless somebody has scrolled away: put it into an element that scrolls and has `flex-col-reverse`.
  */
-export function ShortMessages({ messages, isWaiting, hidesFirst = false, onRetry }: ShortMessagesProps) {
+export function ShortMessages({
+  messages,
+  isLoading,
+  hasOutput,
+  hidesFirst = false,
+  onRetry,
+}: ShortMessagesProps) {
   const { renderConfig } = useMessageListRenderConfig()
   const platformActions = useMessagePlatformActions()
   const actions = useMemo(
@@ -53,8 +63,12 @@ export function ShortMessages({ messages, isWaiting, hidesFirst = false, onRetry
         {items.slice(hidesFirst ? 1 : 0).map((item) => (
           <ShortMessage key={item.id} message={item} />
         ))}
-        {isWaiting && <LoadingIcon size={16} className="text-muted-foreground" />}
+        {isLoading && !hasOutput && <LoadingIcon size={16} className="text-muted-foreground" />}
       </div>
+      <ReadOut
+        coming={isLoading ? 'answer' : ''}
+        getMarkdown={() => getRenderableText(messages.at(-1)?.parts)}
+      />
     </MessageContentProvider>
   )
 }

@@ -27,7 +27,7 @@ function Conversation() {
       <button onClick={stop}>Stop</button>
       <button onClick={clear}>Clear</button>
       <output>{isLoading ? 'loading' : 'idle'}</output>
-      <ShortMessages messages={messages} isWaiting={isLoading && !hasOutput} onRetry={askAgain} />
+      <ShortMessages messages={messages} isLoading={isLoading} hasOutput={hasOutput} onRetry={askAgain} />
     </>
   )
 }

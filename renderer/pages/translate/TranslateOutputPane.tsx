@@ -3,6 +3,7 @@ import type { ReactNode, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Spinner } from '@renderer/components/kit'
+import { ReadOut } from '@renderer/components/message/ReadOut'
 
 import { IconButton } from './IconButton'
 
@@ -61,7 +62,6 @@ export function TranslateOutputPane({
     >
       <div
         ref={scrollRef}
-        aria-live="polite"
         className="min-h-0 flex-1 overflow-y-auto px-4 pt-3.5 pr-11 text-base leading-relaxed select-text"
         onScroll={onScroll}
       >
@@ -72,6 +72,7 @@ export function TranslateOutputPane({
           </p>
         )}
       </div>
+      <ReadOut coming={translating ? 'translation' : ''} getMarkdown={() => translatedContent} />
       <div className="absolute top-2.5 right-2.5">
         <IconButton aria-label={t('common.copy')} disabled={!translatedContent} onClick={onCopy}>
           {copied ? <CheckIcon aria-hidden /> : <CopyIcon aria-hidden />}

@@ -10,7 +10,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
-import { getRenderableTextContent } from './messageText'
+import { getRenderableText } from './messageText'
 import { replacePromptVariables } from './promptVariables'
 
 /** Answers of a model that belong to no conversation. */
@@ -32,8 +32,7 @@ export async function fetchMessagesSummary({
     const files = parts.flatMap((part) =>
       part.type === 'file' && !part.mediaType.startsWith('image/') ? (part.filename ?? []) : [],
     )
-    const texts = parts.map(getRenderableTextContent).filter(Boolean)
-    const mainText = cleanMarkdownImages(texts.join('\n\n'))
+    const mainText = cleanMarkdownImages(getRenderableText(parts))
     return { role, mainText, ...(files.length > 0 && { files }) }
   })
   try {

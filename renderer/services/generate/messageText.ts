@@ -24,6 +24,10 @@ export function getRenderableTextContent(part: MessagePart): string {
   }
 }
 
+/** All that a message says, with the reason where it failed. */
+export const getRenderableText = (parts: readonly MessagePart[] = []): string =>
+  parts.map(getRenderableTextContent).filter(Boolean).join('\n\n')
+
 /** Addresses and titles go no further than other programs read them. */
 const MAX_LENGTH = 1999
 

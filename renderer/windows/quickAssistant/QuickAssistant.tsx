@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { useMessagePlatformActions } from '@renderer/components/message-list'
 import { copyMessages } from '@renderer/components/message-list/copyMessages'
 import { useShortConversation } from '@renderer/conversation/shortAnswer'
-import { getRenderableTextContent } from '@renderer/services/generate/messageText'
+import { getRenderableText } from '@renderer/services/generate/messageText'
 import { ipcApi } from '@renderer/services/ipcApi'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 
@@ -169,7 +169,5 @@ export function QuickAssistant({ showings, isPinned, onPin }: QuickAssistantProp
   )
 }
 
-const textOfLastAnswer = (messages: readonly UiMessage[]): string => {
-  const answer = messages.findLast(({ role }) => role === 'assistant')
-  return (answer?.parts ?? []).map(getRenderableTextContent).filter(Boolean).join('\n\n')
-}
+const textOfLastAnswer = (messages: readonly UiMessage[]): string =>
+  getRenderableText(messages.findLast(({ role }) => role === 'assistant')?.parts)

@@ -3,6 +3,7 @@ import { useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { LanguageSelect, Scrollbar } from '@renderer/components/kit'
+import { ReadOut } from '@renderer/components/message/ReadOut'
 import { useLanguages, useTranslate } from '@renderer/components/translate'
 import { useDefaultModel } from '@renderer/hooks/models'
 import { usePreference } from '@renderer/hooks/usePreference'
@@ -49,6 +50,7 @@ export default function TranslateWindow({ text, onProgress }: TranslateWindowPro
           className="flex-1"
         />
       </div>
+      <ReadOut coming={isTranslating ? 'translation' : ''} getMarkdown={() => result} />
       {result ? (
         <Scrollbar className="min-h-0 flex-1">
           <p className="text-sm wrap-anywhere whitespace-pre-wrap select-text [unicode-bidi:plaintext]">

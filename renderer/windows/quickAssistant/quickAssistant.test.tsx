@@ -76,12 +76,12 @@ it('shows the answer to a feature alone, and the whole conversation once it goes
   await press('{ArrowUp}{Enter}')
   await expect.poll(questions).toHaveLength(1)
   answerLast('Simple words')
-  await expect.element(page.getByText('Simple words')).toBeVisible()
+  await expect.element(page.getByText('Simple words').first()).toBeVisible()
   await expect.element(page.getByText('Explain the following')).not.toBeInTheDocument()
-  await page.getByText('Simple words').click()
+  await page.getByText('Simple words').first().click()
   await press('Why?{Enter}')
   await expect.element(page.getByText('Why?')).toBeVisible()
-  await expect.element(page.getByText('Simple words')).toBeVisible()
+  await expect.element(page.getByText('Simple words').first()).toBeVisible()
 })
 
 it('stops with Escape, then goes back to what was typed, then closes', async () => {

@@ -78,7 +78,7 @@ export function ActionWindow({
         >
           {text.trim()}
         </button>
-        <div aria-live="polite">{children}</div>
+        {children}
       </div>
       <footer className="flex h-10 shrink-0 items-center gap-1 px-2">
         {isLoading ? (

@@ -50,7 +50,7 @@ export function AnswerAction({ action, text }: ActionProps) {
       onRetry={run}
     >
       {canAsk ? (
-        <ShortMessages messages={messages} isWaiting={isLoading && !hasOutput} hidesFirst />
+        <ShortMessages messages={messages} isLoading={isLoading} hasOutput={hasOutput} hidesFirst />
       ) : (
         <p role="alert">{t('error.model.not_exists')}</p>
       )}

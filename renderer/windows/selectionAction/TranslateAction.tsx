@@ -2,6 +2,7 @@ import { ArrowLeftRightIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import { LanguageSelect, LoadingIcon } from '@renderer/components/kit'
+import { ReadOut } from '@renderer/components/message/ReadOut'
 import { useLanguages } from '@renderer/components/translate'
 import { usePreference } from '@renderer/hooks/usePreference'
 
@@ -47,6 +48,7 @@ export function TranslateAction({ action, text }: ActionProps) {
       }
     >
       <div className="wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]">{result}</div>
+      <ReadOut coming={isLoading ? 'translation' : ''} getMarkdown={() => result} />
       {isLoading && !result && <LoadingIcon size={16} className="text-muted-foreground" />}
       {error !== undefined && (
         <p role="alert" className="text-destructive">

@@ -58,7 +58,7 @@ it('makes an agent, gives it a folder and a task, and keeps what it did', async 
   await field.press('Enter')
   await picture('asking')
   await button(/allow/i).first().click()
-  await page.getByText('The rows are lower now').waitFor()
+  await page.getByText('The rows are lower now').first().waitFor()
   expect(readFileSync(file, 'utf8')).toBe('new')
   await button('Status').click()
   await button(/program.css.*changed/).click()
@@ -75,7 +75,7 @@ it('makes an agent, gives it a folder and a task, and keeps what it did', async 
   await button('Status').click()
   await picture('done')
   await page.reload()
-  await page.getByText('The rows are lower now').waitFor()
+  await page.getByText('The rows are lower now').first().waitFor()
 })
 
 it('says what an agent may do in the one session in which its plan was accepted', async () => {
@@ -91,7 +91,7 @@ it('says what an agent may do in the one session in which its plan was accepted'
     const field = page.getByRole('textbox', { name: 'Describe a task' })
     await field.fill(text)
     await field.press('Enter')
-    await page.getByText(answer).waitFor()
+    await page.getByText(answer).first().waitFor()
   }
   const isPlanning = () => server.requests.at(-1)!.call!.prompt.includes('Plan mode is active')
   const { items } = await ask<{ items: { id: string }[] }>('GET', '/agent-sessions')
@@ -149,7 +149,7 @@ it('shows what a helper says beside the answer, and none of it within', async ()
   expect(await page.getByText('There are nine').count()).toBe(0)
   await button('Status').click()
   await button(/Count/).first().click()
-  await page.getByText('There are nine').waitFor()
+  await page.getByText('There are nine').first().waitFor()
   await picture('flow')
 
   await button('View').click()

@@ -23,7 +23,7 @@ it('shows the translation of the text that was sent last, and keeps whole ones a
   const translate = page.getByRole('button', { name: 'Translate', exact: true }).last()
   await text.fill('Garden')
   await translate.click()
-  await translation.getByText('Jardin').waitFor()
+  await translation.getByText('Jardin').first().waitFor()
   await page.getByRole('button', { name: 'Stop' }).click()
   await text.fill('A house')
   await translate.click()

@@ -61,7 +61,7 @@ it('connects a service of one’s own, takes some of its many models, and keeps 
     .getByText('two')
     .waitFor()
   await say(page, 'Good morning')
-  await page.getByText('You said: Good morning').waitFor()
+  await page.getByText('You said: Good morning').first().waitFor()
   expect(house.requests.at(-1)!.headers['authorization']).toBe('Bearer right')
 
   await page.keyboard.press('Control+,')

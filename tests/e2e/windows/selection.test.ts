@@ -40,7 +40,7 @@ it.skipIf(whyNoDisplay)(
     }
     server.next({ text: 'The moon pulls the water. '.repeat(500), pace: 20 })
     const page = await explain('Tides')
-    await page.getByText('The moon pulls').waitFor()
+    await page.getByText('The moon pulls').first().waitFor()
     const asked = server.requests.filter(({ call }) => call?.prompt.includes('Tides'))
     user('key', 'Escape')
     await expect.poll(() => findOnScreen('^Explain$')).toBeUndefined()
@@ -48,7 +48,7 @@ it.skipIf(whyNoDisplay)(
 
     server.next({ silent: true })
     await explain('Rainbows')
-    await page.getByText('Rainbows').waitFor()
+    await page.getByText('Rainbows').first().waitFor()
     expect(await page.locator('body').innerText()).not.toMatch(/Tides|moon/)
     program.close()
   },

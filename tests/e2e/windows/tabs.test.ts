@@ -29,10 +29,10 @@ it('keeps tabs over a restart, and one that had a window of its own for a while'
   await page.getByRole('tab', { name: 'Winter readings' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Open in new window' }).click()
   const own = await first.waitForPage('/windows/subWindow/')
-  await own.getByText('You said: Winter readings').waitFor()
+  await own.getByText('You said: Winter readings').first().waitFor()
   await vi.waitFor(async () => expect(await titles(page)).toEqual(['Settings', 'Launchpad']))
   await pressLast(own.getByRole('button', { name: 'Move back to the main window' }))
-  await page.getByText('You said: Winter readings').waitFor()
+  await page.getByText('You said: Winter readings').first().waitFor()
   expect([await titles(page), await idOf(page, 'Winter readings')]).toEqual([
     ['Settings', 'Launchpad', 'Winter readings'],
     id,
@@ -44,6 +44,6 @@ it('keeps tabs over a restart, and one that had a window of its own for a while'
   await second.page.getByRole('tab', { name: 'Settings', selected: true }).waitFor()
   expect(await titles(second.page)).toEqual(['Settings', 'Launchpad', 'Winter readings'])
   await second.page.getByRole('tab', { name: 'Winter readings' }).click()
-  await second.page.getByText('You said: Winter readings').waitFor()
+  await second.page.getByText('You said: Winter readings').first().waitFor()
   expect(await composer(second.page).innerText()).toBe('half a sentence')
 })

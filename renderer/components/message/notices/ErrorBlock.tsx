@@ -1,5 +1,4 @@
 import type { DiagnosisResult } from '@shared/data/message'
-import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Alert, Button } from '@renderer/components/kit'
@@ -15,14 +14,11 @@ interface ErrorBlockProps {
   error: MessageError
   message: ShownMessage
   cachedDiagnosis?: DiagnosisResult
-  /** It has just happened, and is read out. */
-  isNew?: boolean
 }
 
 /** Why an answer ended, and what to do about it. */
-export function ErrorBlock({ partId, error, message, cachedDiagnosis, isNew = false }: ErrorBlockProps) {
+export function ErrorBlock({ partId, error, message, cachedDiagnosis }: ErrorBlockProps) {
   const { t, i18n } = useTranslation()
-  const [isReadOut] = useState(isNew)
   const { category, remedies, settingsRoute } = getHelp(error, message)
   const hasOwnText = getErrorTextKey(error, i18n) !== undefined
   const isExplained = category !== 'unknown' && !hasOwnText
@@ -30,7 +26,7 @@ export function ErrorBlock({ partId, error, message, cachedDiagnosis, isNew = fa
     <Alert
       type="error"
       showIcon
-      role={isReadOut ? 'alert' : 'group'}
+      role="group"
       aria-label={t('common.error')}
       data-ui="chat.error-block"
       message={

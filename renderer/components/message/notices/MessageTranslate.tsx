@@ -5,6 +5,7 @@ import { DotsLoader } from '@renderer/components/kit'
 
 import type { CitedText } from '../citations/useCitedText'
 import { ChatMarkdown, type ChatMarkdownBlock } from '../markdown/ChatMarkdown'
+import { ReadOut } from '../ReadOut'
 import { LabelledRule } from './LabelledRule'
 
 export function MessageTranslate({ block, ...cited }: { block: ChatMarkdownBlock } & CitedText) {
@@ -17,6 +18,7 @@ export function MessageTranslate({ block, ...cited }: { block: ChatMarkdownBlock
       </LabelledRule>
       {isWaiting && <DotsLoader size={8} speed={0.8} color="var(--foreground)" />}
       <ChatMarkdown block={block} {...cited} />
+      <ReadOut coming={block.status === 'streaming' ? block.id : ''} getMarkdown={() => block.content} />
     </div>
   )
 }

@@ -81,14 +81,13 @@ export function isPotentiallyVisibleEntry({ part }: PartEntry): boolean {
   }
 }
 
-function ErrorPartView({ part, partId, message, options }: PartViewProps<DataPart<'error'>>) {
+function ErrorPartView({ part, partId, message }: PartViewProps<DataPart<'error'>>) {
   return (
     <ErrorBlock
       partId={partId}
       error={part.data}
       message={message}
       cachedDiagnosis={readZentriMeta(part)?.diagnosis}
-      isNew={options.enableAnimation}
     />
   )
 }

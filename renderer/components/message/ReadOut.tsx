@@ -1,0 +1,35 @@
+import { useEffect, useEffectEvent, useRef } from 'react'
+
+import { useTemporaryValue } from '../kit'
+import { markdownToPlainDocument } from './markdown/source/markdownToPlainText'
+
+/** Left there, it would be said again whenever a dialog closes. */
+const KEPT_MS = 1000
+
+interface ReadOutProps {
+  /** The ids of what is on its way, with blanks between them. */
+  coming: string
+  getMarkdown: (id: string) => string
+}
+
+/**
+ * Has screen readers say each answer once, when it is complete. Where it grows on the page belongs `aria-live="off"`, or it
+ * would begin anew with every word.
+ */
+export function ReadOut({ coming, getMarkdown }: ReadOutProps) {
+  const [text, say] = useTemporaryValue('', KEPT_MS)
+  const known = useRef('')
+  const sayWhatIsComplete = useEffectEvent(() => {
+    const ids = coming.split(' ')
+    const complete = known.current.split(' ').filter((id) => !ids.includes(id))
+    known.current = coming
+    const texts = complete.map((id) => markdownToPlainDocument(getMarkdown(id)))
+    if (texts.some(Boolean)) say(texts.join('\n\n'))
+  })
+  useEffect(() => sayWhatIsComplete(), [coming])
+  return (
+    <p role="status" className="sr-only">
+      {text}
+    </p>
+  )
+}
