@@ -5,6 +5,7 @@ import tailwindcss from '@tailwindcss/vite'
 import { playwright } from '@vitest/browser-playwright'
 import { defineConfig } from 'vitest/config'
 
+import './tests/support/bareFonts.ts'
 import { aliases } from './tools/aliases.ts'
 
 import { findBrowser } from './runtime/browser/findBrowser.ts'

@@ -9,13 +9,15 @@ import {
   statSync,
 } from 'node:fs'
 import path from 'node:path'
+import { fileURLToPath } from 'node:url'
 
 /**
  * Lets npm scripts run on the Node.js that was installed for this system. Older versions of npm take its link away
  * again when they leave out the builds for other systems, and the script that newer ones put there on Windows would
  * come between the program and Ctrl+C.
  */
-const modules = path.join(import.meta.dirname, '../node_modules')
+// The oldest versions of Node.js that can install it don't know `import.meta.dirname`.
+const modules = fileURLToPath(new URL('../node_modules', import.meta.url))
 const name = process.platform === 'win32' ? 'node.exe' : 'node'
 const link = path.join(modules, '.bin', name)
 const outdated = path.join(modules, '.bin', `outdated-${name}`)

@@ -1,25 +1,26 @@
 import { spawnSync } from 'node:child_process'
 import { existsSync } from 'node:fs'
 
-import { findBrowser } from '../runtime/browser/findBrowser.ts'
+import { explainMissingBrowser, findBrowser } from '../runtime/browser/findBrowser.ts'
 
 /** Vorelith shows its pages in an installed browser; says what to do when there is none, and ends. */
 export function requireBrowser(): string {
-  const found = findBrowser() ?? installOnDebian()
+  if (!findBrowser() && !process.env.VORELITH_BROWSER) installOnDebian(['chromium'])
+  const found = findBrowser()
   if (found) return found
-  console.error(
-    'Vorelith needs a Chromium-based browser: install Chromium, Google Chrome, Microsoft Edge or Brave, or name one in VORELITH_BROWSER.',
-  )
+  console.error(explainMissingBrowser())
   process.exit(1)
 }
 
-/** On a bare Debian machine, as in a build container, root can simply install what is missing. */
-function installOnDebian(): string | null {
-  if (process.getuid?.() !== 0 || !existsSync('/etc/debian_version') || process.env.VORELITH_BROWSER)
-    return null
-  console.error('No Chromium-based browser found: installing the Debian package "chromium" …')
+export const isDebian = existsSync('/etc/debian_version')
+
+/** On a bare Debian machine, as in a build container, root can simply install what is missing. Others get `false`. */
+export function installOnDebian(packages: readonly string[]): boolean {
+  if (!isDebian || process.getuid?.() !== 0) return false
+  console.error(`Installing the Debian packages ${packages.join(', ')} …`)
   const options = { stdio: 'inherit', env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' } } as const
   spawnSync('apt-get', ['update', '-q'], options)
-  spawnSync('apt-get', ['install', '-y', '-q', '--no-install-recommends', 'chromium'], options)
-  return findBrowser()
+  return (
+    spawnSync('apt-get', ['install', '-yq', '--no-install-recommends', ...packages], options).status === 0
+  )
 }

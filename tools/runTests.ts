@@ -1,36 +1,36 @@
 import { createVitest, type TestRunResult } from 'vitest/node'
 
 /**
- * Runs the tests of these configurations, one after the other: `node tools/runTests.ts CONFIG…`. In CI the files in
- * which something failed run up to twice more, in new processes. Only what never passed fails the run; the end
- * names the others.
+ * Runs the tests of these configurations, one after the other: `node tools/runTests.ts CONFIG…`. The files in which
+ * something failed run once more, in new processes. Only what fails again fails the run. The end names all others that
+ * did not simply pass: each is a fault to be found, in the program first.
  */
-const TRIES = process.env.CI ? 3 : 1
 // As Vitest's own command does; Vite would take them for development.
 process.env.NODE_ENV = 'test'
 
-let failed: Failed[] = []
-const steadied: Failed[] = []
+let failed: Test[] = []
+const steadied: Test[] = []
+const skipped: Test[] = []
 for (const config of process.argv.slice(2)) {
   console.log(`\n── ${config}`)
-  let tried = await runFiles(config, [])
-  const atFirst = tried.failed
-  failed = atFirst
-  for (let tries = 1; failed.length > 0 && tries < TRIES; tries++) {
-    const files = [...new Set(failed.map(({ file }) => file))]
-    console.log(`\n── once more: ${files.join(', ')}`)
-    // An error that belongs to no file makes all of them run again.
-    tried = await runFiles(config, files.includes('') ? [] : files)
-    failed = failed.filter((test) => !tried.passed.has(nameOf(test)))
-  }
-  steadied.push(...atFirst.filter((test) => !failed.includes(test)))
+  const first = await runFiles(config, [])
+  skipped.push(...first.skipped)
+  if (first.failed.length === 0) continue
+  const files = [...new Set(first.failed.map(({ file }) => file))]
+  console.log(`\n── once more: ${files.join(', ')}`)
+  // An error that belongs to no file makes all of them run again.
+  const { passed } = await runFiles(config, files.includes('') ? [] : files)
+  const isSteady = (test: Test) => passed.has(nameOf(test))
+  steadied.push(...first.failed.filter(isSteady))
+  failed = first.failed.filter((test) => !isSteady(test))
   if (failed.length > 0) break
 }
-tell('Failed', failed)
+tell('Skipped', skipped)
 tell('Passed only when tried again', steadied)
+tell('Failed', failed)
 process.exit(failed.length > 0 ? 1 : 0)
 
-interface Failed {
+interface Test {
   /** Nothing for an error that belongs to no file. */
   file: string
   /** Nothing for what failed outside of the tests of the file. */
@@ -38,7 +38,8 @@ interface Failed {
 }
 
 interface Results {
-  failed: Failed[]
+  failed: Test[]
+  skipped: Test[]
   passed: Set<string>
 }
 
@@ -48,17 +49,18 @@ async function runFiles(config: string, files: string[]): Promise<Results> {
     return resultsOf(await vitest.start(files))
   } catch (error) {
     console.error(error) // No test ran: the browser didn't start, for example.
-    return { failed: [{ file: '' }], passed: new Set() }
+    return { failed: [{ file: '' }], skipped: [], passed: new Set() }
   } finally {
     await vitest.close()
   }
 }
 
 function resultsOf({ testModules, unhandledErrors }: TestRunResult): Results {
-  const failed: Failed[] = unhandledErrors.map((error) => {
+  const failed: Test[] = unhandledErrors.map((error) => {
     const path = (error as { VITEST_TEST_PATH?: string }).VITEST_TEST_PATH
     return { file: testModules.find(({ moduleId }) => moduleId === path)?.relativeModuleId ?? '' }
   })
+  const skipped: Test[] = []
   const passed = new Set(failed.length > 0 ? [] : [nameOf({ file: '' })])
   for (const module of testModules) {
     const file = module.relativeModuleId
@@ -69,16 +71,17 @@ function resultsOf({ testModules, unhandledErrors }: TestRunResult): Results {
       const test = testCase.fullName
       const { state } = testCase.result()
       if (state === 'failed') failed.push({ file, test })
+      if (state === 'skipped') skipped.push({ file, test })
       if (state === 'passed') passed.add(nameOf({ file, test }))
     }
   }
-  return { failed, passed }
+  return { failed, skipped, passed }
 }
 
-function nameOf({ file, test }: Failed): string {
+function nameOf({ file, test }: Test): string {
   return [file || 'an error outside of all tests', test].filter(Boolean).join(' > ')
 }
 
-function tell(title: string, tests: Failed[]): void {
+function tell(title: string, tests: Test[]): void {
   if (tests.length > 0) console.log([`\n${title}:`, ...new Set(tests.map(nameOf))].join('\n  '))
 }

@@ -12,9 +12,20 @@ const program = new URL('../dist/main/index.js', import.meta.url)
 /** What `npm start` runs: builds when something changed, then becomes the program itself. */
 endWithNpm()
 requireBrowser()
+requireDisplay()
 if (isOutdated()) await build()
 process.env.NODE_ENV = 'production'
 await import(program.href)
+
+function requireDisplay(): void {
+  const { DISPLAY, WAYLAND_DISPLAY } = process.env
+  if (process.platform !== 'linux' || DISPLAY || WAYLAND_DISPLAY || process.argv.includes('--headless'))
+    return
+  console.error(
+    'Vorelith needs a desktop to show its windows, and neither DISPLAY nor WAYLAND_DISPLAY names one. Without a desktop, start it with: npm start -- --headless',
+  )
+  process.exit(1)
+}
 
 function isOutdated(): boolean {
   const built = [

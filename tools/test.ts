@@ -1,6 +1,6 @@
 import { spawnSync } from 'node:child_process'
 
-import { requireBrowser } from './requireBrowser.ts'
+import { requireTestPrograms } from './requireTestPrograms.ts'
 
 /** Proves the whole tree: types, lint, format, texts, unit and page tests, then the built program. */
 const steps: [name: string, command: string][] = [
@@ -13,7 +13,7 @@ const steps: [name: string, command: string][] = [
   ['tests', 'node tools/runTests.ts vitest.config.ts vitest.e2e.config.ts'],
 ]
 
-requireBrowser()
+requireTestPrograms()
 const started = performance.now()
 for (const [name, command] of steps) {
   console.log(`\n── ${name}`)

@@ -1,6 +1,7 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
+import { lacksCertificates } from '@runtime/fixtures/lacks'
 import { startNodeMirror } from '@tests/support/nodeMirror'
 import { type TestApp, testApp } from '@tests/support/testApp'
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
@@ -15,7 +16,9 @@ import { BinaryManager } from './BinaryManager'
 import { normalizeDefinitions, validateCustomDefinition } from './catalog'
 import { parseInstallUrl } from './isolatedEnvironment'
 
-describe.runIf(process.platform === 'linux' && process.arch === 'x64')('tools installed by mise', () => {
+const canInstall = process.platform === 'linux' && process.arch === 'x64' && !lacksCertificates()
+
+describe.runIf(canInstall)('tools installed by mise', () => {
   const services = { DbService, CacheService, PreferenceService, ProxyService, BinaryManager }
   let app: TestApp<typeof services>
   let mirror: Awaited<ReturnType<typeof startNodeMirror>>

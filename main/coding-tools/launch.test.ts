@@ -1,6 +1,7 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
+import { lacksCertificates } from '@runtime/fixtures/lacks'
 import { startNodeMirror } from '@tests/support/nodeMirror'
 import { type TestApp, testApp } from '@tests/support/testApp'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
@@ -70,7 +71,7 @@ it.runIf(process.platform === 'linux')('says why nothing has started, and leaves
   expect(await fs.readdir(application.getPath('app.temp'))).toEqual([])
 })
 
-it.runIf(process.platform === 'linux' && process.arch === 'x64')(
+it.runIf(process.platform === 'linux' && process.arch === 'x64' && !lacksCertificates())(
   'installs a tool that is missing',
   async () => {
     const mirror = await startNodeMirror(app.folder, { '@google/gemini-cli': 'gemini' })

@@ -8,7 +8,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 
 import { reportError } from '../errors'
 import { DevTools, GoneError } from './devtools'
-import { findBrowser } from './findBrowser'
+import { explainMissingBrowser, findBrowser } from './findBrowser'
 import { preparePreferences } from './preferences'
 import { freeProfile, noteHolder } from './profileLock'
 import { reachableProfile, toBrowserCommand } from './shutIn'
@@ -42,18 +42,14 @@ export interface Browser {
 /** Starts the installed browser without a window. It ends when its pipe closes, so it never outlives us. */
 export async function startBrowser(options: SwitchOptions): Promise<Browser> {
   const program = findBrowser()
-  if (!program) {
-    throw new Error(
-      'No Chromium-based browser found: install Chromium, Google Chrome, Microsoft Edge or Brave',
-    )
-  }
+  if (!program) throw new Error(explainMissingBrowser())
   const profile = reachableProfile(program, options.profile)
   await freeProfile(profile)
   preparePreferences(profile)
   keepNoSessions(profile)
 
   // Else it would put its crash reports among those of the user's own browser.
-  const env = { ...process.env, BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad') }
+  const env = { ...process.env, ...lettersOfFiles(), BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad') }
   const child = spawn(...toBrowserCommand(program, switchesFor({ ...options, profile })), {
     env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -106,6 +102,13 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
       clearTimeout(timer)
     },
   }
+}
+
+/** Where the system names none, dropped files with other letters than English ones would be left out. */
+function lettersOfFiles(): NodeJS.ProcessEnv {
+  const { LC_ALL, LC_CTYPE, LANG } = process.env
+  if (process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) return {}
+  return { [LC_ALL ? 'LC_ALL' : 'LC_CTYPE']: 'C.UTF-8' }
 }
 
 /**

@@ -64,6 +64,14 @@ export function findBrowser(): string | null {
   return onPath.find(isFree) ?? usualPlaces().find(isExecutable) ?? null
 }
 
+/** What to do when there is none. */
+export function explainMissingBrowser(): string {
+  const named = process.env.VORELITH_BROWSER
+  return named
+    ? `No program stands at the path that VORELITH_BROWSER names: ${named}`
+    : 'Vorelith needs a Chromium-based browser: install Chromium, Google Chrome, Microsoft Edge or Brave, or name one in VORELITH_BROWSER.'
+}
+
 /** Such a browser is shut in, so any other goes first. Ubuntu also has a script that leads there, installed or not. */
 function leadsToSnap(file: string): boolean {
   return file === SNAP || (statSync(file).size < 10_000 && readFileSync(file, 'utf8').includes(SNAP))

@@ -5,9 +5,9 @@ import path from 'node:path'
 
 import { afterAll, expect, it, vi } from 'vitest'
 
+import { lacks } from '../fixtures/lacks'
 import { desktop } from './desktop'
 
-const isThere = (program: string) => spawnSync('which', [program]).status === 0
 const home = mkdtempSync(path.join(os.tmpdir(), 'program-test-'))
 
 afterAll(() => {
@@ -15,7 +15,7 @@ afterAll(() => {
   rmSync(home, { recursive: true, force: true })
 })
 
-it.runIf(['xdg-open', 'xdg-mime', 'gio'].every(isThere))(
+it.skipIf(['xdg-open', 'xdg-mime', 'gio'].some(lacks))(
   'starts for links, which arrive as they were sent',
   async () => {
     vi.stubEnv('HOME', home)

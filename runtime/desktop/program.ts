@@ -57,6 +57,7 @@ async function registerOnLinux(entry: ProgramEntry): Promise<void> {
   known = entry
   const defaults = await readFile(path.join(configFolder(), 'mimeapps.list'), 'utf8').catch(() => '')
   if (!isNew && defaults.split('\n').includes(`${type}=${id}.desktop`)) return
+  await mkdir(configFolder(), { recursive: true }) // The second writes there, and makes no folder.
   // Either of them is enough for most desktops, and small ones may lack the first.
   const told = await Promise.allSettled([
     askProgram('update-desktop-database', [folder]),

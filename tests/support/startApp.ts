@@ -58,6 +58,9 @@ export interface StartedApp extends AsyncDisposable {
   stop(): Promise<void>
 }
 
+/** Those that run, for whoever ends what a test has left. */
+export const runningApps = new Set<StartedApp>()
+
 /**
  *     await using app = await startApp()
  *     await app.page.getByRole('button', { name: 'Send' }).click()
@@ -137,7 +140,7 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
       }
     }
     const page = waitForWindow ? await waitForPage(waitForWindow) : undefined
-    return {
+    const app: StartedApp = {
       folder,
       userData,
       pid: program.pid!,
@@ -159,6 +162,9 @@ export async function startApp(options: StartOptions = {}): Promise<StartedApp> 
       stop,
       [Symbol.asyncDispose]: stop,
     }
+    runningApps.add(app)
+    void ended.then(() => runningApps.delete(app))
+    return app
   } catch (error) {
     await stop().catch(() => {}) // The failure to start says more than the one to stop.
     throw error

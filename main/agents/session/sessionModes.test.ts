@@ -95,7 +95,10 @@ it('does all that the person has allowed it while its plan waited', async () => 
   const { server, workspace, openSession, change } = await testAgents()
   const set = (permission_mode: string) => change({ configuration: { permission_mode, env_vars } })
   const write = (name: string) =>
-    call('Bash', { command: `node -e "fs.writeFileSync('${name}', '')"`, description: 'Write' })
+    call('Bash', {
+      command: `'${process.execPath}' -e "fs.writeFileSync('${name}', '')"`,
+      description: 'Write',
+    })
   const untilWritten = (name: string) => vi.waitUntil(() => existsSync(path.join(workspace, name)))
   set('plan')
   const session = openSession()

@@ -1,13 +1,16 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { lacks } from '@runtime/fixtures/lacks'
 import { expect, it } from 'vitest'
 
 import { testApp } from '@tests/support/testApp'
 
 import { findRepositoryTraps } from './repositoryTraps'
 
-it('finds what a repository makes git run or read, also where a submodule does', async () => {
+const withGit = it.skipIf(lacks('git'))
+
+withGit('finds what a repository makes git run or read, also where a submodule does', async () => {
   await using app = await testApp({ services: {} })
   const root = app.folder
   const git = (folder: string, ...args: string[]) =>

@@ -1,13 +1,14 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { lacks } from '@runtime/fixtures/lacks'
 import { expect, it } from 'vitest'
 
 import { testAgents } from '@tests/support/testAgents'
 
 import { toolApprovalRegistry } from './toolApprovals'
 
-it('runs nothing that a repository brings along', async () => {
+it.skipIf(lacks('git'))('runs nothing that a repository brings along', async () => {
   const { app, workspace, server, openSession } = await testAgents()
   const traces = path.join(app.folder, 'traces')
   mkdirSync(traces)

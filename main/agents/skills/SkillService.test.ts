@@ -11,6 +11,7 @@ import {
 } from 'node:fs'
 import path from 'node:path'
 
+import { lacks } from '@runtime/fixtures/lacks'
 import JSZip from 'jszip'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 
@@ -84,7 +85,7 @@ it('refuses archives that climb out of their folder or are too large, and leaves
   expect([readdirSync(library()), readdirSync(application.getPath('app.temp'))]).toEqual([[], []])
 })
 
-it('installs the skill of a repository that a marketplace names', async () => {
+it.skipIf(lacks('git'))('installs the skill of a repository that a marketplace names', async () => {
   const origin = path.join(app.folder, 'hub/ann/tools')
   put('tides', 'From the hub.', path.join(origin, 'skills/tides'))
   symlinkSync(put('secrets'), path.join(origin, 'skills/out'))

@@ -4,6 +4,7 @@ import { createServer } from 'node:http'
 import path from 'node:path'
 
 import { ENDPOINT_TYPE, type Model } from '@shared/data/model'
+import { lacks } from '@runtime/fixtures/lacks'
 import { freePort } from '@tests/support/freePort'
 import { type TestApp, testApp } from '@tests/support/testApp'
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from 'vitest'
@@ -22,7 +23,7 @@ import { OpenClawService } from './OpenClawService'
 import { openClawFolder, sanitizeOpenClawDiagnostic } from './program'
 
 /** Behaves as OpenClaw does, as far as we know it. What it says of its settings can be put into "report". */
-const PROGRAM = `#!${process.execPath}
+const PROGRAM = `
 const fs = require('node:fs')
 const file = process.env.OPENCLAW_CONFIG_PATH
 const config = () => JSON.parse(fs.readFileSync(file, 'utf8').replace('// mine', ''))
@@ -68,7 +69,9 @@ describe.runIf(process.platform === 'linux')('the gateway of OpenClaw', () => {
   beforeEach(async () => {
     app = await testApp({ services })
     mkdirSync(bin(''))
-    writeFileSync(bin('openclaw'), PROGRAM, { mode: 0o755 })
+    writeFileSync(bin('openclaw.cjs'), PROGRAM)
+    const start = `#!/bin/sh\nexec '${process.execPath}' '${bin('openclaw.cjs')}' "$@"`
+    writeFileSync(bin('openclaw'), start, { mode: 0o755 })
     writeFileSync(
       path.join(app.folder, '.bash_profile'),
       `export PATH="${bin('')}:/usr/bin:/bin" OPENCLAW_X=1`,
@@ -96,7 +99,7 @@ describe.runIf(process.platform === 'linux')('the gateway of OpenClaw', () => {
     await app.stop()
   })
 
-  it('runs on the chosen model beyond the application, and alone is ended', async () => {
+  it.skipIf(lacks('ss'))('runs on the chosen model beyond the application, and alone is ended', async () => {
     mkdirSync(openClawFolder(), { recursive: true })
     writeFileSync(openClawFolder('openclaw.json'), '{\n  // mine\n  "channels": { "irc": {} }\n}')
     const other = spawn(bin('openclaw'), ['wait'])

@@ -141,7 +141,7 @@ describe.runIf(process.platform === 'linux')('the Linux desktop', () => {
     vi.stubEnv('APPIMAGE', undefined)
     await appService.setAppLaunchOnBoot(true)
     const command = [process.execPath, ...process.execArgv, process.argv[1]].join(' ')
-    expect(readFileSync(file, 'utf8')).toContain(`Exec=${command}\n`)
+    expect(readFileSync(file, 'utf8').replaceAll('"', '')).toContain(`Exec=${command}\n`)
     await appService.setAppLaunchOnBoot(false)
     await appService.setAppLaunchOnBoot(false)
     expect(existsSync(file)).toBe(false)

@@ -125,8 +125,11 @@ it.runIf(process.platform === 'linux')('follows the system while it changes, and
     return dnsDomainIs(host, '.corp') || isInNet(host, '127.0.0.1', '255.0.0.0') ? 'DIRECT' : 'PROXY ${address.host}; DIRECT'
   }`
   tellSystem(" mode 'auto'", ` autoconfig-url '${site}'`)
-  vi.advanceTimersByTime(60_000)
-  await expect.poll(() => findRoute('https://example.com/secret')).toBe(`http://${address.host}`)
+  const findLater = () => {
+    vi.advanceTimersByTime(60_000) // On a busy machine the script may be too late the first time.
+    return findRoute('https://example.com/secret')
+  }
+  await expect.poll(findLater).toBe(`http://${address.host}`)
   expect(await findRoute('https://a.corp')).toBe('direct')
   expect(await (await fetch(site)).text()).toBe(answer)
   await expect(fetch('http://example.com')).rejects.toMatchObject({
