@@ -4,13 +4,14 @@ import { mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 
-import { app, dialogs, messages } from '@runtime'
+import { app, messages } from '@runtime'
 
 import { application } from './core/application'
 import { parseCommandLine } from './core/commandLine'
 import { DIAGNOSTICS_ENABLED } from './core/diagnostics'
+import { endFailedStart } from './core/failedStart'
 import { STARTER } from './core/installation/installation'
-import { isOnTrial, passTrial, postponeTrial } from './core/installation/trial'
+import { passTrial, postponeTrial } from './core/installation/trial'
 import { devServerUrl } from './core/ipc/sender'
 import { loggerService } from './core/logger'
 import { LOGS_DIR } from './core/paths'
@@ -21,8 +22,6 @@ import {
   watchForHangingPages,
 } from './core/prepareRuntime'
 import { PROGRAM_NAME, PROGRAM_ROOT, PROGRAM_VERSION } from './core/program'
-import { explainFailedStart } from './core/startDialogs'
-import { tellBySystem } from './core/tellBySystem'
 import { resolveUserDataLocation } from './core/userDataLocation'
 import { runDataReset } from './services/userData/dataReset'
 import { noteEarlierFiles } from './services/userData/ownEntries'
@@ -86,20 +85,4 @@ async function main(): Promise<void> {
   await startApp(runtime)
 }
 
-async function endFailedStart(error: unknown): Promise<never> {
-  logger.error('The start failed', error)
-  if (app.isReady && !isOnTrial()) {
-    await dialogs.showMessageBox({
-      type: 'error',
-      title: 'Unable to Start',
-      message: `${PROGRAM_NAME} could not start.`,
-      detail: explainFailedStart(error),
-      buttons: ['Exit'],
-    })
-  } else if (STARTER && !isOnTrial()) {
-    await tellBySystem(`${PROGRAM_NAME} could not start`, explainFailedStart(error))
-  }
-  return application.forceExit(1)
-}
-
-main().catch(endFailedStart)
+main().catch((error: unknown) => endFailedStart(error))

@@ -67,6 +67,7 @@ class App implements RuntimeApp {
       this.ready.resolve()
       await browser.ready
     } catch (error) {
+      this.isReady = false
       this.ready.reject(error)
       throw error
     }

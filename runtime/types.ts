@@ -185,6 +185,8 @@ export interface WindowEvents {
   'leave-full-screen': undefined
   resize: undefined
   move: undefined
+  /** The browser has opened none. What closes it follows. */
+  'not-opened': undefined
   /** The user or `close()` asks for the end. */
   close: CloseRequest
   /** The window is gone; nothing but `isDestroyed` may be asked any more. */

@@ -1,9 +1,12 @@
 import { spawn } from 'node:child_process'
 
-import { isMac } from './platform'
+import { powerShellProgram } from '@runtime/desktop/windowsProgram'
 
-/** For what keeps the browser from starting: without it we have no window of our own. Windows always has one. */
+import { isMac, isWin } from './platform'
+
+/** For what keeps the browser from starting: without it we have no window of our own. */
 export async function tellBySystem(title: string, text: string): Promise<void> {
+  if (isWin) return tellByWindows(title, text)
   const alert = ['on run argv', 'display alert (item 1 of argv) message (item 2 of argv)', 'end run']
   const ways: [program: string, args: string[]][] = isMac
     ? [['osascript', [...alert.flatMap((line) => ['-e', line]), title, text]]]
@@ -21,4 +24,14 @@ export async function tellBySystem(title: string, text: string): Promise<void> {
     )
     if (isShown) return
   }
+}
+
+const MESSAGE_BOX =
+  'Add-Type -AssemblyName System.Windows.Forms; [void][Windows.Forms.MessageBox]::Show($env:TEXT, $env:TITLE)'
+
+/** Until it is closed. `windowsHide` might hide the box as well, and detached PowerShell would lack a console. */
+function tellByWindows(title: string, text: string): Promise<void> {
+  const env = { ...process.env, TITLE: title, TEXT: text }
+  const box = spawn(powerShellProgram(), ['-NoProfile', '-Command', MESSAGE_BOX], { env, stdio: 'ignore' })
+  return new Promise((resolve) => box.on('exit', () => resolve()).on('error', () => resolve()))
 }

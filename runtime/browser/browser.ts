@@ -82,7 +82,8 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
         // Its last words may come after its end; what it has started may keep the line open for ever.
         await Promise.race([isSilent, delay(LAST_WORDS_MS)])
         const happened = hangs ? 'does not answer' : `ended at once with code ${child.exitCode}`
-        throw new Error(`The browser ${happened}. ${said.trim()}`)
+        const { exitCode } = child
+        throw Object.assign(new Error(`The browser ${happened}. ${said.trim()}`), { exitCode })
       },
     ),
     async openAppWindow(url) {

@@ -366,7 +366,10 @@ export class BrowserWindow implements AppWindow {
     } catch (error) {
       // Whoever waits for the window must not wait for ever. Without its browser there is nothing to decide.
       if (error instanceof GoneError) this.vanish()
-      else this.leave()
+      else {
+        this.emit('not-opened')
+        this.leave()
+      }
       throw error
     }
   }

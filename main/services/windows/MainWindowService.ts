@@ -7,6 +7,7 @@ import { isAccountPage } from '@shared/data/provider'
 import { IpcChannel } from '@shared/ipc/IpcChannel'
 
 import { application } from '../../core/application'
+import { endFailedStart } from '../../core/failedStart'
 import { isPathInside } from '../../core/fs'
 import { isOnTrial } from '../../core/installation/trial'
 import {
@@ -44,6 +45,7 @@ export class MainWindowService extends BaseService {
   private mainWindow: AppWindow | undefined
   private mustStay = false
   private isHiding = false
+  private hasOpened = false
   /** Until then the window is only opening, and comes forward by itself. */
   private hasHadFocus = false
   private lastCrash = -Infinity
@@ -157,6 +159,7 @@ export class MainWindowService extends BaseService {
     this.mustStay = false
     this.hasHadFocus = false
     window.once('focus', () => (this.hasHadFocus = true))
+    if (!this.hasOpened) this.watchFirst(window)
     if (this.windowManager.peekWindowBounds(WindowType.Main)?.isMaximized) window.maximize()
     window.on('close', (request) => this.handleClose(window, request))
     window.page.on('crashed', (details) => this.handleCrash(window.page, details))
@@ -166,6 +169,15 @@ export class MainWindowService extends BaseService {
     replaceDevtoolsFont(window)
     this.setSpellCheck()
     this.created.fire(window)
+  }
+
+  /** Nobody would know that the program runs, and no window could say so. */
+  private watchFirst(window: AppWindow): void {
+    window.once('ready-to-show', () => (this.hasOpened = true))
+    window.once('not-opened', () => {
+      window.removeAllListeners() // Its end is not the person's wish.
+      void endFailedStart(new Error('The browser opened no window'), false)
+    })
   }
 
   /** The browser takes it up when it starts next. */

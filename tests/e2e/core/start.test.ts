@@ -66,6 +66,37 @@ it('says by its code that its browser does not start', async () => {
   expect(app.log()).toContain('The browser ended at once with code 3. no display')
 })
 
+describe.runIf(process.platform === 'linux')('an installed program', () => {
+  /** With a browser that does this, on a system that notes what it is to tell. */
+  const startWith = (browser: string) => {
+    const put = (name: string, lines: string) => {
+      const file = path.join(folder, name)
+      mkdirSync(path.dirname(file), { recursive: true })
+      writeFileSync(file, `#!/bin/sh\n${lines}\n`, { mode: 0o755 })
+      return file
+    }
+    put('bin/zenity', `echo "$@" > '${folder}/told.new'; mv '${folder}/told.new' '${folder}/told'`)
+    const program = `'${process.execPath}' '${path.resolve('dist/main/index.js')}'`
+    const starter = put('vorelith', `VORELITH_STARTER="$0" exec ${program} "$@"`)
+    const env = { VORELITH_BROWSER: put('browser', browser), PATH: `${folder}/bin:${process.env.PATH}` }
+    return startApp({ folder, starter, env, waitForWindow: false })
+  }
+  const untilTold = () => vi.waitFor(() => readFileSync(path.join(folder, 'told'), 'utf8'))
+
+  it('tells why it does not start when its browser does not', async () => {
+    const app = await startWith('exit 3')
+    expect(await app.ended).toBe(1)
+    expect(await untilTold()).toContain('The browser ended at once with code 3')
+  })
+
+  it('starts once more when its browser was only updating itself', async () => {
+    const app = await startWith(`exec 3<&- 4>&-; echo >> '${folder}/starts'`)
+    expect(await app.ended).toBe(0)
+    expect(await untilTold()).toContain('The browser ended at once with code 0')
+    expect(readFileSync(path.join(folder, 'starts'), 'utf8')).toBe('\n\n')
+  })
+})
+
 it.runIf(process.platform === 'linux')(
   "speaks the system's language, whatever its browser speaks",
   async () => {

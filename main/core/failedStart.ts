@@ -1,0 +1,44 @@
+import { app, dialogs } from '@runtime'
+
+import { application } from './application'
+import { STARTER } from './installation/installation'
+import { isOnTrial, postponeTrial } from './installation/trial'
+import { loggerService } from './logger'
+import { isDev } from './platform'
+import { PROGRAM_NAME } from './program'
+import { explainFailedStart } from './startDialogs'
+import { tellBySystem } from './tellBySystem'
+
+const logger = loggerService.withContext('Main')
+
+const SECOND_TRY = 'VORELITH_SECOND_TRY'
+const isSecondTry = SECOND_TRY in process.env
+// The programs that we start may be other copies of this one.
+delete process.env[SECOND_TRY]
+
+/** Tells the person why, in whatever way there is. Without `canShowWindows` it is the system that tells. */
+export async function endFailedStart(error: unknown, canShowWindows = app.isReady): Promise<never> {
+  logger.error('The start failed', error)
+  if (hasStartedAnew(error) && !isSecondTry && !isDev) {
+    postponeTrial()
+    process.env[SECOND_TRY] = 'yes'
+    return application.relaunch()
+  }
+  const title = `${PROGRAM_NAME} could not start`
+  if (isOnTrial()) return application.forceExit(1) // The version before comes back.
+  if (canShowWindows) {
+    await dialogs.showMessageBox({
+      type: 'error',
+      title: 'Unable to Start',
+      message: `${title}.`,
+      detail: explainFailedStart(error),
+      buttons: ['Exit'],
+    })
+  } else if (STARTER) {
+    await tellBySystem(title, explainFailedStart(error))
+  }
+  return application.forceExit(1)
+}
+
+/** A browser that has fetched an update puts it in place at its next start, and starts again without us. */
+const hasStartedAnew = (error: unknown): boolean => (error as { exitCode?: unknown }).exitCode === 0
