@@ -469,6 +469,7 @@ export interface Desktop {
   openExternal(url: string): Promise<void>
   openPath(path: string): Promise<void>
   showItemInFolder(path: string): Promise<void>
+  /** Fails with the code "ENOTRASH" where there is none. */
   trashItem(path: string): Promise<void>
 }
 

@@ -1,8 +1,6 @@
 import { randomUUID } from 'node:crypto'
 import path from 'node:path'
 
-import { desktop } from '@runtime'
-
 import {
   fileErrorCodes,
   type FileMetadata,
@@ -19,6 +17,7 @@ import { getFileType } from './fileType'
 import { mimeTypeOf } from '../core/mimeTypes'
 import { isMissing } from './pathGuards'
 import { assertOutsideManagedStorageMutation } from './store/blobs'
+import { moveToTrash } from './trash'
 
 /** Null where there is nothing. */
 export async function describeFile(file: string): Promise<PhysicalFileMetadata | null> {
@@ -58,7 +57,7 @@ export async function trashPath(target: string): Promise<void> {
   if (!target) return
   const native = path.normalize(target)
   await assertOutsideManagedStorageMutation(native)
-  if (await exists(native)) await desktop.trashItem(native)
+  if (await exists(native)) await moveToTrash(native)
 }
 
 /** As the older functions of the bridge describe a file. */

@@ -33,7 +33,7 @@ export const desktop: Desktop = {
   async trashItem(file) {
     const item = await existing(file)
     if (process.platform === 'darwin') await run('osascript', ['-l', 'JavaScript', '-e', MAC_TRASH, item])
-    else if (process.platform === 'win32') await runPowerShell(WINDOWS_TRASH, item)
+    else if (process.platform === 'win32') await trashOnWindows(item)
     else await moveToTrash(item)
   },
 }
@@ -52,6 +52,7 @@ async function existing(file: string): Promise<string> {
 }
 
 const NO_PROGRAM = ['ENOPROGRAM', 'no program is installed for it'] as const
+const NO_TRASH = ['ENOTRASH', 'there is no trash on this disk'] as const
 
 /** Without the address, which may hold secrets. */
 const XDG_OPEN_FAILURES: Record<number, readonly [code: string, message: string]> = {
@@ -83,6 +84,14 @@ function start(program: string, args: string[]): Promise<void> {
 }
 
 const run = promisify(execFile)
+
+async function trashOnWindows(item: string): Promise<void> {
+  try {
+    await runPowerShell(WINDOWS_TRASH, item)
+  } catch (error) {
+    throw (error as { code?: unknown }).code === NO_TRASH_CODE ? failure(NO_TRASH, error as Error) : error
+  }
+}
 
 /** The target travels in the environment, where nothing reads it a second time. */
 async function runPowerShell(script: string, target: string): Promise<void> {
@@ -128,7 +137,13 @@ function run([path]) {
   if (!done) throw new Error(ObjC.unwrap(error.localizedDescription))
 }`
 
+const NO_TRASH_CODE = 3
+
+/** What lies on the network or on a memory stick would be gone for good. */
 const WINDOWS_TRASH = `
+$root = [IO.Path]::GetPathRoot($env:TARGET)
+$hasTrash = $root -match '^\\w:' -and [IO.DriveInfo]::new($root).DriveType -eq 'Fixed'
+if (-not $hasTrash) { exit ${NO_TRASH_CODE} }
 Add-Type -AssemblyName Microsoft.VisualBasic
 $kind = if (Test-Path -LiteralPath $env:TARGET -PathType Container) { 'DeleteDirectory' } else { 'DeleteFile' }
 [Microsoft.VisualBasic.FileIO.FileSystem]::$kind($env:TARGET, 'OnlyErrorDialogs', 'SendToRecycleBin')`

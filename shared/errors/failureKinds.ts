@@ -40,6 +40,7 @@ const rows = {
   file_in_use: { textKey: 'error.file.in_use', codes: ['EBUSY'] },
   disk_read_only: { textKey: 'error.file.read_only', codes: ['EROFS'] },
   no_program: { textKey: 'error.file.no_program', codes: ['ENOPROGRAM'] },
+  not_deleted: { textKey: 'error.file.not_deleted' },
   not_opened: { textKey: 'globalSearch.open_failed', codes: ['ENOTOPENED'] },
   local_model_missing: { textKey: 'chat.local_model_missing' },
   ...backup,

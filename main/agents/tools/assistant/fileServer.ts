@@ -2,7 +2,6 @@ import { constants } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
-import { desktop } from '@runtime'
 import { z } from 'zod'
 
 import {
@@ -22,6 +21,7 @@ import {
   collectAssistantFileAttachments,
 } from '../../../files/assistantAttachments'
 import { isMissing } from '../../../files/pathGuards'
+import { moveToTrash } from '../../../files/trash'
 import type { SessionContext } from '../../settings/SessionContext'
 
 const logger = loggerService.withContext('AssistantFiles')
@@ -169,11 +169,11 @@ async function moveWorkspaceItemToTrash(workspace: string, requested: string) {
   if (!isSame || normalizeForComparison(real) !== normalizeForComparison(resolved)) {
     throw new Error(`Path changed while preparing to move it to trash: ${requested}`)
   }
-  await desktop.trashItem(target)
+  const isInTrash = await moveToTrash(target)
   const moved = {
     path: path.relative(root, resolved),
     type: status.isDirectory() ? 'directory' : 'file',
-    destination: 'trash',
+    destination: isInTrash ? 'trash' : 'deleted for good',
   }
   logger.info('Moved workspace item to operating-system trash', moved)
   return moved
