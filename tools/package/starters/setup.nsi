@@ -1,4 +1,4 @@
-; Puts a version beside those that are there, for this person alone, and has it used from the next start on.
+; Puts this version in the place of those that are there, for this person alone.
 Unicode true
 Target amd64-unicode
 Name "Vorelith"
@@ -21,16 +21,50 @@ SetCompressor /SOLID lzma
 !define UNINSTALL "Software\Microsoft\Windows\CurrentVersion\Uninstall\Vorelith"
 !define SCHEME "Software\Classes\zentristudio"
 
+; A running program can't be replaced or deleted, and half of one would be left. Nobody can write into it either.
+!macro CloseFirst
+  FindFirst $0 $1 "$INSTDIR\versions\*"
+  ${DoWhile} $1 != ""
+    ${If} ${FileExists} "$INSTDIR\versions\$1\node.exe"
+      ${Do}
+        ClearErrors
+        FileOpen $2 "$INSTDIR\versions\$1\node.exe" a
+        ${IfNot} ${Errors}
+          FileClose $2
+          ${Break}
+        ${EndIf}
+        ${If} ${Cmd} `MessageBox MB_RETRYCANCEL|MB_ICONEXCLAMATION "Vorelith is running. Close it, then try again." /SD IDCANCEL IDCANCEL`
+          SetErrorLevel 2
+          Quit
+        ${EndIf}
+      ${Loop}
+    ${EndIf}
+    FindNext $0 $1
+  ${Loop}
+  FindClose $0
+!macroend
+
 Section
+  !insertmacro CloseFirst
   SetOutPath "$INSTDIR"
   RMDir /r "$INSTDIR\versions\${VERSION}"
   File /r "${FOLDER}/*"
-  ; The version that runs is not disturbed. What an earlier update has left open is settled by this.
+  ; What an earlier update has left open is settled by this.
   Delete "$INSTDIR\trial"
   Delete "$INSTDIR\refused"
   FileOpen $0 "$INSTDIR\current" w
   FileWrite $0 "${VERSION}$\n"
   FileClose $0
+  FindFirst $0 $1 "$INSTDIR\versions\*"
+  ${DoWhile} $1 != ""
+    ${If} $1 != "."
+    ${AndIf} $1 != ".."
+    ${AndIf} $1 != "${VERSION}"
+      RMDir /r "$INSTDIR\versions\$1"
+    ${EndIf}
+    FindNext $0 $1
+  ${Loop}
+  FindClose $0
   WriteUninstaller "$INSTDIR\uninstall.exe"
   CreateShortcut "$SMPROGRAMS\Vorelith.lnk" "$INSTDIR\Vorelith.exe"
   WriteRegStr HKCU "${SCHEME}" "" "URL:Vorelith"
@@ -47,22 +81,7 @@ SectionEnd
 
 ; The person's data lie elsewhere, and stay.
 Section un.Install
-  ; A running program can't be deleted, and half of one would be left. Nobody can write into it either.
-  FindFirst $0 $1 "$INSTDIR\versions\*"
-  ${DoWhile} $1 != ""
-    ${If} ${FileExists} "$INSTDIR\versions\$1\node.exe"
-      ClearErrors
-      FileOpen $2 "$INSTDIR\versions\$1\node.exe" a
-      ${If} ${Errors}
-        MessageBox MB_ICONSTOP "Vorelith is still running. Please close it first." /SD IDOK
-        SetErrorLevel 2
-        Quit
-      ${EndIf}
-      FileClose $2
-    ${EndIf}
-    FindNext $0 $1
-  ${Loop}
-  FindClose $0
+  !insertmacro CloseFirst
   RMDir /r "$INSTDIR\versions"
   RMDir /r "$INSTDIR\cache"
   Delete "$INSTDIR\current"
