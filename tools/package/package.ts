@@ -10,6 +10,7 @@ import { publicKeyOf, readSigningKey, writeFeeds } from './feed.ts'
 import { packMacImage } from './macos.ts'
 import { putStarter, putTogether, readManifest } from './putTogether.ts'
 import { requirePrograms } from './runProgram.ts'
+import { signAll } from './sign.ts'
 import { SYSTEMS } from './systems.ts'
 import { packSetup } from './windows.ts'
 
@@ -57,6 +58,7 @@ for (const system of systems) {
   putTogether(system, versionFolder, { version, updates, settings: collectServiceSettings() })
   const archive = path.join(out, `${productName}-${version}-${system.name}.tar.zst`)
   if (system.platform === 'linux') putStarter(folder, version)
+  if (system.platform === 'win32') signAll(versionFolder)
   packArchive(work, productName, archive)
   if (key) await writeFeeds({ version, system: system.name, archive, notes }, key)
   const nameOf = (ending: string) => path.join(out, `${productName}-${version}-${system.arch}${ending}`)

@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 import { runProgram } from './runProgram.ts'
+import { isSigning, signProgram } from './sign.ts'
 
 const scripts = path.join(import.meta.dirname, 'starters')
 const root = path.resolve(import.meta.dirname, '../..')
@@ -13,19 +14,17 @@ export function packSetup(folder: string, version: string, out: string): void {
   const starter = path.join(folder, 'Vorelith.exe')
   runProgram('makensis', ['-V2', `-DOUT=${starter}`, `-DICON=${icon}`, path.join(scripts, 'starter.nsi')])
   signProgram(starter)
-  const settings = { OUT: out, ICON: icon, VERSION: version, FOLDER: folder }
+  const settings = {
+    OUT: out,
+    ICON: icon,
+    VERSION: version,
+    FOLDER: folder,
+    // The uninstaller is made while the setup is.
+    ...(isSigning && { SIGN: `"${process.execPath}" "${path.join(import.meta.dirname, 'sign.ts')}"` }),
+  }
   const defines = Object.entries(settings).map(([name, value]) => `-D${name}=${value}`)
   runProgram('makensis', ['-V2', ...defines, path.join(scripts, 'setup.nsi')])
   signProgram(out)
-}
-
-/** Without a bought certificate Windows warns of an unknown publisher. */
-function signProgram(file: string): void {
-  const { WINDOWS_CERTIFICATE: certificate, WINDOWS_CERTIFICATE_PASSWORD: password = '' } = process.env
-  if (!certificate) return
-  const signed = `${file}.signed`
-  runProgram('osslsigncode', ['sign', '-pkcs12', certificate, '-pass', password, '-in', file, '-out', signed])
-  runProgram('mv', [signed, file])
 }
 
 /** One picture of at most 256 pixels, wrapped as it is. */

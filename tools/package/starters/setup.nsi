@@ -18,6 +18,9 @@ SetCompressor /SOLID lzma
 !insertmacro MUI_UNPAGE_CONFIRM
 !insertmacro MUI_UNPAGE_INSTFILES
 !insertmacro MUI_LANGUAGE "English"
+!ifdef SIGN
+  !uninstfinalize '${SIGN} "%1"'
+!endif
 !define UNINSTALL "Software\Microsoft\Windows\CurrentVersion\Uninstall\Vorelith"
 !define SCHEME "Software\Classes\zentristudio"
 
