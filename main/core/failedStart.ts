@@ -1,4 +1,6 @@
 import { app, dialogs } from '@runtime'
+import { findBrowser } from '@runtime/browser/findBrowser'
+import { findForbiddingRule } from '@runtime/browser/policies'
 
 import { application } from './application'
 import { STARTER } from './installation/installation'
@@ -35,9 +37,17 @@ export async function endFailedStart(error: unknown, canShowWindows = app.isRead
       buttons: ['Exit'],
     })
   } else if (STARTER) {
-    await tellBySystem(title, explainFailedStart(error))
+    await tellBySystem(title, [explainFailedStart(error), ...explainRule()].join('\n\n'))
   }
   return application.forceExit(1)
+}
+
+function explainRule(): string[] {
+  const rule = findForbiddingRule(findBrowser() ?? '')
+  if (!rule) return []
+  return [
+    `An administrator of this computer has set the rule "${rule}" for the browser, and ${PROGRAM_NAME} can't be shown in it. Another browser may work: Chromium, Google Chrome, Microsoft Edge or Brave.`,
+  ]
 }
 
 /** A browser that has fetched an update puts it in place at its next start, and starts again without us. */

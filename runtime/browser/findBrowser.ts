@@ -2,6 +2,8 @@ import { accessSync, constants, readFileSync, statSync } from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
+import { findForbiddingRule } from './policies.ts'
+
 const NAMES = [
   'chromium',
   'chromium-browser',
@@ -61,7 +63,11 @@ export function findBrowser(): string | null {
   const folders = searchPath.split(path.delimiter).filter(path.isAbsolute)
   const onPath = NAMES.flatMap((name) => folders.map((folder) => path.join(folder, name)))
   const isFree = (file: string) => isExecutable(file) && !leadsToSnap(file)
-  return onPath.find(isFree) ?? usualPlaces().find(isExecutable) ?? null
+  const found = onPath.find(isFree)
+  if (found) return found
+  const installed = usualPlaces().filter(isExecutable)
+  // Rules belong to one browser each, so another one often works.
+  return installed.find((file) => !findForbiddingRule(file)) ?? installed[0] ?? null
 }
 
 /** What to do when there is none. */

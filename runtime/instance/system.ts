@@ -19,9 +19,15 @@ export function setPath(name: SystemPath, folder: string): void {
 
 /** The system's language, such as "en-US". */
 export function getLocale(): string {
+  return firstLanguage() || new Intl.PluralRules().resolvedOptions().locale
+}
+
+function firstLanguage(): string | undefined {
   // Programs started from the Finder get no language in their environment.
-  const preferred = process.platform === 'darwin' && !process.env.LANG && firstMacLanguage()
-  return preferred || new Intl.PluralRules().resolvedOptions().locale
+  if (process.platform === 'darwin' && !process.env.LANG) return firstMacLanguage()
+  // Windows tells programs how the person writes dates, which may be in another language.
+  if (process.platform === 'win32') return (windowsLanguage ??= readWindowsLanguage())
+  return undefined
 }
 
 function defaultPath(name: SystemPath, appName: string): string {
@@ -110,6 +116,23 @@ function exportShellFolders(): string[] {
     return [] // Callers use the usual folders.
   } finally {
     rmSync(file, { force: true })
+  }
+}
+
+let windowsLanguage: string | undefined
+
+function readWindowsLanguage(): string {
+  const args = ['query', 'HKCU\\Control Panel\\Desktop', '/v', 'PreferredUILanguages']
+  try {
+    const said = execFileSync(windowsProgram('reg.exe'), args, {
+      encoding: 'utf8',
+      timeout: 3000,
+      windowsHide: true,
+      stdio: ['ignore', 'pipe', 'ignore'],
+    })
+    return / REG_MULTI_SZ +([a-z]{2,3}(?:-[A-Za-z\d]+)*)/.exec(said)?.[1] ?? ''
+  } catch {
+    return '' // The person has never chosen one: callers use the usual value.
   }
 }
 
