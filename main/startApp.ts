@@ -1,3 +1,6 @@
+import { readFileSync } from 'node:fs'
+import path from 'node:path'
+
 import { dialogs } from '@runtime'
 
 import { runBackupRestoreGate } from './backup/restore/promotion'
@@ -19,6 +22,7 @@ import { runUserDataRelocation } from './services/userData/relocation/runUserDat
 /** From the prepared process to the running program. `runtime` settles when windows can open, or can't. */
 export async function startApp(runtime: Promise<void>): Promise<void> {
   dialogs.setTexts(getDialogTexts)
+  dialogs.setIcon(readIcon)
   const missing = getMissingUserData()
   if (missing) {
     await runtime
@@ -45,6 +49,12 @@ export async function startApp(runtime: Promise<void>): Promise<void> {
   versionService.recordCurrentVersion()
   // The first page asks for them in a moment, and the catalogue behind them is put in order with the first question.
   setImmediate(() => modelService.list({ enabled: true }))
+}
+
+/** The page of a dialog may load no file. */
+const readIcon = (): string => {
+  const file = path.join(application.getPath('app.root.resources'), 'icon.png')
+  return `data:image/png;base64,${readFileSync(file, 'base64')}`
 }
 
 /** What an old version can no longer read once a new one had it. */

@@ -30,6 +30,9 @@ const QUIET: Preferences = {
 /** Lies beside the browser's own files, which it writes anew when it ends. */
 const WISHES = 'Wishes.json'
 
+const HELD_MS = 1_000
+const PAUSE = new Int32Array(new SharedArrayBuffer(4))
+
 /** Puts the stored preferences right while no browser uses the profile; what else it keeps there stays. */
 export function preparePreferences(profile: string): void {
   const file = path.join(profile, 'Default', 'Preferences')
@@ -90,7 +93,14 @@ function replace(file: string, content: Preferences): void {
   mkdirSync(path.dirname(file), { recursive: true, mode: 0o700 })
   const unfinished = `${file}.new`
   writeFileSync(unfinished, JSON.stringify(content), { mode: 0o600 })
-  renameSync(unfinished, file)
+  // On Windows a virus scanner may just look into the file, and without it calls would go past the proxy.
+  for (const giveUpAt = performance.now() + HELD_MS; ; Atomics.wait(PAUSE, 0, 0, 50)) {
+    try {
+      return renameSync(unfinished, file)
+    } catch (error) {
+      if (process.platform !== 'win32' || performance.now() > giveUpAt) throw error
+    }
+  }
 }
 
 /** Leaves no empty groups behind. */

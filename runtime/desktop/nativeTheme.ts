@@ -7,6 +7,7 @@ import { reportError } from '../errors'
 import type { NativeTheme, ThemeSource } from '../types'
 import { askProgram } from './askProgram'
 import { connectDBus } from './dbus'
+import { windowsProgram } from './windowsProgram'
 
 const events = new Emitter<{ updated: undefined }>()
 let systemIsDark = false
@@ -97,7 +98,9 @@ const WINDOWS_PERIOD_MS = 15_000
 
 const windows: System = {
   isDark: async () =>
-    / 0x0\s*$/.test(await answerOf('reg', ['query', PERSONALIZE, '/v', 'AppsUseLightTheme'])),
+    / 0x0\s*$/.test(
+      await answerOf(windowsProgram('reg.exe'), ['query', PERSONALIZE, '/v', 'AppsUseLightTheme']),
+    ),
   async onChange(listener) {
     setInterval(listener, WINDOWS_PERIOD_MS).unref()
   },

@@ -6,7 +6,7 @@ import { createWindow, getZoomFactor } from '../../windows/index'
 import { BLANK } from '../../windows/page'
 import { displays } from '../displays'
 import { nativeTheme } from '../nativeTheme'
-import { dialogPage } from './page/index'
+import { describeDialogPage } from './page/index'
 import { texts } from './texts'
 
 /** What the page draws; `kind` picks the drawing function there. */
@@ -22,6 +22,11 @@ type DialogHelpers = Record<string, (...args: never[]) => Promise<unknown>>
 
 type Size = Pick<Rectangle, 'width' | 'height'>
 type Wish = { kind: 'done'; result: unknown } | { kind: string; id: number; args: never[] }
+
+let readIcon = () => 'data:,'
+
+/** What the desktop shows for dialogs, as an address with the picture in it. */
+export const setIcon = (read: () => string): void => void (readIcon = read)
 
 const openDialogs = new Map<AppWindow, AppWindow>()
 
@@ -98,7 +103,8 @@ async function writePage(window: AppWindow): Promise<void> {
       return false // The question came at the moment in which the page took its place.
     })
   while (!(await isReady())) await delay(5)
-  await window.page.executeScript(`document.write(${JSON.stringify(dialogPage)}), document.close()`)
+  const page = JSON.stringify(describeDialogPage(readIcon()))
+  await window.page.executeScript(`document.write(${page}), document.close()`)
 }
 
 function ask<Answer>({ page }: AppWindow, name: string, ...args: unknown[]): Promise<Answer> {

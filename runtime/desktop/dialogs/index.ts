@@ -13,7 +13,7 @@ import path from 'node:path'
 
 import { getPath } from '../../instance/index'
 import type { AppWindow, Dialogs, FileFilter } from '../../types'
-import { focusDialogOf, runDialog } from './dialogWindow'
+import { focusDialogOf, runDialog, setIcon } from './dialogWindow'
 import { createFolder, findPlaces, findSaveTarget, listFolder } from './folders'
 import { renewTexts, setTexts, texts } from './texts'
 
@@ -22,6 +22,7 @@ type DialogAnswer = number | string[] | null
 
 interface RuntimeDialogs extends Dialogs {
   setTexts: typeof setTexts
+  setIcon: typeof setIcon
   /** Answers the next dialog that has no answer yet, without showing it. */
   answerNext(answer: DialogAnswer): void
 }
@@ -43,6 +44,7 @@ const isPaths = (answer: DialogAnswer) => Array.isArray(answer)
 
 export const dialogs: RuntimeDialogs = {
   setTexts,
+  setIcon,
   answerNext: (answer) => answers.push(answer),
 
   async showMessageBox({ message, title = message, detail, type = 'none', ...options }, parent) {
