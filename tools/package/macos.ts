@@ -1,25 +1,42 @@
-import { cpSync, mkdirSync, readFileSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  chmodSync,
+  cpSync,
+  mkdirSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import path from 'node:path'
 
 import { packDiskImage } from './diskImage.ts'
 import { runProgram } from './runProgram.ts'
+import { sealProgram } from './sealProgram.ts'
+import type { System } from './systems.ts'
 
 const root = path.resolve(import.meta.dirname, '../..')
+const starters = path.join(import.meta.dirname, 'starters/macos')
+const NAME = 'Vorelith'
+const ID = 'io.vorelith.Vorelith'
+/** Of macOS, which the Node.js inside needs. */
+const LOWEST_VERSION = '13.5'
 
 /** The disk image with the program, and beside it the folder where people drop it. */
-export function packMacImage(versionFolder: string, version: string, out: string): void {
+export function packMacImage(versionFolder: string, version: string, { arch }: System, out: string): void {
   const disk = path.join(path.dirname(versionFolder), 'disk')
   const contents = path.join(disk, 'Vorelith.app/Contents')
   mkdirSync(path.join(contents, 'MacOS'), { recursive: true })
   mkdirSync(path.join(contents, 'Resources'))
-  writeFileSync(path.join(contents, 'Info.plist'), describe(version))
+  writeFileSync(path.join(contents, 'Info.plist'), describe(version, arch === 'x64' ? 'x86_64' : arch))
   writeFileSync(
     path.join(contents, 'Resources/icon.icns'),
     toIcon(readFileSync(path.join(root, 'resources/icon.png'))),
   )
-  cpSync(path.join(import.meta.dirname, 'starters/Vorelith.app.sh'), path.join(contents, 'MacOS/Vorelith'))
-  runProgram('chmod', ['755', path.join(contents, 'MacOS/Vorelith')])
+  cpSync(path.join(starters, 'start.sh'), path.join(contents, 'Resources/start.sh'))
   renameSync(versionFolder, path.join(contents, 'Resources/program'))
+  compileStarter(arch === 'x64' ? 'x86_64' : arch, path.join(contents, 'MacOS'))
+  sealProgram(contents, NAME) // Nothing in it may change any more.
   symlinkSync('/Applications', path.join(disk, 'Applications'))
 
   const raw = `${disk}.raw`
@@ -40,19 +57,45 @@ export function packMacImage(versionFolder: string, version: string, out: string
   rmSync(raw)
 }
 
-/** The browser has the icon in the Dock. */
-const describe = (version: string): string => `<?xml version="1.0" encoding="UTF-8"?>
+/** macOS starts no scripts. What stands for its own libraries here only names their functions. */
+function compileStarter(processor: string, folder: string): void {
+  const [object, program] = [path.join(folder, 'starter.o'), path.join(folder, ID)]
+  const source = path.join(starters, 'starter.c')
+  const target = `--target=${processor}-apple-macos${LOWEST_VERSION}`
+  runProgram('clang', [target, '-Os', '-fno-stack-protector', '-c', source, '-o', object])
+  const libraries = ['libSystem', 'libobjc', 'AppKit'].map((name) => path.join(starters, `${name}.tbd`))
+  const options = `-flavor darwin -arch ${processor} -platform_version macos ${LOWEST_VERSION} 15.0 -adhoc_codesign`
+  // The linker takes the name of the file for its signature.
+  runProgram('lld', [...options.split(' '), '-o', program, object, ...libraries])
+  rmSync(object)
+  renameSync(program, path.join(folder, NAME))
+  chmodSync(path.join(folder, NAME), 0o755)
+}
+
+/** The browser has the icon in the Dock. Without the last texts macOS refuses in silence what agents' commands ask for. */
+const describe = (version: string, processor: string): string => `<?xml version="1.0" encoding="UTF-8"?>
 <!DOCTYPE plist PUBLIC "-//Apple//DTD PLIST 1.0//EN" "http://www.apple.com/DTDs/PropertyList-1.0.dtd">
 <plist version="1.0"><dict>
-  <key>CFBundleName</key><string>Vorelith</string>
-  <key>CFBundleIdentifier</key><string>io.vorelith.Vorelith</string>
+  <key>CFBundleName</key><string>${NAME}</string>
+  <key>CFBundleIdentifier</key><string>${ID}</string>
   <key>CFBundlePackageType</key><string>APPL</string>
-  <key>CFBundleExecutable</key><string>Vorelith</string>
+  <key>CFBundleExecutable</key><string>${NAME}</string>
   <key>CFBundleIconFile</key><string>icon</string>
   <key>CFBundleShortVersionString</key><string>${version}</string>
   <key>CFBundleVersion</key><string>${version}</string>
+  <key>CFBundleURLTypes</key><array><dict>
+    <key>CFBundleURLName</key><string>${NAME}</string>
+    <key>CFBundleURLSchemes</key><array><string>zentristudio</string></array>
+  </dict></array>
+  <key>LSArchitecturePriority</key><array><string>${processor}</string></array>
+  <key>LSMinimumSystemVersion</key><string>${LOWEST_VERSION}</string>
   <key>LSUIElement</key><true/>
   <key>NSHighResolutionCapable</key><true/>
+  <key>NSLocalNetworkUsageDescription</key>
+  <string>Vorelith talks to model servers and devices in your network.</string>
+  <key>NSMicrophoneUsageDescription</key><string>A command of an agent asks for the microphone.</string>
+  <key>NSCameraUsageDescription</key><string>A command of an agent asks for the camera.</string>
+  <key>NSAppleEventsUsageDescription</key><string>A command of an agent asks to control another program.</string>
 </dict></plist>
 `
 

@@ -35,7 +35,7 @@ requirePrograms([
   'zstd',
   ...(hasSystem('win32') ? ['makensis'] : []),
   ...(hasSystem('win32') && process.env.WINDOWS_CERTIFICATE ? ['osslsigncode'] : []),
-  ...(hasSystem('darwin') ? ['xorriso'] : []),
+  ...(hasSystem('darwin') ? ['xorriso', 'clang', 'lld'] : []),
 ])
 
 /** Where the packages will lie on the web, and the file with the key that signs for them. */
@@ -63,7 +63,7 @@ for (const system of systems) {
   if (key) await writeFeeds({ version, system: system.name, archive, notes }, key)
   const nameOf = (ending: string) => path.join(out, `${productName}-${version}-${system.arch}${ending}`)
   if (system.platform === 'win32') packSetup(folder, version, nameOf('-setup.exe'))
-  if (system.platform === 'darwin') packMacImage(versionFolder, version, nameOf('.dmg'))
+  if (system.platform === 'darwin') packMacImage(versionFolder, version, system, nameOf('.dmg'))
 }
 rmSync(work, { recursive: true, force: true })
 writeDownloadPage(out, { version, events: process.env.DOWNLOAD_EVENTS, hasUpdates: updates !== undefined })
