@@ -92,6 +92,7 @@ class App implements RuntimeApp {
     desk.events.once('page-created', keepTheme)
     nativeTheme.onUpdated(keepTheme)
     desk.events.on('downloaded', (file) => this.events.emit('downloaded', file))
+    desk.events.on('reopened', () => this.events.emit('second-instance', { argv: [], workingDirectory: '' }))
     desk.events.on('zoom-changed', (factor) => this.events.emit('zoom-changed', factor))
     if (this.zoomFactor) this.setZoomFactor(this.zoomFactor)
     this.browser = browser

@@ -93,7 +93,7 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
       await startAgain(program, args)
     },
     openForUser(url) {
-      const users = spawn(program, [url], { detached: true, stdio: 'ignore' })
+      const users = spawn(...usersBrowser(program, url), { detached: true, stdio: 'ignore' })
       users.on('error', (error) => reportError(error, "starting the user's browser")).unref()
     },
     async close() {
@@ -103,6 +103,12 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
       clearTimeout(timer)
     },
   }
+}
+
+/** As our child it would ask a Mac's person for its rights in our name. Without `-n`, ours would get the address again. */
+function usersBrowser(program: string, url: string): [string, string[]] {
+  const [bundle] = /^.*\.app(?=\/Contents\/MacOS\/)/.exec(program) ?? []
+  return bundle ? ['open', ['-n', '-a', bundle, '--args', url]] : [program, [url]]
 }
 
 /** Where the system names none, dropped files with other letters than English ones would be left out. */

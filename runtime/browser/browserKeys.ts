@@ -12,7 +12,7 @@ export function withholdBrowserKeys(): void {
     if (/^F([1357]|12)$/.test(key) || (key === 'F4' && ctrlKey)) return true
     if (key === 'Escape') return shiftKey
     if (!(isMac ? metaKey : ctrlKey)) return false
-    if (key === 'Delete') return shiftKey
+    if (key === 'Delete' || (isMac && key === 'Backspace')) return shiftKey
     // Keyboards of other scripts have the keys where the Latin ones have them.
     const [letter] = /^[a-z]$/i.exec(key) ?? /(?<=^Key)[A-Z]$/.exec(code) ?? []
     const kept = shiftKey ? 'uvwz' : isMac ? 'abchimqvwxz' : 'abcimqvwxyz'

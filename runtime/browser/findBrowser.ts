@@ -18,7 +18,8 @@ const SNAP = '/snap/bin/chromium'
 /** Where installers put the browsers when they don't put them on PATH. */
 function usualPlaces(): string[] {
   if (process.platform === 'darwin') {
-    const names = ['Chromium', 'Google Chrome', 'Microsoft Edge', 'Brave Browser']
+    // While ours runs, a click on the same browser in the Dock brings it forward: most people's own goes last.
+    const names = ['Chromium', 'Microsoft Edge', 'Brave Browser', 'Google Chrome']
     const folders = ['/Applications', path.join(os.homedir(), 'Applications')]
     return folders.flatMap((folder) => names.map((name) => programIn(path.join(folder, `${name}.app`))))
   }

@@ -1,6 +1,7 @@
 import path from 'node:path'
 
 import { type Browser, startBrowser } from '../browser/browser'
+import { isForUsersBrowser } from '../browser/macRequests'
 import type { Events, TargetInfo } from '../browser/protocol'
 import type { SwitchOptions } from '../browser/switches'
 import { connectX11 } from '../desktop/x11/index'
@@ -159,7 +160,12 @@ class RunningBrowser implements TabBrowser {
 
   private receive({ sessionId, targetInfo }: Events['Target.attachedToTarget']): void {
     if (targetInfo.type !== 'page' || targetInfo.url.startsWith('devtools://')) return
-    const { targetId } = targetInfo
+    const { targetId, url } = targetInfo
+    if (isForUsersBrowser(targetInfo)) {
+      const { devtools } = this.browser
+      devtools.send('Target.closeTarget', { targetId }).catch(() => {}) // Gone already is as good.
+      return this.browser.openForUser(url)
+    }
     const tab = new BrowserTab(this.browser.devtools, { targetId, sessionId })
     this.byId.set(targetId, tab)
     this.learn(targetInfo)

@@ -2,6 +2,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 
 import type { Browser } from '../browser/browser'
 import type { DevTools } from '../browser/devtools'
+import { isClickInDock, isForUsersBrowser } from '../browser/macRequests'
 import type { Events, TargetInfo } from '../browser/protocol'
 import { connectX11, type X11 } from '../desktop/x11/index'
 import { Emitter } from '../emitter'
@@ -48,7 +49,13 @@ const APP_WINDOW = 'pop-up'
 
 /** Where the windows lie. It gives each new window of the browser to its owner and watches what pages load. */
 export class Desk implements PageHost {
-  readonly events = new Emitter<{ 'page-created': Page; 'zoom-changed': number; downloaded: string }>()
+  readonly events = new Emitter<{
+    'page-created': Page
+    'zoom-changed': number
+    downloaded: string
+    /** Somebody has clicked on the icon of the browser. */
+    reopened: undefined
+  }>()
   readonly devtools: DevTools
   readonly gate: Gate
   readonly guests: Guests
@@ -267,9 +274,8 @@ export class Desk implements PageHost {
       this.claim.take(target)
     } else if (this.isStranger(targetInfo)) {
       this.dismiss(target)
-      // A Mac gives the links of all programs to whichever instance of the browser runs, and ours is one.
-      if (process.platform === 'darwin' && /^https?:/.test(targetInfo.url))
-        this.options.browser.openForUser(targetInfo.url)
+      if (isForUsersBrowser(targetInfo)) this.options.browser.openForUser(targetInfo.url)
+      if (isClickInDock(targetInfo)) this.events.emit('reopened', undefined)
     } else {
       this.devtools.send('Runtime.runIfWaitingForDebugger', undefined, { sessionId }).catch(() => {})
     }

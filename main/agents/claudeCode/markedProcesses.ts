@@ -16,7 +16,9 @@ export const findMarkedProcesses = async (mark: string): Promise<number[]> =>
 
 async function findProcesses(wanted: string): Promise<number[]> {
   if (isMac) {
-    const processes = await askProgram('ps', ['-axwwE', '-o', 'pid=,command='])
+    const processes = await askProgram('ps', ['-axwwE', '-o', 'pid=,command='], {
+      maxBuffer: Infinity,
+    })
     return processes.split('\n').flatMap((line) => (line.includes(wanted) ? Number.parseInt(line, 10) : []))
   }
   if (!isLinux) return []
