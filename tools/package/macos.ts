@@ -1,21 +1,12 @@
-import {
-  chmodSync,
-  cpSync,
-  mkdirSync,
-  readFileSync,
-  renameSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { chmodSync, cpSync, mkdirSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 import { packDiskImage } from './diskImage.ts'
+import { drawIcon } from './drawIcon.ts'
 import { runProgram } from './runProgram.ts'
 import { sealProgram } from './sealProgram.ts'
 import type { System } from './systems.ts'
 
-const root = path.resolve(import.meta.dirname, '../..')
 const starters = path.join(import.meta.dirname, 'starters/macos')
 const NAME = 'Vorelith'
 const ID = 'io.vorelith.Vorelith'
@@ -23,19 +14,22 @@ const ID = 'io.vorelith.Vorelith'
 const LOWEST_VERSION = '13.5'
 
 /** The disk image with the program, and beside it the folder where people drop it. */
-export function packMacImage(versionFolder: string, version: string, { arch }: System, out: string): void {
+export async function packMacImage(
+  versionFolder: string,
+  version: string,
+  { arch }: System,
+  out: string,
+): Promise<void> {
+  const processor = arch === 'x64' ? 'x86_64' : arch
   const disk = path.join(path.dirname(versionFolder), 'disk')
   const contents = path.join(disk, 'Vorelith.app/Contents')
   mkdirSync(path.join(contents, 'MacOS'), { recursive: true })
   mkdirSync(path.join(contents, 'Resources'))
-  writeFileSync(path.join(contents, 'Info.plist'), describe(version, arch === 'x64' ? 'x86_64' : arch))
-  writeFileSync(
-    path.join(contents, 'Resources/icon.icns'),
-    toIcon(readFileSync(path.join(root, 'resources/icon.png'))),
-  )
+  writeFileSync(path.join(contents, 'Info.plist'), describe(version, processor))
+  writeFileSync(path.join(contents, 'Resources/icon.icns'), await makeIcon())
   cpSync(path.join(starters, 'start.sh'), path.join(contents, 'Resources/start.sh'))
   renameSync(versionFolder, path.join(contents, 'Resources/program'))
-  compileStarter(arch === 'x64' ? 'x86_64' : arch, path.join(contents, 'MacOS'))
+  compileStarter(processor, path.join(contents, 'MacOS'))
   sealProgram(contents, NAME) // Nothing in it may change any more.
   symlinkSync('/Applications', path.join(disk, 'Applications'))
 
@@ -99,10 +93,10 @@ const describe = (version: string, processor: string): string => `<?xml version=
 </dict></plist>
 `
 
-/** One picture of 128 pixels, wrapped as it is. */
-function toIcon(picture: Buffer): Buffer {
-  const part = chunk('ic07', picture)
-  return chunk('icns', part)
+/** Pictures of 128 and of 1024 pixels, wrapped as they are. */
+async function makeIcon(): Promise<Buffer> {
+  const parts = [chunk('ic07', await drawIcon(128)), chunk('ic10', await drawIcon(1024))]
+  return chunk('icns', Buffer.concat(parts))
 }
 
 function chunk(name: string, content: Buffer): Buffer {

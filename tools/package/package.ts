@@ -62,8 +62,8 @@ for (const system of systems) {
   packArchive(work, productName, archive)
   if (key) await writeFeeds({ version, system: system.name, archive, notes }, key)
   const nameOf = (ending: string) => path.join(out, `${productName}-${version}-${system.arch}${ending}`)
-  if (system.platform === 'win32') packSetup(folder, version, nameOf('-setup.exe'))
-  if (system.platform === 'darwin') packMacImage(versionFolder, version, system, nameOf('.dmg'))
+  if (system.platform === 'win32') await packSetup(folder, version, nameOf('-setup.exe'))
+  if (system.platform === 'darwin') await packMacImage(versionFolder, version, system, nameOf('.dmg'))
 }
 rmSync(work, { recursive: true, force: true })
 writeDownloadPage(out, { version, events: process.env.DOWNLOAD_EVENTS, hasUpdates: updates !== undefined })

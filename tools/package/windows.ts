@@ -1,16 +1,16 @@
-import { readFileSync, writeFileSync } from 'node:fs'
+import { writeFileSync } from 'node:fs'
 import path from 'node:path'
 
+import { drawIcon } from './drawIcon.ts'
 import { runProgram } from './runProgram.ts'
 import { isSigning, signProgram } from './sign.ts'
 
 const scripts = path.join(import.meta.dirname, 'starters')
-const root = path.resolve(import.meta.dirname, '../..')
 
 /** The setup program of a folder with `versions`; it gets its starter here. */
-export function packSetup(folder: string, version: string, out: string): void {
+export async function packSetup(folder: string, version: string, out: string): Promise<void> {
   const icon = path.join(path.dirname(folder), 'icon.ico')
-  writeIcon(icon)
+  await writeIcon(icon)
   const starter = path.join(folder, 'Vorelith.exe')
   runProgram('makensis', ['-V2', `-DOUT=${starter}`, `-DICON=${icon}`, path.join(scripts, 'starter.nsi')])
   signProgram(starter)
@@ -27,16 +27,13 @@ export function packSetup(folder: string, version: string, out: string): void {
   signProgram(out)
 }
 
-/** One picture of at most 256 pixels, wrapped as it is. */
-function writeIcon(file: string): void {
-  const picture = readFileSync(path.join(root, 'resources/icon.png'))
-  const [width, height] = [picture.readUInt32BE(16), picture.readUInt32BE(20)]
-  if (width > 256 || height > 256) throw new Error('resources/icon.png is too large for an icon of Windows')
+/** One picture, wrapped as it is. */
+async function writeIcon(file: string): Promise<void> {
+  const picture = await drawIcon(256)
   const header = Buffer.alloc(22)
   header.writeUInt16LE(1, 2)
   header.writeUInt16LE(1, 4)
-  header.writeUInt8(width % 256, 6)
-  header.writeUInt8(height % 256, 7)
+  // Zeros as width and height stand for 256 pixels.
   header.writeUInt16LE(1, 10)
   header.writeUInt16LE(32, 12)
   header.writeUInt32LE(picture.length, 14)
