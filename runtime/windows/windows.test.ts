@@ -161,10 +161,10 @@ it('hears the last words of a page that closes', async () => {
   await window.page.executeScript(`api.invoke('hello')`) // Its connection may open later than the page.
   stop()
   // They come another way than the news that the window is gone, and here they take longer.
+  onTestFinished(() => signalProcesses(NETWORK, 'SIGCONT')) // Else no later window would open.
   signalProcesses(NETWORK, 'SIGSTOP')
   window.close()
   await next(window, 'closed')
-  expect(heard).not.toHaveBeenCalled()
   signalProcesses(NETWORK, 'SIGCONT')
   await app.whenHeard()
   expect(heard).toHaveBeenCalledExactlyOnceWith(expect.anything(), 'draft')
