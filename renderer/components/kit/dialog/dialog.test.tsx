@@ -118,7 +118,7 @@ it('holds the menus that open inside, and works by keyboard alone', async () => 
   await userEvent.keyboard('{ArrowDown}')
   await expect.element(page.getByRole('menuitem', { name: 'Import' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
-  expect(onSelect).toHaveBeenCalledOnce()
+  await vi.waitFor(() => expect(onSelect).toHaveBeenCalledOnce())
   await expect.element(page.getByRole('menu')).not.toBeInTheDocument()
   await userEvent.keyboard('{Escape}')
   await expect.element(open).toHaveFocus()
