@@ -141,6 +141,26 @@ it('leaves finished blocks and the reader where they are', async () => {
   expect(blocks[4]!.getBoundingClientRect().top).toBe(place)
 })
 
+it('leaves who reads near the end where they are, however many blocks come below', async () => {
+  const textOf = (blocks: number) =>
+    Array.from({ length: blocks }, (_, at) => `Block ${at}. ${'So. '.repeat(200)}`).join('\n\n')
+  const Page = ({ blocks }: { blocks: number }) => (
+    <div data-testid="list" style={{ height: 300, overflowY: 'auto' }}>
+      <Answer status="streaming" content={textOf(blocks)} />
+    </div>
+  )
+  const screen = await render(<Page blocks={32} />)
+  const list = screen.getByTestId('list').element()
+  list.scrollTop = list.scrollHeight - 700
+  await frame()
+  const block = document.querySelector('.stretch > :last-child')!
+  const place = block.getBoundingClientRect().top
+  await screen.rerender(<Page blocks={34} />)
+  await vi.waitFor(() => expect(document.querySelectorAll('.stretch > p')).toHaveLength(34))
+  await frame()
+  expect(block.getBoundingClientRect().top).toBeCloseTo(place, 0)
+})
+
 it('draws only the end of a long table anew while it grows, and shows it as one', async () => {
   const drawnRows = new Set<number>()
   const components: ChatMarkdownProps['components'] = {
