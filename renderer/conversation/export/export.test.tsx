@@ -131,3 +131,15 @@ it('saves one export at a time, where the user says or has said before', async (
     '# My: topic',
   ])
 })
+
+it('reads what holds of a topic, and no more of a long one than is asked for', async () => {
+  const page = (...ids: string[]) => ids.map((id) => ({ message: { id, role: 'user', data: { parts: [] } } }))
+  mainProcess.serve('GET', '/topics/long/messages', ({ params }) => {
+    expect(params).not.toHaveProperty('includeSiblings')
+    return params?.['cursor'] ? { items: page('1', '2') } : { items: page('3', '4'), nextCursor: 'older' }
+  })
+  const read = async (maxMessages?: number) =>
+    (await getTopicMessagesForExport('long', { maxMessages })).map(({ id }) => id)
+  expect(await read()).toEqual(['1', '2', '3', '4'])
+  expect(await read(2)).toEqual(['3', '4'])
+})

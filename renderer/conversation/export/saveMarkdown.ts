@@ -64,9 +64,16 @@ export const exportMessageAsMarkdown = (
     'Failed to export message as markdown:',
   )
 
-/** The branch on which the topic stands, oldest first. */
-export async function getTopicMessagesForExport(topicId: string): Promise<ExportedMessage[]> {
+/**
+ * The branch on which the topic stands, oldest first. Whole pages are read, from the newest on, until there are
+ * `maxMessages`.
+ */
+export async function getTopicMessagesForExport(
+  topicId: string,
+  { maxMessages = Infinity }: { maxMessages?: number } = {},
+): Promise<ExportedMessage[]> {
   const pages: ExportedMessage[][] = []
+  let count = 0
   let cursor: string | undefined
   do {
     const page = await dataApiService.get('/topics/:topicId/messages', {
@@ -82,7 +89,8 @@ export async function getTopicMessagesForExport(topicId: string): Promise<Export
         messageSnapshot: metadata?.messageSnapshot,
       })),
     )
+    count += page.items.length
     cursor = page.nextCursor
-  } while (cursor)
+  } while (cursor && count < maxMessages)
   return pages.flat()
 }

@@ -7,12 +7,12 @@ import type { ComposerEditor } from '@renderer/components/composer/editor/Compos
 import type { ComposerMenu, ComposerTool } from '@renderer/components/composer/panel/items'
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
-import { getTopicMessages } from '@renderer/hooks/topics'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { getAgentSessionMessagesForExport } from '../export/agentSessions'
 import { getMainTextContent } from '../export/messageMarkdown'
+import { getTopicMessagesForExport } from '../export/saveMarkdown'
 import { buildEntityReferencePromptText } from './transcript'
 
 type EntityType = 'topic' | 'session'
@@ -111,7 +111,7 @@ function addReference(
 async function readTranscript(entityType: EntityType, { id, agentId }: ReferenceHit) {
   const messages =
     entityType === 'topic'
-      ? await getTopicMessages(id, { maxMessages: MOST_MESSAGES })
+      ? await getTopicMessagesForExport(id, { maxMessages: MOST_MESSAGES })
       : await getAgentSessionMessagesForExport({ id, agentId }, { maxMessages: MOST_MESSAGES })
   return messages.map((message) => ({ role: message.role, text: getMainTextContent(message) }))
 }

@@ -1,5 +1,4 @@
 export { mapApiTopicToRendererTopic, type RendererTopic, TopicType } from './rendererTopic'
-export { getTopicMessages } from './topicMessages'
 export { finishTopicRenaming, startTopicRenaming } from './topicRenaming'
 export { useTemporaryTopic } from './useTemporaryTopic'
 export { useTopicMutations } from './useTopicMutations'

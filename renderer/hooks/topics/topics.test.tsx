@@ -1,6 +1,5 @@
 import { mainProcess } from '@renderer/services/testing'
 
-import type { Message } from '@shared/data/message'
 import { Activity } from 'react'
 import { beforeEach, describe, expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
@@ -9,7 +8,6 @@ import { cacheService } from '@renderer/services/cache/CacheService'
 
 import {
   finishTopicRenaming,
-  getTopicMessages,
   mapApiTopicToRendererTopic,
   startTopicRenaming,
   useTemporaryTopic,
@@ -48,39 +46,6 @@ describe('the list of topics', () => {
     mainProcess.emit('ai.topic.auto_renamed', { topicId: '2' })
     await vi.waitFor(() => expect(result.current.topics[2]!.name).toBe('new'))
     expect(result.current.topics[0]).toBe(first)
-  })
-})
-
-describe('the messages of a topic', () => {
-  const message = (id: string, rest: Partial<Message> = {}) =>
-    ({
-      id,
-      role: 'assistant',
-      status: 'success',
-      data: { parts: [{ type: 'text', text: id }] },
-      ...rest,
-    }) as Message
-
-  it('are read from the newest page back, without what nobody said', async () => {
-    const pages = [
-      {
-        items: [{ message: message('3'), siblingsGroup: [message('4')] }, { message: message('5') }],
-        nextCursor: 'older',
-        assistantId: 'me',
-      },
-      {
-        items: [
-          { message: message('1', { role: 'user' }) },
-          { message: message('blank', { role: 'user', data: { parts: [{ type: 'text', text: ' ' }] } }) },
-          { message: message('2', { data: { parts: [{ type: 'data-clear', data: {} }] } }) },
-        ],
-      },
-    ]
-    mainProcess.serve('GET', '/topics/m/messages', ({ params }) => pages[params?.['cursor'] ? 1 : 0])
-    const messages = await getTopicMessages('m')
-    expect(messages.map(({ id, assistantId }) => id + assistantId)).toEqual(['1me', '3me', '4me', '5me'])
-    expect(await getTopicMessages('m', { maxMessages: 2 })).toHaveLength(3)
-    expect(await getTopicMessages('deleted')).toEqual([])
   })
 })
 
