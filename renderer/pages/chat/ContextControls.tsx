@@ -72,16 +72,16 @@ function AssistantPicker({ topic, onClose }: ContextControlsProps) {
   )
 }
 
-/** New topics begin with the model that was chosen last. */
+/** The model of the assistant; topics without one answer with the model that is set for all. */
 function ModelPicker({ topic, onClose }: ContextControlsProps) {
   const { t } = useTranslation()
-  const { model, isModelMissing, setModel } = useAssistant(topic.assistantId)
+  const { assistant, model, isModelMissing, setModel } = useAssistant(topic.assistantId)
   const { setDefaultModel } = useDefaultModel({ enabled: false })
   return (
     <ContextModelPicker
       model={model}
       fallback={isModelMissing && t('chat.input.model_required')}
-      onSelect={(chosen) => void Promise.all([setModel(chosen), setDefaultModel(chosen)]).catch(tellFailure)}
+      onSelect={(chosen) => void (assistant ? setModel : setDefaultModel)(chosen).catch(tellFailure)}
       onClose={onClose}
     />
   )
