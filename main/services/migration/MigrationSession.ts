@@ -3,13 +3,13 @@ import { app, desktop } from '@runtime'
 import { LEGACY_DOWNLOAD_PAGE } from '@shared/data/legacyNames'
 import type { MigrationDoubt, MigrationProgress } from '@shared/ipc/migration'
 import { endsWithin } from '@shared/utils/endsWithin'
-import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../../core/application'
 import { t } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
 import type { Migrator } from '../../data/migration/types'
 import { openWebsite } from '../desktop/openOutside'
+import { explainFailedCopy } from '../userData/freeSpace'
 import { isInUse } from '../userData/relocation/browserAside'
 import { removeExport } from './export/exportStores'
 import { skipMigration } from './skipMigration'
@@ -93,7 +93,7 @@ export class MigrationSession {
       } catch (error) {
         if (error instanceof IncompleteOldData) return this.ask('incomplete', error.message)
         logger.error('The old data could not be taken over', error)
-        this.publish({ stage: 'error', error: getErrorMessage(error) })
+        this.publish({ stage: 'error', error: explainFailedCopy(error) })
       } finally {
         this.isRunning = false
       }

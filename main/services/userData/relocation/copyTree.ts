@@ -1,5 +1,5 @@
 import { constants, type Dirent, type Stats } from 'node:fs'
-import { chmod, lstat, mkdir, open, readdir, readlink, stat, statfs, symlink, utimes } from 'node:fs/promises'
+import { chmod, lstat, mkdir, open, readdir, readlink, stat, symlink, utimes } from 'node:fs/promises'
 import path from 'node:path'
 
 import { fsyncDirectoryOf } from '../../../core/atomicFiles/atomicWrite'
@@ -9,7 +9,6 @@ import { loggerService } from '../../../core/logger'
 import { isWin } from '../../../core/platform'
 import { isMark } from './artifacts'
 import { rewriteSymlinkTarget } from './links'
-import { nearestExisting } from './places'
 
 const logger = loggerService.withContext('UserDataRelocation')
 
@@ -17,8 +16,6 @@ const logger = loggerService.withContext('UserDataRelocation')
 const WORKERS = 8
 const PIECE_BYTES = 1024 * 1024
 const SYNC_BYTES = 32 * PIECE_BYTES
-/** Disks hand out whole blocks, and folders take some as well. */
-const SPACE_FACTOR = 1.1
 
 /** The bytes of all files below the folder. What vanishes meanwhile counts nothing. */
 export async function measureTree(folder: string): Promise<number> {
@@ -28,16 +25,6 @@ export async function measureTree(folder: string): Promise<number> {
     if (stats?.isFile()) total += stats.size
   })
   return total
-}
-
-export async function assertEnoughFreeSpace(target: string, bytes: number): Promise<void> {
-  const { bsize, bavail } = await statfs((await nearestExisting(target)) ?? path.parse(target).root)
-  const available = bsize * bavail
-  const required = Math.ceil(bytes * SPACE_FACTOR)
-  if (available >= required) return
-  throw new Error(
-    `not enough free space: required ${required} including safety margin, available ${available}`,
-  )
 }
 
 interface TreeCopy {

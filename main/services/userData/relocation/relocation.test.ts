@@ -211,7 +211,9 @@ describe('a move', () => {
     const steps = await move(inFolder('new'))
     expect(steps.at(-1)).toMatchObject({
       stage: 'failed',
-      error: expect.stringMatching(/^not enough free space/),
+      error: expect.stringMatching(
+        /^There is not enough free space on the disk: [\d,.]+ GB are needed, [\d,.]+ .B are free/,
+      ),
     })
     expect(inUse()).toEqual([])
     expect(existsSync(inFolder('new'))).toBe(false)

@@ -1,10 +1,10 @@
 import { app } from '@runtime'
 
 import type { RelocationProgress } from '@shared/ipc/userData'
-import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../../../core/application'
 import { loggerService } from '../../../core/logger'
+import { explainFailedCopy } from '../freeSpace'
 import { canonicalUserData, usesInstalledData } from '../installation'
 import { clearTraces } from './artifacts'
 import { removeOldSessions } from './browserAside'
@@ -77,8 +77,8 @@ export async function relocate(
     publish(progressOf(request, 'completed'))
     logger.info('userData relocation completed; waiting to relaunch', { from, to, copy })
   } catch (error) {
-    const message = getErrorMessage(error)
-    logger.error('userData relocation failed; keeping previous location', { from, to, message })
+    const message = explainFailedCopy(error)
+    logger.error('userData relocation failed; keeping previous location', { from, to }, error)
     failUserDataRelocation(request, message)
     publish({ ...progressOf(request, 'failed'), error: message })
   }
