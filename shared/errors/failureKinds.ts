@@ -35,6 +35,16 @@ const rows = {
     // The last one is how SQLite fails to open a database there.
     codes: ['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'],
   },
+  data_damaged: {
+    textKey: 'error.data_damaged',
+    codes: [
+      'SQLITE_CORRUPT',
+      'SQLITE_CORRUPT_INDEX',
+      'SQLITE_CORRUPT_SEQUENCE',
+      'SQLITE_CORRUPT_VTAB',
+      'SQLITE_NOTADB',
+    ],
+  },
   file_missing: { textKey: 'error.file.missing', codes: ['ENOENT'] },
   file_refused: { textKey: 'error.file.refused', codes: ['EACCES', 'EPERM'] },
   file_in_use: { textKey: 'error.file.in_use', codes: ['EBUSY'] },

@@ -97,6 +97,7 @@ function Conversations({ topicId }: { topicId: string | undefined }) {
     onOpen: page.open,
     onNewTopic: create,
     menu: <TopicListMenu onOpenHistory={page.toggleHistory} resourceMenuItems={page.resourceMenuItems} />,
+    hasFailed: Boolean(error),
     failure: topic && error && <ReadFailure error={error} onRetry={refetch} className="shrink-0 p-2" />,
   })
   return (

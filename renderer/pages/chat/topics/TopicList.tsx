@@ -57,7 +57,9 @@ interface TopicListProps {
   onNewTopic: (assistantId: string) => unknown
   /** Stand beside the search. */
   headerActions?: ReactNode
-  /** Says why topics are missing. */
+  /** Some couldn't be read. */
+  hasFailed?: boolean
+  /** Says why. */
   failure?: ReactNode
 }
 
@@ -69,6 +71,7 @@ export function TopicList({
   onOpen,
   onNewTopic,
   headerActions,
+  hasFailed,
   failure,
 }: TopicListProps) {
   const { t } = useTranslation()
@@ -194,6 +197,7 @@ export function TopicList({
           </CommandTooltip>
         </>
       }
+      hasFailed={hasFailed}
       failure={failure}
       variant="topic"
       items={ordered}

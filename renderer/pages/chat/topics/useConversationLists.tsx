@@ -16,6 +16,8 @@ interface ConversationListsOptions {
   onNewTopic: (assistantId: string) => unknown
   /** Stands at the top of the list. */
   menu: ReactNode
+  /** Not all of the topics could be read. */
+  hasFailed: boolean
   failure: ReactNode
 }
 
@@ -26,6 +28,7 @@ export function useConversationLists({
   onOpen,
   onNewTopic,
   menu,
+  hasFailed,
   failure,
 }: ConversationListsOptions): { list: ReactNode; resourcePane?: ReactNode } {
   const [position] = usePreference('ui.topic_list.position')
@@ -45,6 +48,7 @@ export function useConversationLists({
         onOpen={onOpen}
         onNewTopic={onNewTopic}
         headerActions={position === 'left' && menu}
+        hasFailed={hasFailed}
         failure={failure}
       />
     ),

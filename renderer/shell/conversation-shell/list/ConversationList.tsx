@@ -8,6 +8,8 @@ interface ConversationListProps<Item> extends Omit<ResourceListProviderProps<Ite
   label: string
   searchLabel: string
   emptyText: string
+  /** Then an empty list says nothing: there may be many. */
+  hasFailed?: boolean
   /** What arranges the list is still being read: rows that change their places are easily missed. */
   isArranging: boolean
   /** Stand beside the search. */
@@ -30,6 +32,7 @@ export function ConversationList<Item>({
   renderItem,
   drag,
   failure,
+  hasFailed = Boolean(failure),
   ...list
 }: ConversationListProps<Item>) {
   const { t } = useTranslation()
@@ -48,7 +51,7 @@ export function ConversationList<Item>({
                 ariaLabel={label}
                 emptyFallback={
                   <p className="px-4 py-2 text-sm text-muted-foreground">
-                    {list.items.length ? t('common.no_results') : emptyText}
+                    {list.items.length ? t('common.no_results') : !hasFailed && emptyText}
                   </p>
                 }
                 {...drag}
