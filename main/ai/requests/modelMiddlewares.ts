@@ -45,6 +45,10 @@ export function chooseMiddlewares({
   const isOneOf = (presets: readonly SystemProviderId[]) =>
     presets.some((preset) => matchesPreset(provider, preset))
   const isPlain = isOneOf(PLAIN_SERVERS)
+  const maySearch =
+    capabilities.enableWebSearch ||
+    capabilities.webSearchPluginConfig !== undefined ||
+    /sonar|search/.test(name)
   const isCompatible = endpointType === ENDPOINT_TYPE.OPENAI_CHAT_COMPLETIONS
   return [
     !(capabilities.streamOutput && model.supportsStreaming) &&
@@ -52,7 +56,7 @@ export function chooseMiddlewares({
     isQwen3 && matchesPreset(provider, 'ovms') && selection === 'none' && createNoThinkMiddleware(),
     isQwen3 && isPlain && selection !== 'default' && createQwenThinkingMiddleware(selection !== 'none'),
     matchesPreset(provider, 'openrouter') && createOpenrouterReasoningMiddleware(),
-    isCompatible && foundSourcesMiddleware,
+    isCompatible && maySearch && foundSourcesMiddleware,
     createHistoryMiddleware({ provider, model, isCompatible, baseURL }),
     name.startsWith('deepseek') && isCompatible && createDeepseekDsmlParserMiddleware(),
     endpointType === ENDPOINT_TYPE.ANTHROPIC_MESSAGES && cacheMiddleware(provider, assistant),

@@ -41,15 +41,15 @@ function createTidyStream(): TransformStream<Uint8Array, Uint8Array> {
   let rest = ''
   let odd: string | undefined
   let hasPieces = false
-  let hasReason = false
-  let callsTools = false
+  /** The last few pieces: in one of them stands why the answer ends. */
+  const recent: string[] = []
   let isOver = false
 
   const tidy = (event: string): string => {
     const data = dataOf(event)
     if (isOver || data === undefined) return ''
     isOver = data.trim() === '[DONE]'
-    if (isOver) return `${hasPieces && !hasReason ? endFor(callsTools) : ''}data: ${data}\n\n`
+    if (isOver) return `${endFor(recent.join(''))}data: ${data}\n\n`
     const piece = tidyPiece(data)
     if (piece === undefined) {
       logger.debug('An odd piece of an answer is left out', { length: data.length })
@@ -57,8 +57,8 @@ function createTidyStream(): TransformStream<Uint8Array, Uint8Array> {
       return ''
     }
     hasPieces = true
-    hasReason ||= /"finish_reason"\s*:\s*"\w|"error"\s*:/.test(piece)
-    callsTools ||= piece.includes('"tool_calls"')
+    recent.push(piece)
+    if (recent.length > RECENT) recent.shift()
     return `data: ${tags.isPast ? piece : putThoughtsOfPieceApart(piece, tags)}\n\n`
   }
 
@@ -81,9 +81,12 @@ function createTidyStream(): TransformStream<Uint8Array, Uint8Array> {
   })
 }
 
+const RECENT = 4
+
 /** For services that say that they are done, and not why. */
-const endFor = (callsTools: boolean): string => {
-  const finish_reason = callsTools ? 'tool_calls' : 'stop'
+function endFor(pieces: string): string {
+  if (!pieces || /"finish_reason"\s*:\s*"\w|"error"\s*:/.test(pieces)) return ''
+  const finish_reason = pieces.includes('"tool_calls"') ? 'tool_calls' : 'stop'
   return `data: ${JSON.stringify({ choices: [{ index: 0, delta: {}, finish_reason }] })}\n\n`
 }
 
