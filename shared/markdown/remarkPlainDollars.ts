@@ -1,16 +1,45 @@
-import type { Code, Construct, Effects, State } from 'micromark-util-types'
+import type { Code, Construct, State, Token } from 'micromark-util-types'
 import type { Processor } from 'unified'
 
 import { addSyntax } from './addSyntax.ts'
 
 const DOLLAR = 36
 const BACKSLASH = 92
-const isBlank = (code: Code) => code === null || code < 0 || code === 32
+const BLANK = 32
+const isBlank = (code: Code) => code === null || code < 0 || code === BLANK
+const isLineEnd = (code: Code) => code !== null && code < -2
 const isDigit = (code: Code) => code !== null && code >= 48 && code <= 57
 const isWord = (code: Code) => code !== null && code > 0 && /[\p{L}\p{N}]/u.test(String.fromCharCode(code))
 
+/**
+ * Keeps sums of money out of the formulas, and lets formulas have some: "$x > \$5$". Belongs after `remark-math`, which
+ * makes the formulas. Without `singleDollarMath` only those in several dollars are any.
+ */
+export function remarkPlainDollars(this: Processor, { singleDollarMath = true } = {}): void {
+  const { micromarkExtensions = [] } = this.data() as { micromarkExtensions?: MathExtension[] }
+  const resolve = micromarkExtensions.findLast(({ text }) => text?.[DOLLAR])?.text![DOLLAR]?.resolve
+  addSyntax(this, {
+    text: { [DOLLAR]: [plainDollar(singleDollarMath), { ...formula, resolve }] },
+    disable: { null: ['mathText'] },
+  })
+}
+
+declare module 'micromark-util-types' {
+  interface TokenTypeMap {
+    mathText: 'mathText'
+    mathTextData: 'mathTextData'
+    mathTextSequence: 'mathTextSequence'
+  }
+}
+
+interface MathExtension {
+  text?: Record<number, Construct>
+}
+
+// ---- a dollar ---------------------------------------------------------------------------------------------
+
 /** Takes the dollar on which it stands. */
-const takeDollar = (effects: Effects, code: Code, next: State): State => {
+const takeDollar = (effects: Parameters<Construct['tokenize']>[0], code: Code, next: State): State => {
   effects.enter('data')
   effects.consume(code)
   return next
@@ -23,7 +52,7 @@ const severalDollars: Construct = {
 }
 
 /** A dollar whose next one ends a formula: "$x$" and "$ x $" do, "$5 and $10" doesn't. */
-const formula: Construct = {
+const beginsFormula: Construct = {
   partial: true,
   tokenize(effects, ok, nok) {
     const isAfterWord = isWord(this.previous)
@@ -35,10 +64,11 @@ const formula: Construct = {
     }
     const inside: State = (code) => {
       if (code === null) return nok(code)
-      const isClosing = code === DOLLAR
-      if (isClosing && (previous === BACKSLASH || isBlank(previous) !== isPadded)) return nok(code)
+      const isEscaped = previous === BACKSLASH
+      const isClosing = code === DOLLAR && !isEscaped
+      if (isClosing && isBlank(previous) !== isPadded) return nok(code)
       effects.consume(code)
-      previous = code
+      previous = isEscaped ? 0 : code
       return isClosing ? end : inside
     }
     const end: State = (code) => (isDigit(code) || code === DOLLAR ? nok(code) : ok(code))
@@ -54,11 +84,84 @@ const plainDollar = (hasFormulas: boolean): Construct => ({
         effects.exit('data')
         return ok(next)
       })
-    return effects.check(severalDollars, nok, hasFormulas ? effects.check(formula, nok, asText) : asText)
+    return effects.check(
+      severalDollars,
+      nok,
+      hasFormulas ? effects.check(beginsFormula, nok, asText) : asText,
+    )
   },
 })
 
-/** Keeps sums of money out of the formulas. Belongs after `remark-math`, whose formulas in two dollars it leaves. */
-export function remarkPlainDollars(this: Processor, { singleDollarMath = true } = {}): void {
-  addSyntax(this, { text: { [DOLLAR]: plainDollar(singleDollarMath) } })
+// ---- a formula --------------------------------------------------------------------------------------------
+
+/** Makes the same tokens as the construct of `remark-math`, which would end at "\$". */
+const formula: Construct = {
+  name: 'formulaWithDollars',
+  previous(code) {
+    return code !== DOLLAR || this.events.at(-1)![1].type === 'characterEscape'
+  },
+  tokenize(effects, ok, nok) {
+    let opened = 0
+    let closed = 0
+    let mark: Token
+    const start: State = (code) => {
+      effects.enter('mathText')
+      effects.enter('mathTextSequence')
+      return open(code)
+    }
+    const open: State = (code) => {
+      if (code !== DOLLAR) {
+        effects.exit('mathTextSequence')
+        return between(code)
+      }
+      effects.consume(code)
+      opened += 1
+      return open
+    }
+    const between: State = (code) => {
+      if (code === null) return nok(code)
+      if (code === DOLLAR) {
+        closed = 0
+        mark = effects.enter('mathTextSequence')
+        return close(code)
+      }
+      if (code !== BLANK && !isLineEnd(code)) {
+        effects.enter('mathTextData')
+        return inside(code)
+      }
+      const gap = code === BLANK ? 'space' : 'lineEnding'
+      effects.enter(gap)
+      effects.consume(code)
+      effects.exit(gap)
+      return between
+    }
+    const inside: State = (code) => {
+      if (code === null || code === BLANK || code === DOLLAR || isLineEnd(code)) {
+        effects.exit('mathTextData')
+        return between(code)
+      }
+      effects.consume(code)
+      return code === BACKSLASH ? afterBackslash : inside
+    }
+    const afterBackslash: State = (code) => {
+      if (code !== DOLLAR && code !== BACKSLASH) return inside(code)
+      effects.consume(code)
+      return inside
+    }
+    const close: State = (code) => {
+      if (code === DOLLAR) {
+        effects.consume(code)
+        closed += 1
+        return close
+      }
+      if (closed !== opened) {
+        mark.type = 'mathTextData'
+        return inside(code)
+      }
+      effects.exit('mathTextSequence')
+      effects.exit('mathText')
+      return ok(code)
+    }
+    return start
+  },
 }

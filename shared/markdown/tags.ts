@@ -68,7 +68,7 @@ const word = (place: 'text' | 'flow'): Construct => ({
       return isWord(code) ? ok(code) : nok(code)
     }
     const isWord = (next: Code): boolean => {
-      if (!/^[a-z]/i.test(name)) return false
+      if (!/^[a-z]/i.test(name) || /^(?:https?|mailto):/i.test(name)) return false
       // "List<A>" and "<Button>" are no tags of today's HTML, "<B>" and "<BR>" may be of yesterday's.
       const isType = !isClosing && isNamePart(previous) && /^[A-Z]$/.test(name)
       if (isType || /^[A-Z]\w*[a-z]/.test(name)) return true

@@ -12,7 +12,7 @@ import {
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import { convertReferencesToCitations } from '@renderer/components/message/citations/references'
 import { toExportableCitations } from '@renderer/components/message/citations/toolCitations'
-import { processLatexBrackets } from '@renderer/components/message/markdown/source/latexBrackets'
+import { processLatexBrackets } from '@shared/markdown/latexBrackets'
 import i18n from '@renderer/i18n'
 import { preferenceService } from '@renderer/services/PreferenceService'
 

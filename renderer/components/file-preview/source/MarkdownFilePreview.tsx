@@ -9,13 +9,10 @@ import {
 } from '@renderer/components/message/markdown/elements'
 import { Picture } from '@renderer/components/message/markdown/elements/Picture'
 import { Markdown } from '@renderer/components/message/markdown/MarkdownCore'
-import { withChatPlugins } from '@renderer/components/message/markdown/syntax/plugins'
 
 import { toSafeFileUrl } from '../paths'
 import type { FilePreviewPluginProps } from '../plugins'
 import { SourceFilePreview } from './SourceFilePreview'
-
-const MARKDOWN_PLUGINS = withChatPlugins({ singleDollarMath: true })
 
 /** What a file says about itself, a "name: value" a line. Markdown would make a heading of it; the source shows it. */
 const FRONT_MATTER =
@@ -31,7 +28,6 @@ export default function MarkdownFilePreview(props: FilePreviewPluginProps) {
       {(text) => (
         <Markdown
           id={id}
-          plugins={MARKDOWN_PLUGINS}
           components={components}
           footnoteLabel={t('common.footnotes')}
           className="mx-auto w-full max-w-224 px-8 py-6"

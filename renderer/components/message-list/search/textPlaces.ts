@@ -1,12 +1,8 @@
 import type { Nodes } from 'mdast'
-import { mendMarkdown } from '@shared/markdown/mendMarkdown'
-import { remarkGfm } from '@shared/markdown/remarkGfm'
-import remarkParse from 'remark-parse'
-import { unified } from 'unified'
+import { readMarkdown } from '@shared/markdown/readMarkdown'
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 
 import { findTextMatches, type SearchOptions } from '@renderer/components/message/find'
-import { processLatexBrackets } from '@renderer/components/message/markdown/source/latexBrackets'
-import { withChatPlugins } from '@renderer/components/message/markdown/syntax/plugins'
 
 /**
  * Where a text has the words. Of long code only the lines near sight are in the page, and some code is drawn as a picture,
@@ -24,11 +20,6 @@ export interface SearchPiece {
   text: string
   isCode: boolean
 }
-
-const parser = unified()
-  .use(remarkParse)
-  .use(remarkGfm)
-  .use(withChatPlugins({ singleDollarMath: true }))
 
 const BLOCKS = new Set<Nodes['type']>(['paragraph', 'heading', 'tableCell', 'listItem', 'blockquote'])
 /** Formulas are drawn in pieces in which no word is found again. */
@@ -51,7 +42,7 @@ export function readSearchPieces(markdown: string): SearchPiece[] {
     else if ('children' in node) node.children.forEach(read)
     if (BLOCKS.has(node.type)) text += '\n'
   }
-  read(parser.parse(processLatexBrackets(mendMarkdown(markdown))))
+  read(readMarkdown(toPlainMarkdown(markdown)))
   endPiece()
   return pieces
 }

@@ -10,7 +10,6 @@ import { CHAT_MARKDOWN_COMPONENTS, type MarkdownComponents } from './elements'
 import { Markdown, StreamingMarkdown } from './MarkdownCore'
 import { useRevealedText } from './reveal/useRevealedText'
 import { HTML_ARTIFACT_REMARK_PLUGINS } from './source/htmlArtifacts'
-import { withChatPlugins } from './syntax/plugins'
 import { usePreparedText } from './usePreparedText'
 
 export interface ChatMarkdownBlock {
@@ -65,10 +64,6 @@ export function ChatMarkdown({
   const isStopped = block.status === 'paused' && !block.content
   const text = isStopped ? t('message.chat.completion.paused') : prepared
 
-  const plugins = useMemo(
-    () => withChatPlugins({ singleDollarMath: mathEnableSingleDollar }),
-    [mathEnableSingleDollar],
-  )
   const allComponents = useMemo(
     () => components && { ...CHAT_MARKDOWN_COMPONENTS, ...components },
     [components],
@@ -76,7 +71,7 @@ export function ChatMarkdown({
   const citationRegistry = useMemo(() => createCitationRegistry(trustedCitations), [trustedCitations])
   const shared = {
     id: block.id,
-    plugins,
+    singleDollarMath: mathEnableSingleDollar,
     components: allComponents,
     remarkPlugins: inlineHtmlPreviewMode ? HTML_ARTIFACT_REMARK_PLUGINS : undefined,
     footnoteLabel: t('common.footnotes'),

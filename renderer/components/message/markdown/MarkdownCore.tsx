@@ -54,7 +54,7 @@ function MarkdownCore({
   className,
   id,
   components = CHAT_MARKDOWN_COMPONENTS,
-  plugins,
+  singleDollarMath,
   extraRemarkPlugins,
   extraRehypePlugins,
   disallowedElements = DISALLOWED_ELEMENTS,
@@ -65,13 +65,21 @@ function MarkdownCore({
       new MarkdownWriter({
         id,
         components,
-        plugins,
+        singleDollarMath,
         extraRemarkPlugins,
         extraRehypePlugins,
         disallowedElements,
         footnoteLabel,
       }),
-    [id, components, plugins, extraRemarkPlugins, extraRehypePlugins, disallowedElements, footnoteLabel],
+    [
+      id,
+      components,
+      singleDollarMath,
+      extraRemarkPlugins,
+      extraRehypePlugins,
+      disallowedElements,
+      footnoteLabel,
+    ],
   )
   const { rehypeRaw, loadRehypeRaw } = useRawHtml()
   const { stretches, lacksHtml } = useMemo(

@@ -1,8 +1,7 @@
-import { mendMarkdown } from '@shared/markdown/mendMarkdown'
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { useMemo, useState } from 'react'
 
 import { createHtmlRangeFinder, transformMarkdownOutsideHtmlArtifacts } from './source/htmlArtifacts'
-import { processLatexBrackets } from './source/latexBrackets'
 import { removeSvgEmptyLines } from './source/svg'
 
 interface Preparation {
@@ -22,9 +21,7 @@ export function usePreparedText(
   const [findHtmlRanges] = useState(createHtmlRangeFinder)
   return useMemo(() => {
     const transform = (text: string) => {
-      // Where a single dollar is a dollar, three mark a formula within a line.
-      const formulas = processLatexBrackets(mendMarkdown(text, { isGrowing }), singleDollarMath ? '$' : '$$$')
-      const markdown = removeSvgEmptyLines(formulas)
+      const markdown = removeSvgEmptyLines(toPlainMarkdown(text, { isGrowing, singleDollarMath }))
       return postProcess ? postProcess(markdown) : markdown
     }
     return keepsHtml

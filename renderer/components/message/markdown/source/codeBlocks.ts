@@ -1,9 +1,8 @@
+import { forEachNode } from '@shared/markdown/forEachNode'
 import { nestFences } from '@shared/markdown/mendMarkdown'
 import { knownTagsOnly } from '@shared/markdown/tags'
 import type { Code } from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'
-
-import { forEachNode } from '../tree/walk'
 
 /**
  * Names a code block by what it holds and by its place among the message's code blocks. What is shown went through

@@ -53,6 +53,9 @@ function completeParagraph(paragraph: string): string {
   return closeMarks(paragraph.replace(ONLY_MARKS, '').replace(PARTIAL_TAG, ''))
 }
 
+/** Whoever opens more will not close them. */
+const MOST_OPEN = 20
+
 interface OpenMark {
   mark: string
   at: number
@@ -67,6 +70,7 @@ function closeMarks(text: string): string {
   for (let found; (found = next.exec(text));) {
     const { 0: mark, index: at } = found
     const end = at + mark.length
+    if (open.length > MOST_OPEN) open.shift()
     // Those of complete formulas have become dollars.
     if (mark === '\\[') {
       const tex = text.slice(end).replace(/\\$/, '').trim()

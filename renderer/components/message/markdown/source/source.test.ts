@@ -1,3 +1,4 @@
+import { processLatexBrackets } from '@shared/markdown/latexBrackets'
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import { expect, it } from 'vitest'
 
@@ -5,42 +6,9 @@ import { rewriteSvgReference } from '../html/svg'
 import { getCodeBlockId, updateCodeBlock } from './codeBlocks'
 import { completeMarkdown } from './completeMarkdown'
 import { transformMarkdownOutsideHtmlArtifacts } from './htmlArtifacts'
-import { processLatexBrackets } from './latexBrackets'
 import { markdownToPlainDocument, previewMarkdown } from './markdownToPlainText'
 import { cleanMarkdownContent, extractHtmlTitle, getFileNameFromHtmlTitle } from './plainText'
 import { removeSvgEmptyLines } from './svg'
-
-it.each([
-  ['one \\(x\\) two \\[y\\]', 'one $x$ two $$y$$'],
-  ['`\\(x\\)` and \\(y\\)', '`\\(x\\)` and $y$'],
-  ['``a ` \\(x\\)`` \\(y\\)', '``a ` \\(x\\)`` $y$'],
-  // A backslash before the delimiter takes it, two take each other.
-  ['\\\\(x\\\\) \\\\\\(y\\)', '\\\\(x\\\\) \\\\$y$'],
-  ['\\[a \\[b\\] c\\]', '$$a \\[b\\] c$$'],
-  ['\\[\\text{if \\(a\\)}\\] \\(b\\)', '$$\\text{if \\(a\\)}$$ $b$'],
-  ['\\[ open \\(z\\)', '\\[ open $z$'],
-  ['[\\(a\\) `c`](to/\\(b\\)) \\(c\\)', '[\\(a\\) `c`](to/\\(b\\)) $c$'],
-  // An answer that breaks off within code.
-  ['\\(a\\)\n```js\nf(\\(x\\))', '$a$\n```js\nf(\\(x\\))'],
-  ['- ```js\n  \\(x\\)\n  ```\n  \\(y\\)', '- ```js\n  \\(x\\)\n  ```\n  $y$'],
-  ['~~~\n```\n\\(x\\)\n~~~\n\\(y\\)', '~~~\n```\n\\(x\\)\n~~~\n$y$'],
-  ['$$a\n+ b$$ so\n\nc', '$$a + b$$ so\n\nc'],
-  ['> \\[a % b\n> = c\\]', '> $$a = c$$'],
-  ['$$\na\n$$\n$$ b $$', '$$\na\n$$\n$$ b $$'],
-  ['So\n\\begin{align}\na \\\\\nb\n\\end{align}\nand', 'So\n$$\\begin{align} a \\\\ b \\end{align}$$\nand'],
-  [
-    '`\\begin{cases}a\\end{cases}` $$\\begin{cases}a\\end{cases}$$',
-    '`\\begin{cases}a\\end{cases}` $$\\begin{cases}a\\end{cases}$$',
-  ],
-  ['- \\begin{cases}a\\end{cases}', '- $$\\begin{cases}a\\end{cases}$$'],
-  ...[
-    'Let $A = \\begin{pmatrix} 1 \\\\ 2 \\end{pmatrix}$ be',
-    '$f = \\begin{cases}\n1\n\\end{cases}$ so',
-  ].map((text) => [text, text]),
-  ['\\(a `$&` b\\) __ZENTRI_STUDIO_PROTECTED_0__', '$a `$&` b$ __ZENTRI_STUDIO_PROTECTED_0__'],
-])('reads the formulas of %j', (text, result) => {
-  expect(processLatexBrackets(text)).toBe(result)
-})
 
 it('goes once through delimiters that are never closed', () => {
   const start = process.threadCpuUsage()

@@ -1,6 +1,5 @@
+import { forEachNode } from '@shared/markdown/forEachNode'
 import type { Paragraph, Root } from 'mdast'
-
-import { forEachNode } from '../tree/walk'
 
 const MARK = /^\[!(note|tip|important|warning|caution)\][^\S\n]*(?:\n|$)/i
 

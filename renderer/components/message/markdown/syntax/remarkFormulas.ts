@@ -1,7 +1,6 @@
+import { forEachNode } from '@shared/markdown/forEachNode'
 import type { Root } from 'mdast'
 import type { VFile } from 'vfile'
-
-import { forEachNode } from '../tree/walk'
 
 /** A formula between two dollars stands in the middle of a line of its own, also when the text goes on around it. */
 export function remarkFormulas() {

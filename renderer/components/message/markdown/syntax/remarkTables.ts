@@ -1,6 +1,5 @@
+import { forEachNode } from '@shared/markdown/forEachNode'
 import type { Root, Table } from 'mdast'
-
-import { forEachNode } from '../tree/walk'
 
 const MOST_EMPTY_CELLS = 10_000
 

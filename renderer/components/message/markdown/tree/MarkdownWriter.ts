@@ -10,7 +10,8 @@ import {
 } from 'react'
 import Markdown, { type Components, defaultUrlTransform, type UrlTransform } from 'react-markdown'
 import rehypeSanitize from 'rehype-sanitize'
-import { remarkGfm } from '@shared/markdown/remarkGfm'
+import { markdownSyntax } from '@shared/markdown/readMarkdown'
+import { remarkCjk } from '@shared/markdown/remarkCjk'
 import type { Pluggable, PluggableList, Processor } from 'unified'
 
 import { createSlugger, rehypeHeadingIds } from '../html/headingIds'
@@ -18,6 +19,7 @@ import { createMarkdownSanitizeSchema } from '../html/sanitizeSchema'
 import { closeDrawings, rehypePrefixSvgReferences, rehypeScalableSvg } from '../html/svg'
 import { getCodeBlockId } from '../source/codeBlocks'
 import { remarkAlerts } from '../syntax/remarkAlerts'
+import { remarkFormulas } from '../syntax/remarkFormulas'
 import { remarkTables } from '../syntax/remarkTables'
 import { BlockCutter, joinPieces } from './longBlocks'
 import { describePassage, type Passage, PassageReader } from './PassageReader'
@@ -27,8 +29,8 @@ export interface WriterOptions {
   /** Part of the headings' ids. */
   id: string
   components?: Components
-  /** What a text may hold beside tables, tasks and footnotes, such as formulas. */
-  plugins?: PluggableList
+  /** False where a single dollar is just a dollar. */
+  singleDollarMath?: boolean
   /** They see one passage at a time, and the same one again when it is written anew. */
   extraRemarkPlugins?: PluggableList
   extraRehypePlugins?: PluggableList
@@ -73,8 +75,8 @@ export class MarkdownWriter {
   private readonly notes = new WeakMap<Passage, [label: string, note: Passage][]>()
 
   constructor(private readonly options: WriterOptions) {
-    const { plugins = [], extraRemarkPlugins = [] } = options
-    this.reader = new PassageReader([remarkGfm, ...plugins, ...extraRemarkPlugins])
+    const { singleDollarMath, extraRemarkPlugins = [] } = options
+    this.reader = new PassageReader([...markdownSyntax({ singleDollarMath }), ...extraRemarkPlugins])
   }
 
   /**
@@ -156,14 +158,15 @@ export class MarkdownWriter {
     const footnotes = [...from.footnotes]
     let { codeBlocks, drawings } = from
 
-    const { id, components, disallowedElements, plugins = [] } = this.options
+    const { id, components, disallowedElements } = this.options
     const { extraRemarkPlugins = [], extraRehypePlugins = [] } = this.options
     const closeAll = () => (html: HtmlRoot) => void (drawings = closeDrawings(html, id, drawings))
     const document = Markdown({
       children: source,
       remarkPlugins: [
         [readAs, { type: 'root', children: [...targets, ...tree.children] }],
-        ...plugins,
+        remarkCjk,
+        remarkFormulas,
         remarkAlerts,
         remarkTables,
         ...extraRemarkPlugins,

@@ -1,11 +1,10 @@
 import type { Root } from 'mdast'
-import { remarkGfm } from '@shared/markdown/remarkGfm'
+import { markdownSyntax } from '@shared/markdown/readMarkdown'
 import { expect, it } from 'vitest'
 
-import { withChatPlugins } from '../syntax/plugins'
 import { PassageReader } from './PassageReader'
 
-const PLUGINS = [remarkGfm, ...withChatPlugins({ singleDollarMath: true })]
+const PLUGINS = markdownSyntax()
 
 /** The tree without positions, in one piece. */
 function readWhole(reader: PassageReader, text: string): Root {

@@ -1,9 +1,9 @@
+import { forEachNode } from '@shared/markdown/forEachNode'
 import type { Code, Definition, FootnoteDefinition, Root, RootContent } from 'mdast'
 import { type Extension, fromMarkdown, type Options } from 'mdast-util-from-markdown'
 import { type PluggableList, unified } from 'unified'
 
 import { countOpenElements } from './openElements'
-import { forEachNode } from './walk'
 
 /** A stretch of a text that can be read and shown by itself: a paragraph, a list, a table, a code block. */
 export interface Passage {

@@ -1,14 +1,7 @@
 import type { Element, Nodes as HtmlNode, Root as HtmlRoot } from 'hast'
-import type { Nodes } from 'mdast'
 
 // Plain on purpose: these go through the end of an answer with every step in which it appears, and the usual helper
 // takes longer for that than everything that is done with the nodes.
-
-/** Sees a node of Markdown and all that is in it, from the outside in. */
-export function forEachNode(node: Nodes, see: (node: Nodes) => void): void {
-  see(node)
-  if ('children' in node) for (const child of node.children) forEachNode(child, see)
-}
 
 /** Sees the elements in a piece of HTML, and the piece itself when it is one, from the outside in. */
 export function forEachElement(node: HtmlRoot | Element, see: (element: Element) => void): void {

@@ -1,4 +1,4 @@
-import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from '@shared/markdown/ranges'
+import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
 const HAS_LATEX = /\\[[(]|\$\$|\\begin\{/
 /** The text of a link may hold brackets one level deep. */

@@ -1,9 +1,9 @@
-import { addSyntax } from '@shared/markdown/addSyntax'
 import type { Link, Nodes, PhrasingContent, Root, Text } from 'mdast'
 import type { Code, Construct } from 'micromark-util-types'
 import type { Processor } from 'unified'
 
-import { forEachNode } from '../tree/walk'
+import { addSyntax } from './addSyntax.ts'
+import { forEachNode } from './forEachNode.ts'
 
 const ASTERISK = 42
 const CJK =

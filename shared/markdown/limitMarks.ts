@@ -1,0 +1,79 @@
+import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
+
+/**
+ * Small models fall into loops, and the parser takes minutes for ten thousand brackets that nobody closes. What no paragraph
+ * of a person has becomes plain text.
+ */
+
+/** Ordinary paragraphs have up to a thousand. */
+const MOST_MARKS = 2000
+const MOST_LEVELS = 50
+
+const MARKS = /[*_[\]]|~~/g
+const DISPLAYED = /\$\$[^$]+\$\$/g
+/** A line that goes on with the paragraph above it begins with none of these. */
+const BEGINS_BLOCK = /^[ \t>]*(?:$|[-+*][ \t]|\d{1,9}[.)][ \t]|#{1,6}[ \t]|\||:?-+:?[ \t]*\|)/
+/** Lists and quotes in each other, but no line of nothing but dashes or stars, which is a rule. */
+const TOO_DEEP = new RegExp(
+  String.raw`^(?![ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$)(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]))){${MOST_LEVELS}}[ \t]*\d*(?=[->+*.)])`,
+  'gm',
+)
+/** A line that makes a heading of the one above it, for which the parser goes through all that it has read. */
+const UNDERLINE = /^[ \t>]*(?==+[ \t]*$|-+[ \t]*$)/gm
+const MOST_UNDERLINES = 1000
+/** More signs above and below one letter than any language has hide the lines around it. */
+const ACCENTS = /(\p{M}{50})\p{M}+/gu
+
+export function limitMarks(text: string): string {
+  const calm = text.replace(ACCENTS, '$1')
+  const hasManyUnderlines = count(calm, UNDERLINE) > MOST_UNDERLINES
+  if (count(calm, MARKS) <= MOST_MARKS && !hasManyUnderlines && calm.search(TOO_DEEP) < 0) return calm
+  const withoutCode = blankOut(calm, codeRanges(calm))
+  const searched = blankOut(withoutCode, findRanges(withoutCode, DISPLAYED))
+  const places = [
+    ...endsOf(searched, TOO_DEEP),
+    ...(hasManyUnderlines ? endsOf(searched, UNDERLINE) : []),
+    ...findHeavyBlocks(searched).flatMap(([start, end]) =>
+      findPlainMarks(searched.slice(start, end)).map((at) => start + at),
+    ),
+  ]
+  const inOrder = [...new Set(places)].toSorted((a, b) => a - b)
+  return replaceRanges(
+    calm,
+    inOrder.map((at) => [at, at]),
+    () => '\\',
+  )
+}
+
+const count = (text: string, pattern: RegExp): number => text.match(pattern)?.length ?? 0
+const endsOf = (text: string, pattern: RegExp): number[] => findRanges(text, pattern).map(([, end]) => end)
+
+/** Paragraphs, items of lists and rows of tables that have too many marks. */
+function findHeavyBlocks(text: string): TextRange[] {
+  const blocks: TextRange[] = []
+  let start = 0
+  let marks = 0
+  let isTable = false
+  const close = (end: number) => {
+    if (marks > MOST_MARKS) blocks.push([start, end])
+    start = end
+    marks = 0
+  }
+  for (let at = 0; at < text.length;) {
+    const end = text.indexOf('\n', at) + 1 || text.length
+    const line = text.slice(at, end)
+    const beginsBlock = BEGINS_BLOCK.test(line.trimEnd())
+    isTable = beginsBlock ? /-[ \t]*\|/.test(line) || (isTable && line.includes('|')) : isTable
+    if (beginsBlock || isTable) close(at)
+    marks += count(line, MARKS)
+    at = end
+  }
+  close(text.length)
+  return blocks
+}
+
+/** Those that aren't in a tag, and have no backslash yet. */
+const findPlainMarks = (text: string): number[] =>
+  Array.from(text.matchAll(/\\[^]|<[^<>]*>|~~|[*_[\]]/g)).flatMap(({ 0: found, index }) =>
+    /^[\\<]/.test(found) ? [] : [index],
+  )

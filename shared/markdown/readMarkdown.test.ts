@@ -1,0 +1,104 @@
+import type { Nodes } from 'mdast'
+import remarkParse from 'remark-parse'
+import { unified } from 'unified'
+import { expect, it } from 'vitest'
+
+import { processLatexBrackets } from './latexBrackets'
+import { markdownSyntax, readMarkdown } from './readMarkdown'
+import { toPlainMarkdown } from './toPlainMarkdown'
+
+/** The tree as text: formulas in <>, bold words in **, struck ones in -, links in (). */
+const outline = (node: Nodes): string => {
+  if (node.type === 'inlineMath' || node.type === 'math') return `<${node.value}>`
+  if (node.type === 'html') return `[${node.value}]`
+  if (node.type === 'break') return '/'
+  if ('value' in node) return node.value
+  const inner = 'children' in node ? node.children.map(outline).join('') : ''
+  if (node.type === 'delete') return `-${inner}-`
+  return node.type === 'strong' ? `**${inner}**` : node.type === 'link' ? `(${inner})` : inner
+}
+
+it.each([
+  ['costs $5 and $10', 'costs $5 and $10'],
+  ['costs $5, or $x$ dollars', 'costs $5, or <x> dollars'],
+  ['$x$, $ y $ and $$z$$', '<x>, <y> and <z>'],
+  ['from $100-$200', 'from $100-$200'],
+  ['\\$x$ and $a\\$', '$x$ and $a$'],
+  ['**重要（注意）**的', '**重要（注意）**的'],
+  ['**“引用”**说 **a** b', '**“引用”**说 **a** b'],
+  ['5 ** 3 ** 1', '5 ** 3 ** 1'],
+  ['价格 5~10 元，时间 3~4 天, H~2~O, ~~no~~', '价格 5~10 元，时间 3~4 天, H~2~O, -no-'],
+  ['press <Enter>, run it with <your-name>', 'press <Enter>, run it with <your-name>'],
+  ['Map<String, List<Integer>> and Set<A>', 'Map<String, List<Integer>> and Set<A>'],
+  ['<Component prop={x}>a</Component> <title> <path>', '<Component prop={x}>a</Component> <title> <path>'],
+  ['<your-name>\n\nx', '<your-name>x'],
+  ['a<br>b <B>c</B> <svg><path d="m"/></svg>', 'a/b [<B>]c[</B>] [<svg>][<path d="m"/>][</svg>]'],
+  ['<div>\n*a*\n</div>', '[<div>\n*a*\n</div>]'],
+  ['$\\$1{,}000$, $3 \\times \\$5$ and $a\\\\$', '<\\$1{,}000>, <3 \\times \\$5> and <a\\\\>'],
+  ['see <https://example.com/a> or <mailto:a@b.c>', 'see (https://example.com/a) or (mailto:a@b.c)'],
+  ['见 https://a.b/c，后面', '见 (https://a.b/c)，后面'],
+])('reads %j as %j', (text, result) => {
+  expect(outline(readMarkdown(text))).toBe(result)
+})
+
+it('leaves single dollars alone where the user wants that', () => {
+  const reader = unified()
+    .use(remarkParse)
+    .use(markdownSyntax({ singleDollarMath: false }))
+  expect(outline(reader.parse('$x$, $$y$$ and $$$z$$$'))).toBe('$x$, <y> and <z>')
+})
+
+it.each([
+  ['one \\(x\\) two \\[y\\]', 'one $x$ two $$y$$'],
+  ['`\\(x\\)` and \\(y\\)', '`\\(x\\)` and $y$'],
+  ['``a ` \\(x\\)`` \\(y\\)', '``a ` \\(x\\)`` $y$'],
+  // A backslash before the delimiter takes it, two take each other.
+  ['\\\\(x\\\\) \\\\\\(y\\)', '\\\\(x\\\\) \\\\$y$'],
+  ['\\[a \\[b\\] c\\]', '$$a \\[b\\] c$$'],
+  ['\\[\\text{if \\(a\\)}\\] \\(b\\)', '$$\\text{if \\(a\\)}$$ $b$'],
+  ['\\[ open \\(z\\)', '\\[ open $z$'],
+  ['[\\(a\\) `c`](to/\\(b\\)) \\(c\\)', '[\\(a\\) `c`](to/\\(b\\)) $c$'],
+  // An answer that breaks off within code.
+  ['\\(a\\)\n```js\nf(\\(x\\))', '$a$\n```js\nf(\\(x\\))'],
+  ['- ```js\n  \\(x\\)\n  ```\n  \\(y\\)', '- ```js\n  \\(x\\)\n  ```\n  $y$'],
+  ['~~~\n```\n\\(x\\)\n~~~\n\\(y\\)', '~~~\n```\n\\(x\\)\n~~~\n$y$'],
+  ['$$a\n+ b$$ so\n\nc', '$$a + b$$ so\n\nc'],
+  ['> \\[a % b\n> = c\\]', '> $$a = c$$'],
+  ['$$\na\n$$\n$$ b $$', '$$\na\n$$\n$$ b $$'],
+  ['So\n\\begin{align}\na \\\\\nb\n\\end{align}\nand', 'So\n$$\\begin{align} a \\\\ b \\end{align}$$\nand'],
+  [
+    '`\\begin{cases}a\\end{cases}` $$\\begin{cases}a\\end{cases}$$',
+    '`\\begin{cases}a\\end{cases}` $$\\begin{cases}a\\end{cases}$$',
+  ],
+  ['- \\begin{cases}a\\end{cases}', '- $$\\begin{cases}a\\end{cases}$$'],
+  ...[
+    'Let $A = \\begin{pmatrix} 1 \\\\ 2 \\end{pmatrix}$ be',
+    '$f = \\begin{cases}\n1\n\\end{cases}$ so',
+  ].map((text) => [text, text]),
+  ['\\(a `$&` b\\) __ZENTRI_STUDIO_PROTECTED_0__', '$a `$&` b$ __ZENTRI_STUDIO_PROTECTED_0__'],
+])('reads the formulas of %j', (text, result) => {
+  expect(processLatexBrackets(text)).toBe(result)
+})
+
+it.each([
+  ['lists in each other', '- '.repeat(5000)],
+  ['quotes in each other', '> 1. '.repeat(3000)],
+  ['emphasis that is never closed', '*a_'.repeat(10_000)],
+  ['links that are never closed', '[a]('.repeat(30_000)],
+  ['bold words that are never closed', `So:\n\n**a**${'**Note: '.repeat(6000)}`],
+  ['underlines', 'a\n---\n'.repeat(10_000)],
+])('reads %s as text when they have no end', (_, text) => {
+  const start = process.threadCpuUsage()
+  readMarkdown(toPlainMarkdown(`${text}x`))
+  expect(process.threadCpuUsage(start).user).toBeLessThan(5_000_000)
+})
+
+it('leaves long texts as they are, and code in those that have too much', () => {
+  const table = `a | b\n--- | ---\n${'*a* | [b](c_d)\n'.repeat(900)}`
+  const rule = '- '.repeat(60)
+  const ordinary = `${'*a* [b](c) '.repeat(300)}\n\n${table}\n${rule}\n`
+  expect(toPlainMarkdown(ordinary)).toBe(ordinary)
+  const code = `\`\`\`\n${'a[b]*_'.repeat(1000)}\n\`\`\``
+  expect(toPlainMarkdown(`${code}\n${'`a_b` *'.repeat(3000)}`)).toBe(`${code}\n${'`a_b` \\*'.repeat(3000)}`)
+  expect(toPlainMarkdown(`a${'\u0301'.repeat(99)}b`)).toBe(`a${'\u0301'.repeat(50)}b`)
+})

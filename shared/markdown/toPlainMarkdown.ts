@@ -1,0 +1,21 @@
+import { processLatexBrackets } from './latexBrackets.ts'
+import { limitMarks } from './limitMarks.ts'
+import { mendMarkdown } from './mendMarkdown.ts'
+
+interface Reading {
+  /** What is open is taken to be closed later. */
+  isGrowing?: boolean
+  /** False where a single dollar is just a dollar. */
+  singleDollarMath?: boolean
+}
+
+/**
+ * What a model means, in Markdown that says so by the letter: `readMarkdown` then reads it, or any parser with
+ * `markdownSyntax`. Not for what people write, whose every letter counts.
+ */
+export function toPlainMarkdown(text: string, { isGrowing, singleDollarMath = true }: Reading = {}): string {
+  // Where a single dollar is a dollar, three mark a formula within a line.
+  const formulas = processLatexBrackets(mendMarkdown(text, { isGrowing }), singleDollarMath ? '$' : '$$$')
+  // Last, since a bracket with a backslash would begin a formula.
+  return limitMarks(formulas)
+}
