@@ -30,7 +30,7 @@ it.each([
   ['$$a$$', /<math [^>]*display="block"/],
   ['5~10, 3~4', /^<p>5~10, 3~4<\/p>$/],
   ['$5 or $6', /^<p>\$5 or \$6<\/p>$/],
-  ['$\\nope{$', /^<p><code class="language-math">\\nope\{<\/code><\/p>$/],
+  ['$\\nope{$', /^<p><code class="language-math math-inline">\\nope\{<\/code><\/p>$/],
 ])('prints %s as what it is', (markdown, html) => {
   expect(renderMarkdown(markdown)).toMatch(html)
 })

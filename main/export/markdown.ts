@@ -1,23 +1,21 @@
 import type { Element, Root as Page } from 'hast'
 import katex from 'katex'
-import type { Nodes, Root } from 'mdast'
 import rehypeRaw from 'rehype-raw'
-import rehypeSanitize, { defaultSchema } from 'rehype-sanitize'
+import rehypeSanitize, { defaultSchema, type Options as Schema } from 'rehype-sanitize'
 import rehypeStringify from 'rehype-stringify'
-import remarkMath from 'remark-math'
-import remarkParse from 'remark-parse'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
 
-import { remarkGfm } from '../../shared/markdown/remarkGfm.ts'
-import { remarkPlainDollars } from '../../shared/markdown/remarkPlainDollars.ts'
-
-const parser = unified().use(remarkParse).use(remarkGfm).use(remarkMath).use(remarkPlainDollars)
+import { readMarkdown } from '../../shared/markdown/readMarkdown.ts'
 
 const { href, src } = defaultSchema.protocols!
 /** HTML in a text shows, as far as it only shows something; pictures may lie on this computer. */
-const schema = {
+const schema: Schema = {
   ...defaultSchema,
+  attributes: {
+    ...defaultSchema.attributes,
+    code: [['className', /^language-./, 'math-inline', 'math-display']],
+  },
   protocols: {
     ...defaultSchema.protocols,
     href: [...(href ?? []), 'file'],
@@ -32,13 +30,8 @@ const renderer = unified()
   .use(() => (page: Page) => turnBlocks(page))
   .use(rehypeStringify, { allowDangerousHtml: true })
 
-export const parseMarkdown = (markdown: string): Root => parser.parse(markdown)
-
-export function renderMarkdown(markdown: string): string {
-  const tree = parseMarkdown(markdown)
-  markDisplayed(tree, markdown)
-  return renderer.stringify(renderer.runSync(tree))
-}
+export const renderMarkdown = (markdown: string): string =>
+  renderer.stringify(renderer.runSync(readMarkdown(markdown)))
 
 const TURNED = new Set(['ul', 'ol', 'table', 'blockquote'])
 
@@ -53,26 +46,15 @@ function turnBlocks(parent: Page | Element): void {
 
 // ---- formulas -------------------------------------------------------------------------------------------
 
-const DISPLAYED = 'language-math-display'
-
-/** A formula between two dollars stands in a line of its own, also when the text goes on around it. */
-function markDisplayed(node: Nodes, markdown: string): void {
-  if (node.type === 'inlineMath' && markdown.startsWith('$$', node.position!.start.offset)) {
-    node.data = { ...node.data, hProperties: { className: [DISPLAYED] } }
-  }
-  if ('children' in node) for (const child of node.children) markDisplayed(child, markdown)
-}
-
 /** As MathML, since what is printed runs no scripts and loads no fonts. */
 function typesetFormulas(parent: Page | Element): void {
   for (const [index, child] of parent.children.entries()) {
     if (child.type !== 'element') continue
     const code = child.tagName === 'pre' ? child.children[0] : child
-    const kind = code?.type === 'element' && String(code.properties['className'])
-    const formula =
-      kind === 'language-math' || kind === DISPLAYED
-        ? typeset(toText(code as Element), code !== child || kind === DISPLAYED)
-        : undefined
+    const kind = code?.type === 'element' ? String(code.properties['className']) : ''
+    const formula = kind.startsWith('language-math,')
+      ? typeset(toText(code as Element), kind.endsWith('math-display'))
+      : undefined
     if (formula) parent.children[index] = { type: 'raw', value: formula }
     else typesetFormulas(child)
   }

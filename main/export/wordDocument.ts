@@ -34,7 +34,8 @@ import type {
 } from 'mdast'
 
 import { PROGRAM_NAME } from '../core/program.ts'
-import { parseMarkdown } from './markdown.ts'
+import { sourceOfFormula } from '../../shared/markdown/formulas.ts'
+import { readMarkdown } from '../../shared/markdown/readMarkdown.ts'
 
 export interface WordPayload {
   markdown: string
@@ -91,7 +92,7 @@ interface Text {
 type Numbering = INumberingOptions['config'][number]
 
 export function convertMarkdownToDocxElements({ markdown, sourcePath }: WordPayload) {
-  const root = parseMarkdown(markdown.toWellFormed().replace(FORBIDDEN, ''))
+  const root = readMarkdown(markdown.toWellFormed().replace(FORBIDDEN, ''))
   const text: Text = { sourcePath, definitions: new Map(), notes: new Map(), named: [], numberings: [] }
   collectDefinitions(root, text)
   const elements = convertBlocks(root.children, text)
@@ -157,7 +158,7 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}): Fi
       case 'table':
         return [convertTable(block, text), paragraph([])]
       case 'math':
-        return [paragraph([new TextRun(`$$${block.value.replaceAll('\n', ' ')}$$`)], frame)]
+        return [paragraph([new TextRun(sourceOfFormula(block).replaceAll('\n', ' '))], frame)]
       case 'thematicBreak':
         return [new Paragraph({ border: { bottom: LINE }, spacing: { after: 160 } })]
       default:
@@ -242,7 +243,7 @@ export function processInlineTokens(
       case 'text':
         return [new TextRun({ ...style, text: token.value.replaceAll('\n', ' ') })]
       case 'inlineMath': // As it was written: Word's own editor of formulas reads it.
-        return [new TextRun({ ...style, text: `$${token.value}$` })]
+        return [new TextRun({ ...style, text: sourceOfFormula(token) })]
       case 'inlineCode':
         return [new TextRun({ ...style, ...CODE, text: token.value })]
       case 'strong':

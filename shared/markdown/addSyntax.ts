@@ -6,3 +6,15 @@ export function addSyntax(processor: Processor, extension: Extension): void {
   const data = processor.data() as { micromarkExtensions?: Extension[] }
   data.micromarkExtensions = [...(data.micromarkExtensions ?? []), extension]
 }
+
+/** Those of others that our extensions make, too. */
+declare module 'micromark-util-types' {
+  interface TokenTypeMap {
+    literalAutolink: 'literalAutolink'
+    literalAutolinkHttp: 'literalAutolinkHttp'
+    literalAutolinkWww: 'literalAutolinkWww'
+    mathText: 'mathText'
+    mathTextData: 'mathTextData'
+    mathTextSequence: 'mathTextSequence'
+  }
+}

@@ -7,7 +7,7 @@ import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from 
 
 /** Ordinary paragraphs have up to a thousand. */
 const MOST_MARKS = 2000
-const MOST_LEVELS = 50
+const MOST_LEVELS = 20
 
 const MARKS = /[*_[\]]|~~/g
 const DISPLAYED = /\$\$[^$]+\$\$/g
@@ -37,12 +37,9 @@ export function limitMarks(text: string): string {
       findPlainMarks(searched.slice(start, end)).map((at) => start + at),
     ),
   ]
-  const inOrder = [...new Set(places)].toSorted((a, b) => a - b)
-  return replaceRanges(
-    calm,
-    inOrder.map((at) => [at, at]),
-    () => '\\',
-  )
+  const inOrder = places.toSorted((a, b) => a - b).map((at): TextRange => [at, at + 1])
+  // A blank now and then, or the browser forms the letters of the whole word anew for each of its lines.
+  return replaceRanges(calm, inOrder, (mark, index) => `${index % 100 === 99 ? ' ' : ''}\\${mark}`)
 }
 
 const count = (text: string, pattern: RegExp): number => text.match(pattern)?.length ?? 0
@@ -72,8 +69,11 @@ function findHeavyBlocks(text: string): TextRange[] {
   return blocks
 }
 
-/** Those that aren't in a tag, and have no backslash yet. */
+/**
+ * Those that aren't in a tag, and have no backslash yet. A bracket that opens does nothing without one that closes, and with
+ * a backslash it would look like the beginning of a formula.
+ */
 const findPlainMarks = (text: string): number[] =>
-  Array.from(text.matchAll(/\\[^]|<[^<>]*>|~~|[*_[\]]/g)).flatMap(({ 0: found, index }) =>
+  Array.from(text.matchAll(/\\[^]|<[^<>]*>|~~|[*_\]]/g)).flatMap(({ 0: found, index }) =>
     /^[\\<]/.test(found) ? [] : [index],
   )

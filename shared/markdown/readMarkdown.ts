@@ -4,6 +4,7 @@ import remarkParse from 'remark-parse'
 import { type PluggableList, unified } from 'unified'
 
 import { forEachNode } from './forEachNode.ts'
+import { remarkFormulas } from './formulas.ts'
 import { remarkCjk } from './remarkCjk.ts'
 import { remarkGfm } from './remarkGfm.ts'
 import { remarkPlainDollars } from './remarkPlainDollars.ts'
@@ -17,6 +18,7 @@ export const markdownSyntax = ({ singleDollarMath = true } = {}): PluggableList 
   remarkCjk,
   remarkMath,
   [remarkPlainDollars, { singleDollarMath }],
+  remarkFormulas,
 ]
 
 const reader = unified().use(remarkParse).use(markdownSyntax()).freeze()
@@ -30,10 +32,24 @@ export function readMarkdown(text: string): Root {
 
 /** Tables have no other way to say it. */
 function breakLines(node: Nodes): void {
-  if (!('children' in node) || node.type === 'root') return
-  node.children = node.children.map((child) =>
-    child.type === 'html' && /^<br\s*\/?>$/i.test(child.value)
-      ? { type: 'break', position: child.position }
-      : child,
-  ) as typeof node.children
+  if (!('children' in node)) return
+  const isText = TEXTS.has(node.type)
+  node.children = node.children.map((child) => {
+    if (child.type !== 'html' || !/^<br\s*\/?>$/i.test(child.value)) return child
+    const { position } = child
+    const line = { type: 'break', position } as const
+    return isText ? line : { type: 'paragraph', position, children: [line] }
+  }) as typeof node.children
 }
+
+/** What holds words, and no blocks. */
+const TEXTS: ReadonlySet<Nodes['type']> = new Set([
+  'paragraph',
+  'heading',
+  'tableCell',
+  'emphasis',
+  'strong',
+  'delete',
+  'link',
+  'linkReference',
+])

@@ -1,5 +1,5 @@
 import type { Link, Nodes, PhrasingContent, Root, Text } from 'mdast'
-import type { Code, Construct } from 'micromark-util-types'
+import type { Code, Construct, State } from 'micromark-util-types'
 import type { Processor } from 'unified'
 
 import { addSyntax } from './addSyntax.ts'
@@ -10,7 +10,9 @@ const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
 const PUNCTUATION = /[\u3001-\u3003\u3008-\u3011\uff01\uff08\uff09\uff0c\uff1a\uff1b\uff1f\u201c\u201d]/
 
-const isCjk = (code: Code) => code !== null && code > 0 && CJK.test(String.fromCharCode(code))
+const isCjk = (code: Code) => is(CJK, code)
+const is = (letters: RegExp, code: Code) =>
+  code !== null && code > 0 && letters.test(String.fromCharCode(code))
 const isBlank = (code: Code) => code === null || code < 0 || code === 32
 
 /**
@@ -42,9 +44,84 @@ function emphasis(): Construct {
   return construct
 }
 
+/** Signs at the end of an address belong to the sentence around it, and so does a bracket that closes nothing in it. */
+const TRAILING = /[!"'),.:;?\]*_~]/
+
+/** Signs with which a sentence of these languages goes on, or ends. */
+const endOfAddress: Construct = {
+  partial: true,
+  tokenize(effects, ok, nok) {
+    const skip: State = (code) => {
+      if (!is(TRAILING, code)) {
+        effects.exit('data')
+        return is(PUNCTUATION, code) ? ok(code) : nok(code)
+      }
+      effects.consume(code)
+      return skip
+    }
+    return (code) => {
+      if (is(PUNCTUATION, code)) return ok(code)
+      effects.enter('data')
+      return skip(code)
+    }
+  },
+}
+
+/**
+ * An address without brackets in front of such a sign; the usual constructs know no end of it but a blank, and what follows
+ * would lose its formats. They get all others.
+ */
+const bareLink = (start: string, type: 'literalAutolinkHttp' | 'literalAutolinkWww'): Construct => ({
+  name: 'bareLinkInSentence',
+  previous: (code) => !is(/[a-z]/i, code),
+  tokenize(effects, ok, nok) {
+    const { events } = this
+    const begun = events.length
+    let text = ''
+    let open = 0
+    const end: State = (code) => {
+      // Nothing within the words of a link is one.
+      const last = events.findLast(([, token], at) => at < begun && LINKS.has(token.type) && !token._balanced)
+      if (last && last[1].type !== 'literalAutolink') return nok(code)
+      effects.exit(type)
+      effects.exit('literalAutolink')
+      return ok(code)
+    }
+    const take: State = (code) => {
+      open += code === 40 ? 1 : code === 41 ? -1 : 0
+      text += String.fromCharCode(code!)
+      effects.consume(code)
+      return inside
+    }
+    const inside: State = (code) => {
+      if (isBlank(code) || code === 60) return nok(code)
+      const isWithin =
+        text.length < start.length
+          ? start.startsWith((text + String.fromCharCode(code!)).toLowerCase())
+          : undefined
+      if (isWithin === false) return nok(code)
+      if (isWithin || (code === 41 && open > 0)) return take(code)
+      return is(TRAILING, code) || is(PUNCTUATION, code)
+        ? effects.check(endOfAddress, end, take)(code)
+        : take(code)
+    }
+    return (code) => {
+      effects.enter('literalAutolink')
+      effects.enter(type)
+      return inside(code)
+    }
+  },
+})
+
+const LINKS: ReadonlySet<string> = new Set(['labelLink', 'labelImage', 'literalAutolink'])
+
 /** Bold text and bare addresses in languages that put no blanks between words. */
 export function remarkCjk(this: Processor) {
-  addSyntax(this, { text: { [ASTERISK]: emphasis() } })
+  const http = ['https://', 'http://'].map((start) => bareLink(start, 'literalAutolinkHttp'))
+  const www = bareLink('www.', 'literalAutolinkWww')
+  addSyntax(this, {
+    text: { [ASTERISK]: emphasis(), 72: http, 104: http, 87: www, 119: www },
+  })
   return (tree: Root) =>
     forEachNode(tree, (node) => {
       if (!('children' in node) || !node.children.some(isOverlong)) return
@@ -56,7 +133,7 @@ export function remarkCjk(this: Processor) {
 
 type BareLink = Link & { children: [Text] }
 
-/** An address that was written without brackets and took the words after it along. */
+/** Such an address that was only found in the finished text took the words after it along. */
 function isOverlong(node: Nodes): node is BareLink {
   if (node.type !== 'link') return false
   const [text] = node.children

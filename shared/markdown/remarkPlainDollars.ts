@@ -24,14 +24,6 @@ export function remarkPlainDollars(this: Processor, { singleDollarMath = true } 
   })
 }
 
-declare module 'micromark-util-types' {
-  interface TokenTypeMap {
-    mathText: 'mathText'
-    mathTextData: 'mathTextData'
-    mathTextSequence: 'mathTextSequence'
-  }
-}
-
 interface MathExtension {
   text?: Record<number, Construct>
 }

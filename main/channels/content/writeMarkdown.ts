@@ -1,8 +1,7 @@
-import { mendMarkdown } from '@shared/markdown/mendMarkdown'
-import { remarkGfm } from '@shared/markdown/remarkGfm'
+import { sourceOfFormula } from '@shared/markdown/formulas'
+import { readMarkdown } from '@shared/markdown/readMarkdown'
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import type { Nodes, Table } from 'mdast'
-import remarkParse from 'remark-parse'
-import { unified } from 'unified'
 
 /** What sets the dialects of the platforms apart. All know bold, italics, struck text and code by the same marks. */
 interface ChatDialect {
@@ -17,8 +16,6 @@ interface ChatDialect {
   hasLanguages: boolean
 }
 
-const parser = unified().use(remarkParse).use(remarkGfm)
-
 /** Turns what models write into the dialect of a platform. Tables, which none of them has, become letters of one width. */
 export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) => string {
   const { escapeText, escapeCode, escapeUrl, quote, hasLanguages } = dialect
@@ -30,6 +27,9 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
       case 'text':
       case 'html':
         return escapeText(node.value)
+      case 'math':
+      case 'inlineMath':
+        return escapeText(sourceOfFormula(node))
       case 'inlineCode':
         return `\`${escapeCode(node.value)}\``
       case 'code':
@@ -71,7 +71,7 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
         return 'children' in node ? inside(node) : 'value' in node ? escapeText(node.value) : ''
     }
   }
-  return (markdown) => write(parser.parse(mendMarkdown(markdown))).trim()
+  return (markdown) => write(readMarkdown(toPlainMarkdown(markdown))).trim()
 }
 
 const fenced = (code: string, language = '') => `\`\`\`${language}\n${code}\n\`\`\``
@@ -90,8 +90,8 @@ function tableAsText({ children }: Table): string {
 /** For platforms that read Markdown as it is, but know no tables. */
 export function withoutTables(markdown: string): string {
   if (!markdown.includes('|')) return markdown
-  const text = mendMarkdown(markdown)
-  const tables = parser.parse(text).children.filter((node) => node.type === 'table')
+  const text = toPlainMarkdown(markdown)
+  const tables = readMarkdown(text).children.filter((node) => node.type === 'table')
   return tables.reduceRight((rest, table) => {
     const { start, end } = table.position!
     return rest.slice(0, start.offset) + fenced(tableAsText(table)) + rest.slice(end.offset)

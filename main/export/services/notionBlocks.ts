@@ -2,7 +2,8 @@ import { isWebAddress } from '@shared/utils/externalUrl'
 
 import type { List, Nodes, PhrasingContent, RootContent, Table } from 'mdast'
 
-import { parseMarkdown } from '../markdown'
+import { sourceOfFormula } from '@shared/markdown/formulas'
+import { readMarkdown } from '@shared/markdown/readMarkdown'
 
 /** In the form of the service: what the block holds stands under the name of its type. */
 export type NotionBlock = { type: string } & Record<string, unknown>
@@ -23,7 +24,7 @@ const MOST_RUNS = 100
 const MOST_ROWS = 100
 
 export const toNotionBlocks = (markdown: string): NotionBlock[] =>
-  parseMarkdown(markdown).children.flatMap(toBlocks)
+  readMarkdown(markdown).children.flatMap(toBlocks)
 
 export function textBlock(
   type: string,
@@ -115,6 +116,7 @@ function toTables({ children: rows }: Table): NotionBlock[] {
 }
 
 const textOf = (node: Nodes): string => {
+  if (node.type === 'math' || node.type === 'inlineMath') return sourceOfFormula(node)
   if ('children' in node) return node.children.map(textOf).join('')
   return 'value' in node ? node.value : 'alt' in node ? (node.alt ?? '') : ''
 }

@@ -1,4 +1,5 @@
 import type { MessagePart } from '@shared/data/message'
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 
 import { createComposerRichClipboardContentFromPartGroups } from '@renderer/components/composer/clipboard'
 import { toExportableCitations } from '@renderer/components/message/citations/toolCitations'
@@ -28,7 +29,9 @@ export async function copyMessages(
   }
   const html = await Promise.all(
     messages.map(({ role, parts }) =>
-      role === 'assistant' ? markdownToPlainHtml(textOf(parts)) : toParagraphs(textOf(parts)),
+      role === 'assistant'
+        ? markdownToPlainHtml(toPlainMarkdown(textOf(parts)))
+        : toParagraphs(textOf(parts)),
     ),
   )
   await copyRichContent({ ...rich, plainText, html: html.join('\n') })

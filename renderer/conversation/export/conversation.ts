@@ -1,3 +1,5 @@
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+
 import { copyBy } from '@renderer/components/kit'
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
 import { markdownToPlainDocument } from '@renderer/components/message/markdown/source/markdownToPlainText'
@@ -23,7 +25,9 @@ export async function conversationToMarkdown(
 async function conversationToPlainText({ name, getMessages }: ExportedConversation): Promise<string> {
   const texts = (await getMessages()).map((message) => {
     const text = getComposerTextFromMessage(message, getMainTextContent(message))
-    return message.role === 'user' ? `User:\n${text.trim()}` : `Assistant:\n${markdownToPlainDocument(text)}`
+    return message.role === 'user'
+      ? `User:\n${text.trim()}`
+      : `Assistant:\n${markdownToPlainDocument(toPlainMarkdown(text))}`
   })
   return [name, ...texts].join('\n\n')
 }

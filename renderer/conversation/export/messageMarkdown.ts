@@ -2,6 +2,7 @@ import { isSystemProviderId } from '@shared/data/provider/systemProviders'
 import { getProviderLabelKey } from '@shared/data/provider/labels'
 import { type MessagePart, type MessageSnapshot, readZentriMeta } from '@shared/data/message'
 import { mendMarkdown } from '@shared/markdown/mendMarkdown'
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import DOMPurify from 'dompurify'
 
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
@@ -12,7 +13,6 @@ import {
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import { convertReferencesToCitations } from '@renderer/components/message/citations/references'
 import { toExportableCitations } from '@renderer/components/message/citations/toolCitations'
-import { processLatexBrackets } from '@shared/markdown/latexBrackets'
 import i18n from '@renderer/i18n'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
@@ -48,8 +48,6 @@ export const getMainTextContent = ({ parts }: Pick<ExportedMessage, 'parts'>): s
 
 export const getThinkingContent = ({ parts }: Pick<ExportedMessage, 'parts'>): string =>
   parts.flatMap((part) => (part.type === 'reasoning' ? part.text : [])).join('\n\n')
-
-const convertMathFormula = (text: string): string => processLatexBrackets(text)
 
 export const stripCitationMarkers = (text: string): string =>
   mapMarkdownOutsideCode(text, (stretch) => stretch.replace(CITATION_MARKER_PATTERN, ''))
@@ -139,7 +137,8 @@ async function createBaseMarkdown(
   normalizeCitations = true,
 ) {
   const { usesDollars } = await readPreferences()
-  const toMath = usesDollars ? convertMathFormula : (text: string) => text
+  // A question means what it says.
+  const toMath = usesDollars && message.role !== 'user' ? toPlainMarkdown : (text: string) => text
   const { role, messageSnapshot } = message
   const model = message.model ?? messageSnapshot?.model
   const titleSection = `## ${await getRoleText(role, model?.name, model?.provider, messageSnapshot)}`

@@ -1,3 +1,4 @@
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { cutAtWord } from '@shared/utils/cutAtWord'
 
 import { toast } from '@renderer/components/kit'
@@ -17,7 +18,7 @@ const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' })
 export function getTitleFromString(text: string, length = 80): string {
   const withoutCode = text.replaceAll(/^(```|~~~)[^]*?^\1/gm, '')
   const [, heading] = /^ {0,3}#{1,6}[ \t]+(\S.*)$/m.exec(withoutCode) ?? []
-  const line = markdownToPlainText(heading ?? text)
+  const line = markdownToPlainText(toPlainMarkdown(heading ?? text))
     .split('\n')
     .map((each) => each.replace(/https?:\/\/\S+/g, '').trim())
     .find(Boolean)

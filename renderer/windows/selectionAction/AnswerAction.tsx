@@ -1,4 +1,5 @@
 import type { SelectionActionItem } from '@shared/data/preference'
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { useEffect, useEffectEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -44,7 +45,7 @@ export function AnswerAction({ action, text }: ActionProps) {
       action={action}
       text={text}
       result={result ?? ''}
-      writeResult={copyMarkdown}
+      writeResult={(text) => copyMarkdown(text, toPlainMarkdown(text))}
       isLoading={isLoading}
       onStop={stop}
       onRetry={run}

@@ -1,6 +1,6 @@
 /**
  * Auto-generated preferences configuration
- * Generated at: 2026-12-31T23:03:36.675Z
+ * Generated at: 2027-01-02T00:57:03.235Z
  *
  * Generated from classification.json and target-key-definitions.json in tools/data-classify/data. To change
  * it, change those and run from the repository root:
@@ -549,7 +549,7 @@ export const DefaultPreferences: PreferenceSchemas = {
     'data.backup.webdav.sync_interval': 0,
     'data.backup.webdav.user': '',
     'data.export.markdown.exclude_citations': false,
-    'data.export.markdown.force_dollar_math': false,
+    'data.export.markdown.force_dollar_math': true,
     'data.export.markdown.path': '',
     'data.export.markdown.show_model_name': false,
     'data.export.markdown.show_model_provider': false,

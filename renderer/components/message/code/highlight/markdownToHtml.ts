@@ -1,26 +1,57 @@
-import type { Element, Root } from 'hast'
-import Markdown from 'react-markdown'
-import { remarkGfm } from '@shared/markdown/remarkGfm'
+import { type Formula, sourceOfFormula } from '@shared/markdown/formulas'
+import { readMarkdown } from '@shared/markdown/readMarkdown'
+import type { Element, Root, Text } from 'hast'
+import type { Html } from 'mdast'
+import Markdown, { type Options } from 'react-markdown'
 import { hastToHtml } from 'shiki/core'
 
+import { readAs } from '../../markdown/tree/MarkdownWriter'
 import { forEachElement, textOf } from '../../markdown/tree/walk'
 
-/** Markdown as HTML; each block of code becomes what `highlight` makes of it. HTML in the text comes out as text. */
+/**
+ * Markdown as HTML for other programs; each block of code becomes what `highlight` makes of it. HTML in the text and formulas
+ * come out as they are written. What a model wrote goes through `toPlainMarkdown` first.
+ */
 export async function markdownToHtml(
   markdown: string,
   highlight: (code: string, language: string) => Promise<Element>,
 ): Promise<string> {
   let document: Root = { type: 'root', children: [] }
   const keep = () => (tree: Root) => void (document = tree)
-  Markdown({ children: markdown, remarkPlugins: [remarkGfm], rehypePlugins: [keep] })
-
+  Markdown({
+    remarkPlugins: [[readAs, readMarkdown(markdown)]],
+    remarkRehypeOptions: { handlers },
+    rehypePlugins: [keep],
+  })
   const blocks: Promise<void>[] = []
-  forEachElement(document, (pre) => {
-    const [code] = pre.children
-    if (pre.tagName !== 'pre' || code?.type !== 'element') return
+  forEachElement(document, (element) => {
+    dropAddresses(element)
+    const [code] = element.children
+    if (element.tagName !== 'pre' || code?.type !== 'element') return
     const [, language = 'text'] = /language-(\S+)/.exec(String(code.properties.className)) ?? []
-    blocks.push(highlight(textOf(code), language).then((coloured) => void Object.assign(pre, coloured)))
+    blocks.push(highlight(textOf(code), language).then((coloured) => void Object.assign(element, coloured)))
   })
   await Promise.all(blocks)
   return hastToHtml(document)
+}
+
+const toText = (value: string): Text => ({ type: 'text', value })
+const handlers: NonNullable<Options['remarkRehypeOptions']>['handlers'] = {
+  html: (_, { value }: Html) => toText(value),
+  inlineMath: (_, formula: Formula) => toText(sourceOfFormula(formula)),
+  math: (_, formula: Formula): Element => ({
+    type: 'element',
+    tagName: 'p',
+    properties: {},
+    children: [toText(sourceOfFormula(formula))],
+  }),
+}
+
+/** Elsewhere an address within the text, or beside it, would lead into this program. */
+function dropAddresses({ properties }: Element): void {
+  for (const name of ['href', 'src']) {
+    if (!/^(?:https?:|mailto:|data:image\/(?:png|jpeg);)/i.test(String(properties[name] ?? 'https:'))) {
+      delete properties[name]
+    }
+  }
 }

@@ -1,30 +1,37 @@
+import { sourceOfFormula } from '@shared/markdown/formulas'
+import { readMarkdown } from '@shared/markdown/readMarkdown'
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import type { Nodes } from 'mdast'
-import { mendMarkdown } from '@shared/markdown/mendMarkdown'
-import { remarkGfm } from '@shared/markdown/remarkGfm'
-import remarkParse from 'remark-parse'
-import { unified } from 'unified'
 
-const parser = unified().use(remarkParse).use(remarkGfm)
-const parse = (markdown: string) => parser.parse(mendMarkdown(markdown))
+// What a model wrote goes through `toPlainMarkdown` before it comes here.
 
-const BLOCKS = new Set<Nodes['type']>(['paragraph', 'heading', 'code', 'tableCell', 'listItem', 'blockquote'])
+const BLOCKS = new Set<Nodes['type']>([
+  'paragraph',
+  'heading',
+  'code',
+  'math',
+  'tableCell',
+  'listItem',
+  'blockquote',
+])
 
 /** The text that readers of a Markdown text see, a line for each block. */
 export function markdownToPlainText(markdown: string): string {
   let text = ''
   const read = (node: Nodes): void => {
     if (node.type === 'html' || node.type === 'definition') return
-    if ('value' in node) text += node.value
+    if (node.type === 'math' || node.type === 'inlineMath') text += sourceOfFormula(node)
+    else if ('value' in node) text += node.value
     else if (node.type === 'break') text += '\n'
     else if ('children' in node) node.children.forEach(read)
     if (BLOCKS.has(node.type) && !text.endsWith('\n')) text += '\n'
   }
-  read(parse(markdown))
+  read(readMarkdown(markdown))
   return text.trimEnd()
 }
 
 /** The same for a text that goes on without Markdown: its blocks stay apart, and lists keep their marks. */
-export const markdownToPlainDocument = (markdown: string): string => writePlain(parse(markdown))
+export const markdownToPlainDocument = (markdown: string): string => writePlain(readMarkdown(markdown))
 
 function writePlain(node: Nodes): string {
   const writeAll = (nodes: readonly Nodes[], separator: string) =>
@@ -35,6 +42,9 @@ function writePlain(node: Nodes): string {
       return ''
     case 'break':
       return '\n'
+    case 'math':
+    case 'inlineMath':
+      return sourceOfFormula(node)
     case 'list':
       return node.children
         .map((item, index) => {
@@ -57,6 +67,6 @@ function writePlain(node: Nodes): string {
   }
 }
 
-/** The beginning of a text on one line, for cards and lists; what holds nothing to read stays as it is written. */
+/** The beginning of a message on one line, for cards and lists; what holds nothing to read stays as it is written. */
 export const previewMarkdown = (markdown: string): string =>
-  (markdownToPlainText(markdown) || markdown).replace(/\s+/g, ' ').trim()
+  (markdownToPlainText(toPlainMarkdown(markdown)) || markdown).replace(/\s+/g, ' ').trim()

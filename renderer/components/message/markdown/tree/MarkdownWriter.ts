@@ -10,6 +10,7 @@ import {
 } from 'react'
 import Markdown, { type Components, defaultUrlTransform, type UrlTransform } from 'react-markdown'
 import rehypeSanitize from 'rehype-sanitize'
+import { remarkFormulas } from '@shared/markdown/formulas'
 import { markdownSyntax } from '@shared/markdown/readMarkdown'
 import { remarkCjk } from '@shared/markdown/remarkCjk'
 import type { Pluggable, PluggableList, Processor } from 'unified'
@@ -19,7 +20,6 @@ import { createMarkdownSanitizeSchema } from '../html/sanitizeSchema'
 import { closeDrawings, rehypePrefixSvgReferences, rehypeScalableSvg } from '../html/svg'
 import { getCodeBlockId } from '../source/codeBlocks'
 import { remarkAlerts } from '../syntax/remarkAlerts'
-import { remarkFormulas } from '../syntax/remarkFormulas'
 import { remarkTables } from '../syntax/remarkTables'
 import { BlockCutter, joinPieces } from './longBlocks'
 import { describePassage, type Passage, PassageReader } from './PassageReader'
@@ -237,8 +237,8 @@ function isHeading(block: ReactNode): boolean {
   return /^h[1-6]$/.test(typeof type === 'string' ? type : (props.node?.tagName ?? ''))
 }
 
-/** The text has been read already. */
-function readAs(this: Processor, tree: Root): void {
+/** For a text that has been read already. */
+export function readAs(this: Processor, tree: Root): void {
   this.parser = () => tree
 }
 

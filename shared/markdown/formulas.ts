@@ -1,0 +1,27 @@
+import type { Nodes, Root } from 'mdast'
+import type { VFile } from 'vfile'
+
+import { forEachNode } from './forEachNode.ts'
+
+export type Formula = Extract<Nodes, { type: 'math' | 'inlineMath' }>
+
+const DISPLAYED = 'math-display'
+
+/** A formula between two dollars stands in the middle of a line of its own, also when the text goes on around it. */
+export function remarkFormulas() {
+  return (tree: Root, file: VFile) =>
+    forEachNode(tree, (formula) => {
+      if (formula.type !== 'inlineMath') return
+      const start = formula.position?.start.offset ?? 0
+      if (!/^\$\$(?!\$)/.test(String(file).slice(start, start + 3))) return
+      formula.data = { ...formula.data, hProperties: { className: ['language-math', DISPLAYED] } }
+    })
+}
+
+/** As Markdown has it, for whoever can't draw formulas. */
+export function sourceOfFormula({ type, value, data }: Formula): string {
+  const classes = data && 'hProperties' in data ? String(data.hProperties?.['className']) : ''
+  const mark = type === 'math' || classes.includes(DISPLAYED) ? '$$' : '$'
+  const gap = value.includes('\n') ? '\n' : ''
+  return mark + gap + value + gap + mark
+}
