@@ -36,10 +36,10 @@ export const tabHandlers: HandlersOf<typeof tabRoutes> = {
     windows.open(WindowType.SubWindow, { initData, options: { ...place, title } })
   },
   'tab.attach': (tab, context) => {
-    const { id, type } = callingWindow(context)
+    const { window, type } = callingWindow(context)
     if (type !== WindowType.SubWindow) throw new Error('Only a tab in a window of its own can move back')
     attachTabToMainWindow(tab)
-    application.get('WindowManager').close(id)
+    window.close() // Its page stores what is typed there, as at every end.
   },
 }
 

@@ -4,6 +4,7 @@ import { type ComponentProps, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { BackToMainWindowIcon, cn, NavbarHeader, NavbarIcon, Tooltip } from '@renderer/components/kit'
+import { getFileEditSessions, storeLast } from '@renderer/hooks/fileEdit'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { TabIcon } from '@renderer/shell/tabs/TabIcon'
@@ -37,7 +38,8 @@ export function TitleBar({ tab }: { tab: MovedTab }) {
     if (isGoing.current) return
     isGoing.current = true
     try {
-      if (await tabs?.mayDrop(tab.id)) return await ipcApi.request('tab.attach', tab)
+      const mayGo = (await tabs?.mayDrop(tab.id)) && (await areTextsStored())
+      if (mayGo) return await ipcApi.request('tab.attach', tab)
     } catch (error) {
       logger.error('Back to main window failed', error)
     }
@@ -65,6 +67,16 @@ export function TitleBar({ tab }: { tab: MovedTab }) {
       </BarButton>
     </NavbarHeader>
   )
+}
+
+/** The main window reads the file at once. Where its text can't be stored at all, the person has been told. */
+async function areTextsStored(): Promise<boolean> {
+  const sessions = getFileEditSessions()
+  for (const session of sessions) {
+    await session.save()
+    await storeLast(session)
+  }
+  return !sessions.some((session) => session.getState().isDirty)
 }
 
 function BarButton({ label, ...rest }: ComponentProps<typeof NavbarIcon> & { label: string }) {

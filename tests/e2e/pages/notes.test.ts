@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import path from 'node:path'
 
 import { addProvider } from '@tests/support/addProvider'
-import { startApp, type StartedApp } from '@tests/support/startApp'
+import { pressLast, startApp, type StartedApp } from '@tests/support/startApp'
 import { expect, it } from 'vitest'
 
 /** The notes folder with these files, shown by the program. */
@@ -144,4 +144,9 @@ it('loses no letter of a new note, and none in a second window while the note is
     .poll(() => notes.exists('House/Plan.md') && notes.read('House/Plan.md'))
     .toBe('walls and doors\n')
   expect(notes.list()).toEqual(['House', 'House/Costs.md', 'House/Plan.md', 'List.md'])
+
+  await second.keyboard.type(' at last')
+  await pressLast(second.getByRole('button', { name: 'Move back to the main window' }))
+  await expect.poll(() => notes.read('House/Plan.md')).toBe('walls and doors at last\n')
+  await expect.poll(() => notes.editor.innerText()).toContain('at last')
 })
