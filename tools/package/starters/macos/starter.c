@@ -14,20 +14,24 @@ void _exit(int);
 #define NAME sel_registerName
 
 static char script[4200];
-static int program;
+/* One is the program. The others hand a wish over to it, or follow it when it is just ending. */
+enum { MOST = 64 };
+static int running[MOST];
 
 /* The first two words are ours. */
-static int start(char **words) {
-  int process = 0;
+static void start(char **words) {
+  int at = 0;
+  while (running[at] && at < MOST - 1) at++;
   words[0] = "sh";
   words[1] = script;
-  posix_spawn(&process, "/bin/sh", 0, 0, words, *_NSGetEnviron());
-  return process;
+  posix_spawn(&running[at], "/bin/sh", 0, 0, words, *_NSGetEnviron());
 }
 
 static void *wait_for_end(void *_) {
-  int status = 256;
-  while (waitpid(-1, &status, 0) > 0);
+  int status = 256, ended;
+  while ((ended = waitpid(-1, &status, 0)) > 0)
+    for (int at = 0; at < MOST; at++)
+      if (running[at] == ended) running[at] = 0;
   _exit(status >> 8 & 255);
 }
 
@@ -42,7 +46,8 @@ static void linked(id self, id name, id app, id links) {
   }
 }
 static long ending(id self, id name, id app) {
-  kill(program, 15);
+  for (int at = 0; at < MOST; at++)
+    if (running[at]) kill(running[at], 15);
   return 2; /* "Later": we end with it. */
 }
 
@@ -52,7 +57,7 @@ int main(int count, char **arguments) {
   if (_NSGetExecutablePath(named, &size) || !realpath(named, script)) return 1;
   strcpy(strrchr(script, '/'), "/../Resources/start.sh");
   for (int i = 1; i <= count; i++) words[i + 1] = arguments[i];
-  program = start(words); /* First of all: whatever fails below, the program runs. */
+  start(words); /* First of all: whatever fails below, the program runs. */
   id thread;
   pthread_create(&thread, 0, wait_for_end, 0);
 
