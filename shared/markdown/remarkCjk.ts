@@ -6,9 +6,11 @@ import { addSyntax } from './addSyntax.ts'
 import { forEachNode } from './forEachNode.ts'
 
 const ASTERISK = 42
-const CJK =
+export const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
-const PUNCTUATION = /[\u3001-\u3003\u3008-\u3011\uff01\uff08\uff09\uff0c\uff1a\uff1b\uff1f\u201c\u201d]/
+/** Signs with which a sentence of these languages goes on, or ends. */
+export const CJK_PUNCTUATION =
+  /[\u3001-\u3003\u3008-\u3011\uff01\uff08\uff09\uff0c\uff1a\uff1b\uff1f\u201c\u201d]/
 
 const isCjk = (code: Code) => is(CJK, code)
 const is = (letters: RegExp, code: Code) =>
@@ -47,20 +49,19 @@ function emphasis(): Construct {
 /** Signs at the end of an address belong to the sentence around it, and so does a bracket that closes nothing in it. */
 const TRAILING = /[!"'),.:;?\]*_~]/
 
-/** Signs with which a sentence of these languages goes on, or ends. */
 const endOfAddress: Construct = {
   partial: true,
   tokenize(effects, ok, nok) {
     const skip: State = (code) => {
       if (!is(TRAILING, code)) {
         effects.exit('data')
-        return is(PUNCTUATION, code) ? ok(code) : nok(code)
+        return is(CJK_PUNCTUATION, code) ? ok(code) : nok(code)
       }
       effects.consume(code)
       return skip
     }
     return (code) => {
-      if (is(PUNCTUATION, code)) return ok(code)
+      if (is(CJK_PUNCTUATION, code)) return ok(code)
       effects.enter('data')
       return skip(code)
     }
@@ -101,7 +102,7 @@ const bareLink = (start: string, type: 'literalAutolinkHttp' | 'literalAutolinkW
           : undefined
       if (isWithin === false) return nok(code)
       if (isWithin || (code === 41 && open > 0)) return take(code)
-      return is(TRAILING, code) || is(PUNCTUATION, code)
+      return is(TRAILING, code) || is(CJK_PUNCTUATION, code)
         ? effects.check(endOfAddress, end, take)(code)
         : take(code)
     }
@@ -137,13 +138,13 @@ type BareLink = Link & { children: [Text] }
 function isOverlong(node: Nodes): node is BareLink {
   if (node.type !== 'link') return false
   const [text] = node.children
-  if (text?.type !== 'text' || text.value.search(PUNCTUATION) <= 0) return false
+  if (text?.type !== 'text' || text.value.search(CJK_PUNCTUATION) <= 0) return false
   return text.value === node.url || `http://${text.value}` === node.url
 }
 
 function shorten(link: BareLink): PhrasingContent[] {
   const [text] = link.children
-  const end = text.value.search(PUNCTUATION)
+  const end = text.value.search(CJK_PUNCTUATION)
   const rest = text.value.slice(end)
   return [
     {

@@ -1,9 +1,11 @@
+import { CJK, CJK_PUNCTUATION } from '@shared/markdown/remarkCjk'
 import type { JSONContent } from '@tiptap/core'
 import { MarkdownManager } from '@tiptap/markdown'
 import type { Node, Schema } from '@tiptap/pm/model'
 
 import { noteNodes } from '../nodes'
 import { ADDRESS } from '../nodes/EnhancedLink'
+import { tagFormats } from '../nodes/formats'
 import { BlockMath, InlineMath } from '../nodes/formulas'
 
 /** A piece of the text that stands by itself. */
@@ -33,7 +35,22 @@ function createDialect(): Dialect {
   const def = (source: string) => (/^ {0,3}\[\^/.test(source) ? undefined : false)
   // "5~10 €, 3~4 days" are ranges.
   const del = (source: string) => (/^~(?!~)/.test(source) ? undefined : false)
-  for (const instance of [manager.instance, plain]) instance.use({ tokenizer: { def, del } })
+  const { url: readAddress } = plain.Tokenizer.prototype
+  const tokenizer = {
+    def,
+    del,
+    emStrong(this: InstanceType<typeof plain.Tokenizer>, source: string, masked: string, before = '') {
+      const marked = findCjkEmphasis(source, masked.slice(-source.length), before)
+      if (!marked) return false
+      const { text, type } = marked
+      return { ...marked, type, tokens: this.lexer.inlineTokens(text) }
+    },
+    url(this: InstanceType<typeof plain.Tokenizer>, source: string) {
+      const end = source.search(CJK_PUNCTUATION)
+      return end > 0 && readAddress.call(this, source.slice(0, end))
+    },
+  }
+  for (const instance of [manager.instance, plain]) instance.use({ tokenizer })
   const renderer = ({ type, text }: { type: string; text?: string }) => `<code ${type}>${text?.trim()}</code>`
   plain.use({
     extensions: [
@@ -75,6 +92,7 @@ function createDialect(): Dialect {
         .replaceAll(/\s+/g, ' ')
         .replaceAll(/> | </g, (edge) => edge.trim())
         .replaceAll('&gt;', '>')
+        .replaceAll(/<(\/?)s>/gi, '<$1del>')
         .replaceAll(/<br\s*\/?>/gi, '<br>')
         .replaceAll('&#124;', '|')
         // A bold link or a bold text that is a link.
@@ -85,6 +103,23 @@ function createDialect(): Dialect {
             .join(''),
         ),
   }
+}
+
+/**
+ * Chinese, Japanese and Korean have no blanks between their words, and the standard goes by these: "**注意：**请先备份" would show
+ * its asterisks. In `masked` those that mean nothing are something else.
+ */
+function findCjkEmphasis(source: string, masked: string, before: string) {
+  const mark = /^\*{1,2}(?![*\s])/.exec(source)?.[0]
+  if (!mark) return undefined
+  const end = new RegExp(`(?<![*\\s])\\*{${mark.length}}(?!\\*)`, 'g')
+  end.lastIndex = mark.length
+  const index = end.exec(masked)?.index
+  if (!index) return undefined
+  const text = source.slice(mark.length, index)
+  const raw = mark + text + mark
+  if (!CJK.test(before + text[0] + text.at(-1) + source.charAt(raw.length))) return undefined
+  return { type: mark.length > 1 ? ('strong' as const) : ('em' as const), raw, text }
 }
 
 const ADDRESSES = new RegExp(`${ADDRESS.start}([^]*?)${ADDRESS.end}`, 'g')
@@ -157,7 +192,7 @@ const CODES = /\uE013(\d+)\uE014/g
 function prepare(nodes: JSONContent[]): { content: JSONContent[]; codes: string[] } {
   const codes: string[] = []
   const prepareAll = (siblings: JSONContent[], isInTable = false): JSONContent[] =>
-    siblings.map((node, index) => {
+    tagFormats(siblings).map((node, index) => {
       if (VERBATIM.has(node.type!)) return node
       if (node.type === 'softBreak') return { type: 'text', text: '\n', marks: node.marks }
       if (node.content) {

@@ -146,6 +146,27 @@ it.each([
   expect(new NoteText(note.write(doc), schema).doc.textContent).toBe(text)
 })
 
+const TEXT = (text: string, ...marks: string[]) =>
+  schema.text(
+    text,
+    marks.map((name) => schema.mark(name)),
+  )
+
+it.each([
+  [[TEXT('Name:', 'bold'), TEXT('Ann')], '<strong>Name:</strong>Ann'],
+  [[TEXT('注意：', 'bold'), TEXT('请')], '**注意：**请'],
+  [
+    [TEXT('one ', 'bold'), TEXT('two', 'bold', 'italic'), TEXT(' three', 'italic')],
+    '**one *two*** <em>three</em>',
+  ],
+  [[TEXT('a'), TEXT('(b) ', 'strike'), TEXT('c'), TEXT('d', 'bold')], 'a<s>(b)</s> c**d**'],
+])('writes formats so that they are read again: %s', (parts, written) => {
+  const doc = schema.topNodeType.create(null, schema.nodes.paragraph!.create(null, parts))
+  const text = new NoteText('', schema).write(doc).trim()
+  expect(text).toBe(written)
+  expect(new NoteText(text, schema).doc.firstChild!.textContent).toBe(doc.textContent)
+})
+
 it('shows as source only what it has no other way to show', () => {
   const sources = new NoteText(NOTE, schema).doc.children.filter(({ type }) => type.name === 'sourceBlock')
   expect(sources.map(({ textContent }) => textContent.slice(0, 8))).toEqual([
@@ -157,6 +178,17 @@ it('shows as source only what it has no other way to show', () => {
   const kinds = new NoteText(held, schema).doc.children.map(({ type }) => type.name)
   // The third cell would be lost.
   expect(kinds).toEqual(['blockMath', 'paragraph', 'sourceBlock', 'paragraph'])
+})
+
+it.each([
+  ['**注意：**请先备份。', '"注意：","请先备份。"'],
+  ['这是**“重要”**的，*很*！', '"这是","“重要”","的，","很","！"'],
+  ['**`**`注意\\**：**请', '"**","注意**：","请"'],
+  ['见https://example.com/a，后面**粗**。', '"见","https://example.com/a","，后面","粗","。"'],
+  ['2** 个 **5', '"2** 个 **5"'],
+])('reads bold text and addresses of languages without blanks: %s', (text, parts) => {
+  const { doc } = new NoteText(text, schema)
+  expect(doc.firstChild!.children.map((part) => JSON.stringify(part.text)).join()).toBe(parts)
 })
 
 it.each([

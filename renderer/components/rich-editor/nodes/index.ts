@@ -8,6 +8,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 
 import { EnhancedImage } from './EnhancedImage'
 import { EnhancedLink } from './EnhancedLink'
+import { asNoteFormat } from './formats'
 import { BlockMath, InlineMath } from './formulas'
 import { MarkdownTable } from './MarkdownTable'
 import { InlineSource, SoftBreak, SourceBlock, YamlFrontMatter } from './sources'
@@ -42,9 +43,15 @@ const NoteOrderedList = OrderedList.extend({
   markdownTokenizer: { name: 'orderedList', level: 'block', start: () => -1, tokenize: () => undefined },
 })
 
+const NoteKit = StarterKit.extend({
+  addExtensions() {
+    return (this.parent?.() ?? []).map(asNoteFormat)
+  },
+})
+
 /** All that a note can be made of. */
 export const noteNodes: Extensions = [
-  StarterKit.configure({ paragraph: false, code: false, codeBlock: false, link: false, orderedList: false }),
+  NoteKit.configure({ paragraph: false, code: false, codeBlock: false, link: false, orderedList: false }),
   NoteCode,
   NoteCodeBlock,
   EnhancedLink,

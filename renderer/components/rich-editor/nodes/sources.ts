@@ -1,5 +1,7 @@
 import { Node } from '@tiptap/core'
 
+import { FORMAT_TAG } from './formats'
+
 /** What the editor can't show as it looks: HTML, comments, notes at the foot. It stands there as source and can be edited. */
 export const SourceBlock = Node.create({
   name: 'sourceBlock',
@@ -38,8 +40,8 @@ export const InlineSource = Node.create({
       const lineEnd = /^<br\s*\/?>(?:[ \t]*\n)?/i.exec(source)?.[0]
       if (lineEnd) return { type: 'br', raw: lineEnd }
       const raw = TAG.exec(source)?.[0]
-      // Underlined text has a mark of its own.
-      if (!raw || /^<\/?u>$/i.test(raw)) return undefined
+      // These have marks of their own.
+      if (!raw || FORMAT_TAG.test(raw)) return undefined
       return { type: 'inlineSource', raw, text: raw }
     },
   },
