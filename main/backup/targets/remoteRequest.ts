@@ -89,14 +89,17 @@ const REFUSALS: Record<number, BackupErrorCode> = {
   401: backupErrorCodes.WRONG_PASSWORD,
   507: backupErrorCodes.SERVER_FULL,
 }
+/** S3 says so with the status that it also has for keys that may not do something. */
+const WRONG_KEY = /<Code>(?:SignatureDoesNotMatch|InvalidAccessKeyId)</
 
 export function refusal(
   what: string,
-  { status, reason }: RemoteAnswer,
+  { status, reason, text }: RemoteAnswer,
   whenMissing: BackupErrorCode = backupErrorCodes.WRONG_ADDRESS,
 ): Error {
   const message = `${what}: the server answered ${status}${reason ? ` (${reason})` : ''}`
-  const code = status === 404 ? whenMissing : REFUSALS[status]
+  const refused = WRONG_KEY.test(text) ? backupErrorCodes.WRONG_PASSWORD : REFUSALS[status]
+  const code = status === 404 ? whenMissing : refused
   return code ? new IpcError(code, message) : new Error(message)
 }
 

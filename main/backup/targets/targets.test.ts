@@ -66,6 +66,8 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
   const isSigned =
     authorization === `Basic ${btoa(`user:${PASSWORD}`)}` ||
     authorization.startsWith('AWS4-HMAC-SHA256 Credential=user')
+  if (authorization.startsWith('AWS4') && !isSigned)
+    return void end(403, '<Error><Code>InvalidAccessKeyId</Code><Message>Unknown key</Message></Error>')
   if (manner === 'refusing' || !isSigned)
     return void end(
       403,
@@ -145,12 +147,12 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
 
 const sumOf = (bytes: Buffer): string => createHash('sha256').update(bytes).digest('hex')
 
-const openS3 = (partBytes?: number): BackupStore =>
+const openS3 = (partBytes?: number, accessKeyId = 'user'): BackupStore =>
   s3Store({
     endpoint: address,
     region: '',
     bucket: 'bucket',
-    accessKeyId: 'user',
+    accessKeyId,
     secretAccessKey: PASSWORD,
     root: 'my backups',
     idleMs: 300,
@@ -263,6 +265,14 @@ it('follows the rest of a list only on the server that has the password', async 
   )
   await expect(client.list('/')).rejects.toThrow('names another one')
   expect(requests).toHaveLength(1)
+})
+
+it('tells a wrong key of S3 from one that may not do something', async () => {
+  await expect(openS3(undefined, 'nobody').list()).rejects.toMatchObject({
+    code: backupErrorCodes.WRONG_PASSWORD,
+  })
+  manner = 'refusing'
+  await expect(openS3().list()).rejects.not.toHaveProperty('code')
 })
 
 it('signs requests as the service documents it', () => {

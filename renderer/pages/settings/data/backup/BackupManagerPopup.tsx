@@ -12,7 +12,6 @@ import {
   DialogFooter,
   DialogHeader,
   DialogTitle,
-  NormalTooltip,
   popup,
   type PopupComponentProps,
   toast,
@@ -66,9 +65,8 @@ function BackupManagerDialog({
       header: t('settings.data.backup.columns.name'),
       meta: { className: 'max-w-0 w-full' },
       cell: ({ row }) => (
-        <NormalTooltip content={row.original.fileName} side="top" contentProps={{ align: 'start' }}>
-          <span className="block truncate">{row.original.fileName}</span>
-        </NormalTooltip>
+        // Its end names the computer.
+        <span className="block wrap-anywhere">{row.original.fileName}</span>
       ),
     },
     {

@@ -87,6 +87,7 @@ function NamedBackupDialog({
       open={open}
       data-ui="settings.named-backup-popup"
       title={target === 'nutstore' ? t('settings.data.nutstore.title') : t(`${texts}.title`)}
+      submitLabel={t('backup.confirm.button')}
       isBusy={isRunning}
       canLeave
       onSubmit={run}

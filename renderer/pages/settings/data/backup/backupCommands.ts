@@ -41,7 +41,8 @@ export async function backUpToTarget(target: BackupTarget, customName = ''): Pro
     if (target === 'local') void popup.error({ title, content: reason })
     else {
       void notifyOfBackup('error', title, reason)
-      toast.error({ title, description: reason })
+      // Whoever has gone to do something else must find it.
+      toast.error({ title, description: reason, timeout: 0 })
     }
     return false
   }
