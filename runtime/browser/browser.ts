@@ -6,6 +6,7 @@ import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 
+import { askProgram } from '../desktop/askProgram'
 import { reportError } from '../errors'
 import { DevTools, GoneError } from './devtools'
 import { explainMissingBrowser, findBrowser } from './findBrowser'
@@ -49,7 +50,8 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
   keepNoSessions(profile)
 
   // Else it would put its crash reports among those of the user's own browser.
-  const env = { ...process.env, ...lettersOfFiles(), BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad') }
+  const letters = await lettersOfFiles(profile)
+  const env = { ...process.env, ...letters, BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad') }
   const child = spawn(...toBrowserCommand(program, switchesFor({ ...options, profile })), {
     env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -112,10 +114,14 @@ function usersBrowser(program: string, url: string): [string, string[]] {
 }
 
 /** Where the system names none, dropped files with other letters than English ones would be left out. */
-function lettersOfFiles(): NodeJS.ProcessEnv {
+async function lettersOfFiles(profile: string): Promise<NodeJS.ProcessEnv> {
   const { LC_ALL, LC_CTYPE, LANG } = process.env
-  if (process.platform !== 'linux' || /utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) return {}
-  return { [LC_ALL ? 'LC_ALL' : 'LC_CTYPE']: 'C.UTF-8' }
+  if (process.platform !== 'linux') return {}
+  if (!/utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) return { [LC_ALL ? 'LC_ALL' : 'LC_CTYPE']: 'C.UTF-8' }
+  // A language that is named but not installed counts as none, and windows would stay empty for such a profile.
+  if (!/[^\0-\x7F]/.test(profile)) return {}
+  const known = await askProgram('locale', ['charmap']).catch(() => 'UTF-8')
+  return known.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' }
 }
 
 /**
