@@ -122,6 +122,7 @@ describe('the file', () => {
   it.each([
     ['that is damaged', '{"window.bounds": {"ma', {}],
     ['of another form', '[1, 2]', {}],
+    ['with empty values', '{"window.bounds": null}', {}],
     ['with unknown keys', JSON.stringify({ 'window.bounds': bounds, stranger: 1 }), bounds],
   ])('%s does no harm', async (_, content, expected) => {
     writeFileSync(file(), content)

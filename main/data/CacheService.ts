@@ -237,7 +237,9 @@ export class CacheService extends BaseService {
     try {
       const stored: unknown = JSON.parse(readFileSync(this.persistFile, 'utf8'))
       if (typeof stored !== 'object' || stored === null || Array.isArray(stored)) return
-      const known = Object.entries(stored).filter(([key]) => Object.hasOwn(DefaultMainPersistCache, key))
+      const known = Object.entries(stored).filter(
+        ([key, value]) => Object.hasOwn(DefaultMainPersistCache, key) && value !== null,
+      )
       Object.assign(this.persistCache, Object.fromEntries(known))
     } catch (error) {
       if (isNodeError(error, 'ENOENT')) return

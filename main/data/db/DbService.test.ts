@@ -58,7 +58,13 @@ describe('the service', () => {
 
   it.each<[string, (file: string) => void]>([
     ['is damaged', (file) => writeFileSync(file, 'no database '.repeat(1000))],
-    ['has lost its content', (file) => writeFileSync(file, '')],
+    [
+      'has lost its content',
+      (file) => {
+        writeFileSync(file, '')
+        writeFileSync(application.getPath('app.userdata', 'version.log'), '2.0.0')
+      },
+    ],
     ['is damaged where the settings stand', (file) => damageTable(file, 'preference')],
   ])(
     'offers to begin anew when its file %s, and clears nothing of the old one away',
@@ -82,6 +88,12 @@ describe('the service', () => {
       ).toBe(true)
     },
   )
+
+  it('takes an empty file for a first start that was cut short where nothing else is there', async () => {
+    await using app = await testApp({ services: { DbService } })
+    await app.restart(async () => writeFileSync(application.getPath('app.database.file'), ''))
+    expect(app.get('DbService').getDb().select().from(topicTable).all()).toEqual([])
+  })
 
   it('offers no old data for migration on a database that it made', async () => {
     await using app = await testApp({ services: { DbService } })

@@ -2,6 +2,7 @@ import Database from 'better-sqlite3'
 import { existsSync, readdirSync, renameSync, statSync } from 'node:fs'
 import path from 'node:path'
 
+import { application } from '../../core/application'
 import { untilFreeSync } from '../../core/atomicFiles/heldFiles'
 import { MendableStartError } from '../../core/lifecycle'
 
@@ -10,9 +11,15 @@ const KEEP_FILES_MS = 30 * 24 * 60 * 60_000
 
 /** SQLite takes a file that has lost its content for a new database, and then all kept files for nobody's. */
 export function refuseEmptied(file: string): void {
-  if (statSync(file, { throwIfNoEntry: false })?.size === 0) {
-    throw new Database.SqliteError('The file of the database is empty', 'SQLITE_NOTADB')
-  }
+  if (statSync(file, { throwIfNoEntry: false })?.size !== 0 || !hasEverHeldData()) return
+  throw new Database.SqliteError('The file of the database is empty', 'SQLITE_NOTADB')
+}
+
+/** A first start that was cut short leaves an empty file, too. */
+function hasEverHeldData(): boolean {
+  const files = application.getPath('feature.files.data')
+  const hasStarted = existsSync(application.getPath('app.userdata', 'version.log'))
+  return hasStarted || (existsSync(files) && readdirSync(files).length > 0)
 }
 
 export const isDamage = (error: unknown): boolean =>

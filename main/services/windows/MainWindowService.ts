@@ -15,6 +15,7 @@ import {
   DependsOn,
   type Disposable,
   Emitter,
+  ErrorHandling,
   Injectable,
   Phase,
   ServicePhase,
@@ -37,6 +38,8 @@ const STORED_FILE = 'http://file/'
 @Injectable('MainWindowService')
 @ServicePhase(Phase.WhenReady)
 @DependsOn(['WindowManager', 'PreferenceService', 'CacheService', 'ThemeService'])
+// Without its window nobody would see that the program runs.
+@ErrorHandling('fail-fast')
 export class MainWindowService extends BaseService {
   private readonly windowManager = application.get('WindowManager')
   private readonly preferences = application.get('PreferenceService')
