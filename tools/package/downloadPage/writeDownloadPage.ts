@@ -74,7 +74,7 @@ export function writeDownloadPage(
   const read = (name: string) => readFileSync(path.join(import.meta.dirname, name), 'utf8')
   const made = desktop(version).filter(({ file }) => existsSync(path.join(folder, file!)))
   const parts: Record<string, string> = {
-    events: events ? new URL('/api/v1/client/events', events).href : '',
+    events: events ? new URL('/api/v1/client/events', withScheme(events)).href : '',
     badges: made.map(({ title }) => `<span class="badge">${title}</span>`).join(''),
     updates: hasUpdates ? '已开启自动更新通道。' : '',
     desktop: made.map((card) => draw(card, folder)).join(''),
@@ -88,6 +88,9 @@ export function writeDownloadPage(
     path.join(folder, 'vorelith-logo.png'),
   )
 }
+
+/** A host is enough. */
+const withScheme = (address: string) => (address.includes('://') ? address : `https://${address}`)
 
 function draw({ mark, badge, title, text, arch, format, button, file }: Card, folder: string): string {
   const rows = [`<dt>架构</dt><dd>${arch}</dd>`, `<dt>格式</dt><dd>${format}</dd>`]

@@ -26,7 +26,7 @@ import {
   LOCALSTORAGE_MAPPINGS,
   REDUX_STORE_MAPPINGS,
 } from './PreferencesMappings'
-import type { SettingMapping } from './SettingMapping'
+import { copySimpleSettings } from './SettingMapping'
 import { transformShortcuts } from './shortcuts'
 import {
   flattenCompressionConfig,
@@ -37,6 +37,12 @@ import {
 export type Settings = Partial<PreferenceSchemas['default']>
 
 const AVATAR_PREFERENCE_KEY = 'app.user.avatar'
+const MAPPINGS = {
+  electronStore: ELECTRON_STORE_MAPPINGS,
+  localStorage: LOCALSTORAGE_MAPPINGS,
+  dexieSettings: DEXIE_SETTINGS_MAPPINGS,
+  reduxState: REDUX_STORE_MAPPINGS,
+}
 
 /**
  * Settings. Whatever can't be read isn't written, so that it keeps its default. Runs after the models, since several
@@ -63,7 +69,7 @@ export class PreferencesMigrator implements Migrator {
       ...readOpenClaw(old.find('openClaw'), isThere),
       ...shortcuts,
     }
-    this.settings = new Map([...copySimpleSettings(old), ...Object.entries(complex)])
+    this.settings = new Map([...copySimpleSettings(old, MAPPINGS, DefaultPreferences.default), ...Object.entries(complex)])
     return this.settings.size
   }
 
@@ -83,31 +89,6 @@ export class PreferencesMigrator implements Migrator {
   validate({ database }: MigrationContext): number {
     return database.getDb().select({ count: count() }).from(preferenceTable).get()!.count
   }
-}
-
-/** A setting of another kind than today's would break whoever reads it. */
-function copySimpleSettings(old: MigrationSources): [string, unknown][] {
-  const defaults: Record<string, unknown> = DefaultPreferences.default
-  const copy = (mappings: readonly SettingMapping[], read: (key: string) => unknown) =>
-    mappings.flatMap(({ originalKey, targetKey }): [string, unknown][] => {
-      const [value, usual] = [read(originalKey), defaults[targetKey]]
-      const isOfKind =
-        usual === null || (typeof value === typeof usual && Array.isArray(value) === Array.isArray(usual))
-      return value !== undefined && value !== null && isOfKind ? [[targetKey, value]] : []
-    })
-  const slices = Object.entries(REDUX_STORE_MAPPINGS)
-  return [
-    ...copy(ELECTRON_STORE_MAPPINGS, (key) => old.electronStore.get(key)),
-    ...copy(LOCALSTORAGE_MAPPINGS, (key) => old.localStorage.get(key)),
-    ...copy(DEXIE_SETTINGS_MAPPINGS, (key) => old.dexieSettings.get(key)),
-    ...slices.flatMap(([slice, mappings]) =>
-      // Keys of commands come from the list of shortcuts alone.
-      copy(
-        mappings.filter(({ targetKey }) => !targetKey.startsWith('shortcut.')),
-        (key) => old.reduxState.get(slice, key),
-      ),
-    ),
-  ]
 }
 
 function readAppearance(old: MigrationSources): Settings {

@@ -102,7 +102,7 @@ function AssistantPicker() {
     <SettingRow label={t('settings.quickAssistant.assistant')}>
       {(field) => (
         <Select value={chosen ?? ''} onValueChange={(id) => void setAssistantId(id)}>
-          <SelectTrigger {...field} size="sm" className="w-64 max-w-full">
+          <SelectTrigger {...field} size="sm" className="max-w-full min-w-64">
             <SelectValue />
           </SelectTrigger>
           <SelectContent align="end">
