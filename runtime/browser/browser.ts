@@ -117,7 +117,8 @@ function usersBrowser(program: string, url: string): [string, string[]] {
 async function lettersOfFiles(profile: string): Promise<NodeJS.ProcessEnv> {
   const { LC_ALL, LC_CTYPE, LANG } = process.env
   if (process.platform !== 'linux') return {}
-  if (!/utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || '')) return { [LC_ALL ? 'LC_ALL' : 'LC_CTYPE']: 'C.UTF-8' }
+  if (!/utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || ''))
+    return { [LC_ALL ? 'LC_ALL' : 'LC_CTYPE']: 'C.UTF-8' }
   // A language that is named but not installed counts as none, and windows would stay empty for such a profile.
   if (!/[^\0-\x7F]/.test(profile)) return {}
   const known = await askProgram('locale', ['charmap']).catch(() => 'UTF-8')

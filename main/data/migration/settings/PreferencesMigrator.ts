@@ -69,7 +69,10 @@ export class PreferencesMigrator implements Migrator {
       ...readOpenClaw(old.find('openClaw'), isThere),
       ...shortcuts,
     }
-    this.settings = new Map([...copySimpleSettings(old, MAPPINGS, DefaultPreferences.default), ...Object.entries(complex)])
+    this.settings = new Map([
+      ...copySimpleSettings(old, MAPPINGS, DefaultPreferences.default),
+      ...Object.entries(complex),
+    ])
     return this.settings.size
   }
 
