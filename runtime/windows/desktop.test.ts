@@ -1,5 +1,5 @@
 import { execFile, execFileSync } from 'node:child_process'
-import { mkdirSync } from 'node:fs'
+import { mkdirSync, readFileSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { DatabaseSync } from 'node:sqlite'
 import { setTimeout as delay } from 'node:timers/promises'
@@ -7,9 +7,10 @@ import { pathToFileURL } from 'node:url'
 
 import { afterAll, beforeAll, describe, expect, it, onTestFinished, vi } from 'vitest'
 
+import { findBrowser } from '../browser/findBrowser'
 import { findOnScreen, startDisplay, user, whyNoDisplay } from '../fixtures/display'
 import { failures, fixture, next, openWindow, PAGE, profile, soon, startRuntime } from '../fixtures/runtime'
-import { type AppWindow, createWindow, dialogs } from '../index'
+import { app, type AppWindow, createWindow, dialogs } from '../index'
 
 describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${whyNoDisplay})`}`, () => {
   let window: AppWindow
@@ -166,6 +167,32 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
     user('key', 'alt+F4')
     await answer
     await soon(() => expect(parent.isFocused()).toBe(true))
+  })
+
+  it('keeps the links that a Mac brings from other programs away from agents', async () => {
+    const [browser, opened] = [path.join(profile, 'browser'), path.join(profile, 'opened')]
+    const script = `case $1 in -*) exec "${findBrowser()}" "$@";; *) echo "$1" > "${opened}";; esac`
+    writeFileSync(browser, `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+    vi.stubEnv('VORELITH_BROWSER', browser)
+    const platform = Object.getOwnPropertyDescriptor(process, 'platform')!
+    onTestFinished(() => {
+      Object.defineProperty(process, 'platform', platform)
+      vi.unstubAllEnvs()
+    })
+    const agents = await app.openTabBrowser({ partition: 'agent' })
+    const tab = await agents.openTab()
+    await tab.load(pathToFileURL(PAGE).href)
+
+    Object.defineProperty(process, 'platform', { ...platform, value: 'darwin' })
+    const link = 'http://localhost:9/?token=secret'
+    const words = [`--user-data-dir=${profile}/Partitions/agent`, '--no-sandbox', link]
+    execFileSync(browser, words, { stdio: 'ignore' })
+    await soon(() => expect(readFileSync(opened, 'utf8')).toBe(`${link}\n`))
+    await tab.evaluate("void open('frames.html', '_blank', 'noopener')") // It names no opener, either.
+    await soon(() =>
+      expect(agents.tabs.map(({ url }) => path.basename(url))).toEqual(['index.html', 'frames.html']),
+    )
+    await agents.close()
   })
 
   it('gives each window its own page, however slow the browser is to open them', async () => {
