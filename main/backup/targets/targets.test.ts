@@ -20,7 +20,16 @@ import { s3Store } from './s3Store'
 import { WebdavClient, webdavStore } from './webdavStore'
 
 /** How a server may treat what it is given. */
-type Manner = 'honest' | 'unsteady' | 'stalled' | 'full' | 'refusing' | 'forgetful' | 'shortening'
+type Manner =
+  | 'honest'
+  | 'unsteady'
+  | 'stalled'
+  | 'full'
+  | 'refusing'
+  | 'forgetful'
+  | 'shortening'
+  | 'proxied'
+  | 'immovable'
 
 let manner: Manner
 /** By path. */
@@ -111,7 +120,10 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
     return void end(url.pathname.startsWith('/bucket') ? 200 : 201)
   }
   if (request.method === 'MOVE') {
-    files.set(decodeURIComponent(new URL(request.headers.destination as string).pathname), files.get(place)!)
+    const destination = request.headers.destination as string
+    // Behind a proxy it knows itself by another address.
+    if (manner === 'immovable' || (manner === 'proxied' && destination.includes('://'))) return void end(502)
+    files.set(decodeURIComponent(new URL(destination, address).pathname), files.get(place)!)
     files.delete(place)
     return void end(201)
   }
@@ -241,6 +253,17 @@ it('sends one part again when that alone has failed', async () => {
   expect(requests.filter((request) => request.startsWith('PUT'))).toHaveLength(4)
   await store.fetch('large.zip', path.join(folder, 'back'))
   expect(readFileSync(path.join(folder, 'back')).equals(CONTENT)).toBe(true)
+})
+
+it.each<{ how: Manner; uploaded: number }>([
+  { how: 'proxied', uploaded: 1 },
+  { how: 'immovable', uploaded: 2 },
+])('leaves one backup on a WebDAV server that is $how', async ({ how, uploaded }) => {
+  manner = how
+  const store = stores[0]!.open()
+  await store.add(archive, 'ä b.zip')
+  expect([...files]).toEqual([['/dav/my backups/ä b.zip', CONTENT]])
+  expect(requests.filter((request) => request.startsWith('PUT'))).toHaveLength(uploaded)
 })
 
 it('has no backups yet where their folder is still to be made, unless the address is wrong', async () => {

@@ -127,25 +127,43 @@ export function webdavStore(settings: WebdavSettings): BackupStore {
     throw new Error(`The server took the backup but has ${found} of its ${size} bytes`)
   }
 
+  const upload = async (archive: string, fileName: string, signal?: AbortSignal) => {
+    const { size } = await stat(archive)
+    const body = { file: archive, start: 0, length: size }
+    const sent = await client.ask('PUT', urlOf(fileName), { body, signal })
+    if (sent.status >= 300) throw refusal('The backup was not taken', sent)
+    await assertStored(fileName, size, signal)
+  }
+  const move = async (from: string, to: string, signal?: AbortSignal): Promise<RemoteAnswer> => {
+    const { href, pathname } = urlOf(to)
+    const ask = (destination: string) =>
+      client.ask('MOVE', urlOf(from), { headers: { destination, overwrite: 'T' }, signal })
+    const moved = await ask(href)
+    // Behind a proxy a server doesn't know its own address, and takes it for another server's.
+    return moved.status < 300 ? moved : ask(pathname)
+  }
+  const discard = (fileName: string) =>
+    client
+      .ask('DELETE', urlOf(fileName), { signal: AbortSignal.timeout(10_000) })
+      .catch((failure) => logger.debug('The unfinished upload stays on the server', failure))
+
   return {
     async add(archive, fileName, signal) {
-      const { size } = await stat(archive)
-      const unfinished = fileName + UNFINISHED_ENDING
+      let stored = fileName + UNFINISHED_ENDING
       await client.makeFolder(folder, signal)
       try {
-        const body = { file: archive, start: 0, length: size }
-        const sent = await client.ask('PUT', urlOf(unfinished), { body, signal })
-        if (sent.status >= 300) throw refusal('The backup was not taken', sent)
-        await assertStored(unfinished, size, signal)
-        const headers = { destination: urlOf(fileName).href, overwrite: 'T' }
-        const moved = await client.ask('MOVE', urlOf(unfinished), { headers, signal })
-        if (moved.status >= 300) throw refusal('The backup could not be given its name', moved)
-        await assertStored(fileName, size, signal)
+        await upload(archive, stored, signal)
+        const moved = await move(stored, fileName, signal)
+        if (moved.status < 300) await assertStored(fileName, (await stat(archive)).size, signal)
+        else {
+          logger.info('The server renames nothing, so the backup is sent under its name', moved.status)
+          await discard(stored)
+          stored = fileName
+          await upload(archive, stored, signal)
+        }
       } catch (error) {
         // No list shows it, and the next try under another name would leave one more.
-        await client
-          .ask('DELETE', urlOf(unfinished), { signal: AbortSignal.timeout(10_000) })
-          .catch((failure) => logger.debug('The unfinished upload stays on the server', failure))
+        await discard(stored)
         throw error
       }
       return fileName
