@@ -19,6 +19,7 @@ import { getServerLogger } from './logs/serverLogger'
 import { Offers } from './Offers'
 import type { Notices } from './requests'
 import { getServerKey } from './serverKey'
+import { SignInNeededError } from './signIn/StoredSignIn'
 import { type ToolCall, ToolCalls } from './ToolCalls'
 
 export interface UseOptions {
@@ -97,6 +98,10 @@ export class McpRuntimeService extends BaseService {
   /** A connection that turns out to be broken is given up, so that the next use makes a new one. */
   private async use<Value>(server: McpServerRecord, fn: Fn<Value>, options?: UseOptions): Promise<Value> {
     if (!server.isActive) throw new Error(t('mcp.error.switched_off', { name: server.name }))
+    return this.ask(server, fn, options)
+  }
+
+  private async ask<Value>(server: McpServerRecord, fn: Fn<Value>, options?: UseOptions): Promise<Value> {
     const client = await this.getOrCreateClient(server, options)
     try {
       return await fn(client)
@@ -104,7 +109,8 @@ export class McpRuntimeService extends BaseService {
       const { isAnswered, isSessionLost } = await import('./requests')
       if (isAnswered(error)) throw error
       await this.pool.close(getServerKey(server))
-      if (!isSessionLost(error)) throw error
+      const canSignIn = options?.mayAskUser && error instanceof SignInNeededError
+      if (!isSessionLost(error) && !canSignIn) throw error
       return fn(await this.getOrCreateClient(server, options))
     }
   }
@@ -188,8 +194,8 @@ export class McpRuntimeService extends BaseService {
         ...(data !== undefined && { data }),
       })
     try {
-      const client = await this.getOrCreateClient(server, { mayAskUser: true })
-      await (await import('./requests')).requestTools(client)
+      const { requestTools } = await import('./requests')
+      await this.ask(server, requestTools, { mayAskUser: true })
       this.setServerStatus(serverId, 'connected')
       log('info', 'Connectivity check successful')
       return true

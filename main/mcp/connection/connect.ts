@@ -20,7 +20,7 @@ import { createInMemoryMcpServer } from '../builtin'
 import { listenTo, type Notices } from '../requests'
 import { getResolvedMcpConfig } from '../packages/launchConfig'
 import { signIn } from '../signIn/signIn'
-import { SignInNeededError, StoredSignIn } from '../signIn/StoredSignIn'
+import { openQuestions, SignInNeededError, StoredSignIn } from '../signIn/StoredSignIn'
 import { buildStdioEnvironment, registryEnvironment } from './environment'
 import { StdioTransport } from './StdioTransport'
 
@@ -138,13 +138,15 @@ async function connectRemote(server: McpServerRecord, options: ConnectOptions): 
   const attempt = async (create: CreateTransport) => {
     if (hasKey) return open(create(), ANSWER_TIMEOUT_MS, options)
     const openStored = () => open(create(new StoredSignIn(server.baseUrl!)), ANSWER_TIMEOUT_MS, options)
-    try {
-      return await openStored()
-    } catch (error) {
-      if (!(error instanceof SignInNeededError) || !options.mayAskUser) throw error
-      await signIn(server.baseUrl!, create, options.signal)
-      return openStored()
+    if (!options.mayAskUser || !openQuestions.has(server.baseUrl!)) {
+      try {
+        return await openStored()
+      } catch (error) {
+        if (!(error instanceof SignInNeededError) || !options.mayAskUser) throw error
+      }
     }
+    await signIn(server.baseUrl!, create, ask, options.signal)
+    return openStored()
   }
   try {
     return await attempt(first)

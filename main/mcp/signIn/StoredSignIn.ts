@@ -16,12 +16,15 @@ export class SignInNeededError extends Error {
   }
 }
 
+/** Addresses at which nobody could be asked. Some servers greet everybody, and want to know only who uses their tools. */
+export const openQuestions = new Set<string>()
+
 /** Uses and renews the tokens of an earlier sign-in, and never asks for a new one. */
 export class StoredSignIn implements OAuthClientProvider {
   protected readonly storage: JsonFileStorage
 
   constructor(
-    baseUrl: string,
+    private readonly baseUrl: string,
     readonly redirectUrl = 'http://127.0.0.1',
   ) {
     this.storage = findStorage(baseUrl)
@@ -38,12 +41,12 @@ export class StoredSignIn implements OAuthClientProvider {
   }
 
   state(): string {
-    throw new SignInNeededError()
+    this.refuse()
   }
 
   async clientInformation(): Promise<OAuthClientInformationMixed | undefined> {
     const { clientInfo } = await this.storage.read()
-    if (!clientInfo) throw new SignInNeededError()
+    if (!clientInfo) this.refuse()
     return clientInfo
   }
 
@@ -60,19 +63,24 @@ export class StoredSignIn implements OAuthClientProvider {
   }
 
   redirectToAuthorization(_page: URL): void | Promise<void> {
-    throw new SignInNeededError()
+    this.refuse()
   }
 
   saveCodeVerifier(_codeVerifier: string): void {
-    throw new SignInNeededError()
+    this.refuse()
   }
 
   codeVerifier(): string {
-    throw new SignInNeededError()
+    this.refuse()
   }
 
   async invalidateCredentials(scope: 'all' | 'client' | 'tokens' | 'verifier' | 'discovery'): Promise<void> {
     if (scope === 'all' || scope === 'client') await this.storage.write({ clientInfo: undefined })
     if (scope === 'all' || scope === 'tokens') await this.storage.write({ tokens: undefined })
+  }
+
+  private refuse(): never {
+    openQuestions.add(this.baseUrl)
+    throw new SignInNeededError()
   }
 }

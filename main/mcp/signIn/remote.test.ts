@@ -102,6 +102,18 @@ it('signs in when the person asks for it, and remembers it', async () => {
   expect(readdirSync(folder)).toEqual([])
 })
 
+it('signs in at a server that greets everybody, and wants to know only who uses its tools', async () => {
+  vi.spyOn(desktop, 'openExternal').mockImplementation(async (page) => void (await fetch(page)))
+  const id = add(`${remote.origin}/half-private/mcp`)
+  await expect(list(id)).rejects.toThrow('wants you to sign in')
+  await list(id, true)
+  expect(await call(id)).toMatchObject(answered)
+  await app.restart()
+  remote.endTokens()
+  expect(await call(id)).toMatchObject(answered)
+  expect(remote.signIns).toBe(1)
+})
+
 it('says what to do where only known programs may sign in', async () => {
   remote.knowsItsPrograms = true
   await expect(list(add(`${remote.origin}/private/mcp`), true)).rejects.toThrow('Make an access token there')

@@ -1,8 +1,8 @@
 import { randomBytes } from 'node:crypto'
 
-import { UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js'
+import { auth, UnauthorizedError } from '@modelcontextprotocol/sdk/client/auth.js'
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import type { Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
+import type { FetchLike, Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
 import type { OAuthClientInformationMixed } from '@modelcontextprotocol/sdk/shared/auth.js'
 
 import { getErrorMessage } from '@shared/utils/errorMessage'
@@ -14,7 +14,7 @@ import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
 import { raceWithAbort } from '@shared/utils/raceWithAbort'
 import { openWebsite } from '../../services/desktop/openOutside'
 import { callbackServer } from './CallbackServer'
-import { StoredSignIn } from './StoredSignIn'
+import { openQuestions, StoredSignIn } from './StoredSignIn'
 
 const logger = loggerService.withContext('Mcp:OAuth')
 
@@ -28,21 +28,26 @@ type AuthTransport = Transport & { finishAuth?(code: string): Promise<void> }
 export async function signIn(
   baseUrl: string,
   createTransport: (provider: StoredSignIn) => AuthTransport,
+  fetchFn: FetchLike,
   signal: AbortSignal,
 ): Promise<void> {
   logger.info('Starting OAuth flow')
+  openQuestions.delete(baseUrl)
   const state = randomBytes(16).toString('hex')
   const inTime = (milliseconds: number) => AbortSignal.any([signal, AbortSignal.timeout(milliseconds)])
   let transport: AuthTransport | undefined
   try {
     // Before the page opens, since a person who is signed in there comes back at once.
     const redirectUrl = await callbackServer.open(state)
-    transport = createTransport(new SignInOfPerson(baseUrl, redirectUrl, state))
+    const provider = new SignInOfPerson(baseUrl, redirectUrl, state)
+    transport = createTransport(provider)
     const client = new Client({ name: PROGRAM_NAME, version: PROGRAM_VERSION })
     const service = inTime(SERVICE_TIMEOUT_MS)
     try {
       await raceWithAbort(client.connect(transport, { signal: service }), service)
-      return // The tokens could be renewed after all.
+      // Nobody was asked: the tokens could be renewed after all, or the server only wants to know who uses its tools.
+      const outcome = await raceWithAbort(auth(provider, { serverUrl: baseUrl, fetchFn }), service)
+      if (outcome === 'AUTHORIZED') return
     } catch (error) {
       if (!(error instanceof UnauthorizedError)) throw error
     }

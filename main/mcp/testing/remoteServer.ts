@@ -27,7 +27,10 @@ interface RemoteServer extends AsyncDisposable {
   forgetSessions(status?: 404 | 400): void
 }
 
-/** An MCP server on this computer, for tests: at "/mcp", at "/sse", and at "/private/mcp" for those who sign in. */
+/**
+ * An MCP server on this computer, for tests: at "/mcp", at "/sse", and at "/private/mcp" for those who sign in. At
+ * "/half-private/mcp" it greets everybody, and wants to know only who uses its tools.
+ */
 export async function startRemoteServer(): Promise<RemoteServer> {
   const sessions = new Map<string, StreamableHTTPServerTransport>()
   const streams = new Map<string, SSEServerTransport>()
@@ -52,8 +55,12 @@ export async function startRemoteServer(): Promise<RemoteServer> {
     }
     const { login, signInAt = state.origin, refused } = state
     if (login && request.headers.authorization !== `Basic ${btoa(login)}`) return json(401, {})
-    if (url.pathname.startsWith('/.well-known/oauth-protected-resource'))
-      return json(200, { resource: `${state.origin}/private/mcp`, authorization_servers: [signInAt] })
+    const [, ownPath] = /^\/\.well-known\/oauth-protected-resource(.*)/.exec(url.pathname) ?? []
+    if (ownPath !== undefined)
+      return json(200, {
+        resource: state.origin + (ownPath || '/private/mcp'),
+        authorization_servers: [signInAt],
+      })
     if (url.pathname.startsWith('/.well-known/'))
       return json(200, {
         issuer: state.origin,
@@ -90,8 +97,13 @@ export async function startRemoteServer(): Promise<RemoteServer> {
     }
     if (url.pathname === '/messages')
       return streams.get(url.searchParams.get('sessionId')!)!.handlePostMessage(request, response)
-    if (url.pathname === '/private/mcp' && !tokens.has(tokenOf(request))) {
-      const metadata = `${state.origin}/.well-known/oauth-protected-resource`
+    const body =
+      request.method === 'POST' ? (JSON.parse(await text(request)) as { method: string }) : undefined
+    const isPrivate =
+      url.pathname === '/private/mcp' ||
+      (url.pathname === '/half-private/mcp' && body?.method.startsWith('tools/'))
+    if (isPrivate && !tokens.has(tokenOf(request))) {
+      const metadata = `${state.origin}/.well-known/oauth-protected-resource${url.pathname}`
       return json(401, {}, { 'WWW-Authenticate': `Bearer resource_metadata="${metadata}"` })
     }
     if (!url.pathname.endsWith('/mcp')) return json(404, {})
@@ -105,7 +117,7 @@ export async function startRemoteServer(): Promise<RemoteServer> {
       })
       await create().connect(session)
     }
-    await session.handleRequest(request, response)
+    await session.handleRequest(request, response, body)
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const state: RemoteServer = {
