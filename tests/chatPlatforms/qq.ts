@@ -35,6 +35,8 @@ export async function startQQ() {
     mostSockets: 0,
     /** QQ allows it bot by bot. */
     mayWriteMarkdown: true,
+    /** Almost no bot may write without being asked. */
+    mayPush: false,
     /** Answers to the next requests for a token. */
     tokenAnswers: [] as { status?: number; body: unknown }[],
     /** The id of the message. */
@@ -67,6 +69,14 @@ export async function startQQ() {
     if (path === '/gateway') return { body: { url: `ws://${headers.host}/websocket` } }
     if (body['markdown'] && !qq.mayWriteMarkdown) {
       return { status: 400, body: { code: 50056, message: 'native markdown is not allowed' } }
+    }
+    const { markdown, content = '' } = body as Partial<Sent>
+    if (/[\w-]\.(?:com|org|cn|example)\b/.test(markdown?.content ?? content)) {
+      const code = path.startsWith('/v2/') ? 40054010 : 304003
+      return { status: 400, body: { code, message: '消息内容不允许包含url' } }
+    }
+    if (!body['msg_id'] && !qq.mayPush) {
+      return { status: 400, body: { code: 40034102, message: '主动消息失败, 无权限' } }
     }
     const isTaken = ({ msg_id, msg_seq }: Sent) => msg_id === body['msg_id'] && msg_seq === body['msg_seq']
     if (body['msg_seq'] && sent.some(isTaken)) {

@@ -1,5 +1,6 @@
 import { delay } from '@shared/utils/delay'
 
+import { t } from '../../../core/i18n'
 import { ChannelAdapter, type MessageId, type SendOptions } from '../../ChannelAdapter'
 import { downloadMedia } from '../../content/downloads'
 import { type HeldSocket, holdSocket } from '../../holdSocket'
@@ -9,7 +10,7 @@ import { splitMessage } from '../../replies/splitMessage'
 import { timing } from '../../timing'
 import { PassiveReplies } from './passiveReplies'
 import { QQApi, QQError } from './qqApi'
-import { describeMessage, parseContent, type QQMessage } from './qqMessages'
+import { describeMessage, leaveOutAddresses, parseContent, type QQMessage } from './qqMessages'
 
 const QQ_MAX_LENGTH = 2000
 /** After so many connections that broke soon after they were taken up again, the session is at fault. */
@@ -33,6 +34,8 @@ const TOKEN_INVALID = 4004
 const EXPIRED = 4009
 /** An answer with this number has been taken. */
 const DUPLICATE = 40054005
+/** The message holds a web address; the second is that of guilds. */
+const ADDRESS_REFUSALS: ReadonlySet<unknown> = new Set([40054010, 304003])
 const KEEPS_SESSION: ReadonlySet<number> = new Set([4008, EXPIRED])
 
 interface Frame {
@@ -160,28 +163,52 @@ export class QQAdapter extends ChannelAdapter<'qq'> {
     }
   }
 
-  private async sendPiece(chatId: string, content: string, msg_id?: MessageId): Promise<void> {
+  private async sendPiece(chatId: string, content: string, replyTo?: MessageId): Promise<void> {
     const [kind = '', id = ''] = chatId.split(/:(.*)/s)
     const endpoint = ENDPOINTS[kind]?.(encodeURIComponent(id))
     if (!endpoint) throw new Error(`Unknown chat type: ${kind}`)
-    const msg_seq = typeof msg_id === 'string' ? this.passiveReplies.take(chatId, msg_id) : undefined
+    const { msg_id, msg_seq } = this.findPlace(chatId, replyTo)
     const hasSequence = kind === 'c2c' || kind === 'group'
-    const answers = msg_seq !== undefined && { msg_id, ...(hasSequence && { msg_seq }) }
-    const send = (body: Record<string, unknown>) =>
+    const send: Send = (body) =>
       this.api.call(endpoint, {
         method: 'POST',
-        body: { ...body, ...answers },
+        body: { ...body, ...(msg_id && { msg_id, ...(hasSequence && { msg_seq }) }) },
         patienceMs: DELIVERY_PATIENCE_MS,
         isRepeatable: hasSequence && msg_seq !== undefined,
       })
+    const notice = t('channels.no_addresses')
+    const others = leaveOutAddresses(content).map((text) => `${text}\n\n${notice}`)
+    for (let text: string | undefined = content; text !== undefined; text = others.shift()) {
+      try {
+        return await this.sendText(text, send)
+      } catch (error) {
+        if (!isAddressRefusal(error) || others.length === 0) throw error
+        this.log.warn('QQ takes no web addresses, so they are left out')
+      }
+    }
+  }
+
+  /** QQ takes almost nothing from a bot that is no answer to a message. */
+  private findPlace(chatId: string, replyTo?: MessageId): { msg_id?: string; msg_seq?: number } {
+    const msg_seq = typeof replyTo === 'string' ? this.passiveReplies.take(chatId, replyTo) : undefined
+    if (msg_seq !== undefined) return { msg_id: String(replyTo), msg_seq }
+    return this.passiveReplies.takeSpare(chatId) ?? {}
+  }
+
+  private async sendText(content: string, send: Send): Promise<void> {
     try {
       await send({ markdown: { content }, msg_type: 2 })
     } catch (error) {
       if (error instanceof QQError && error.code === DUPLICATE) return
       // Not every bot may write Markdown. What was refused has not arrived.
-      if (!(error instanceof QQError) || error.status >= 500) throw error
+      if (!(error instanceof QQError) || error.status >= 500 || isAddressRefusal(error)) throw error
       this.log.warn('Markdown send failed, falling back to plain text', { error })
       await send({ content, msg_type: 0 })
     }
   }
 }
+
+type Send = (body: Record<string, unknown>) => Promise<unknown>
+
+const isAddressRefusal = (error: unknown): boolean =>
+  error instanceof QQError && ADDRESS_REFUSALS.has(error.code)

@@ -14,6 +14,9 @@ interface Entry {
   count: number
 }
 
+/** So many of them are left to the reply itself by what an agent says meanwhile. */
+const KEPT_FOR_REPLY = 2
+
 /** Which messages can still be answered. */
 export class PassiveReplies {
   private readonly entries = new Map<string, Entry>()
@@ -32,13 +35,29 @@ export class PassiveReplies {
     // Unknown are those that came before the channel was changed or the program started anew.
     const entry =
       this.entries.get(`${chatId}:${messageId}`) ?? this.add(chatId, messageId, FIRST_OF_SUCCESSOR)
-    const [kind = ''] = chatId.split(':', 1)
-    const isLate =
-      Date.now() - entry.receivedAt > (QQ_PASSIVE_REPLY_TTL[kind] ?? QQ_PASSIVE_REPLY_TTL_DEFAULT)
-    const most = QQ_MAX_PASSIVE_REPLIES[kind] ?? QQ_MAX_PASSIVE_REPLIES_DEFAULT
+    const { isLate, most } = this.look(chatId, entry)
     if (!isLate && entry.count < most) return entry.first + entry.count++
     const reason = isLate ? 'window lapsed' : `limit (${most} per msg_id) reached`
     this.warn(`QQ passive-reply ${reason}; falling back to active push`)
     return undefined
+  }
+
+  /** An answer to the chat's newest message that has one to spare, for what answers nothing by itself. */
+  takeSpare(chatId: string): { msg_id: string; msg_seq: number } | undefined {
+    const prefix = `${chatId}:`
+    for (const [key, entry] of [...this.entries].toReversed()) {
+      const { isLate, most } = this.look(chatId, entry)
+      if (key.startsWith(prefix) && !isLate && entry.count < most - KEPT_FOR_REPLY)
+        return { msg_id: key.slice(prefix.length), msg_seq: entry.first + entry.count++ }
+    }
+    return undefined
+  }
+
+  private look(chatId: string, { receivedAt }: Entry): { isLate: boolean; most: number } {
+    const [kind = ''] = chatId.split(':', 1)
+    return {
+      isLate: Date.now() - receivedAt > (QQ_PASSIVE_REPLY_TTL[kind] ?? QQ_PASSIVE_REPLY_TTL_DEFAULT),
+      most: QQ_MAX_PASSIVE_REPLIES[kind] ?? QQ_MAX_PASSIVE_REPLIES_DEFAULT,
+    }
   }
 }

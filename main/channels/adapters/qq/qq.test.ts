@@ -24,6 +24,7 @@ async function testQQ(allowed_chat_ids: string[]) {
 
 it('answers each kind of chat as its own, and as often as QQ allows to one message', async () => {
   const { qq, server, untilSent } = await testQQ(['c2c:ada', 'channel:7'])
+  qq.mayPush = true
   const words = Array.from({ length: 1400 }, (_, index) => `word${index}`).join(' ')
   server.reply = words
   const group = { group_openid: 'g', author: { member_openid: 'bob' } }
@@ -51,6 +52,35 @@ it('answers each kind of chat as its own, and as often as QQ allows to one messa
     msg_type: 2,
     msg_id: written,
   })
+})
+
+it('sends an answer without its web addresses, which QQ refuses, and says so', async () => {
+  const { qq, server, untilSent } = await testQQ(['c2c:ada', 'dm:9'])
+  server.reply = `The [manual](https://foxes.example/a) of github.com is in README.md. ${'More of it. '.repeat(200)}`
+  qq.write('C2C_MESSAGE_CREATE', 'Where?', ada)
+  await untilSent(2)
+  const [first, second] = qq.sent.map(({ markdown }) => markdown!.content)
+  expect(first).toMatch(/^The manual of … is in README\.md\. More[^]*\n\nQQ takes no web addresses/)
+  expect(second).toMatch(/^More.*it\.$/)
+
+  qq.mayWriteMarkdown = false
+  server.reply = 'https://foxes.example'
+  qq.write('DIRECT_MESSAGE_CREATE', 'Where?', { guild_id: '9', author: { id: '2' } })
+  await untilSent(3)
+  expect(qq.sent.at(-1)!.content).toMatch(/^…\n\nQQ takes/)
+})
+
+it('sends what an agent says meanwhile as an answer to the last message, and leaves room for the reply', async () => {
+  const { qq, server, untilSent, manager, channel } = await testQQ(['c2c:ada'])
+  const notify = () => manager.getAdapter(channel.id)!.sendMessage('c2c:ada', 'Still at it')
+  server.reply = async () => {
+    for (let count = 0; count < 2; count += 1) await notify()
+    await expect(notify()).rejects.toThrow('40034102')
+    return 'Done'
+  }
+  const msg_id = qq.write('C2C_MESSAGE_CREATE', 'Tidy up', ada)
+  await untilSent(3)
+  expect(qq.sent).toMatchObject([1, 2, 3].map((msg_seq) => ({ msg_id, msg_seq })))
 })
 
 it('reads files that the storage hands out without a key, and says which it could not have', async () => {

@@ -30,6 +30,23 @@ export function describeMessage(event: string | undefined, message: QQMessage) {
   return { chatId: `${kind}:${id}`, userId: user_openid ?? member_openid ?? authorId, userName: username }
 }
 
+/** What may follow the name of a site. People write Chinese right after it. */
+const REST = String.raw`[\w./?#%&=:~+@!$*,;-]*`
+const ENDINGS = 'com|net|org|info|edu|gov|cn|io|ai|app|dev|co|me|cc|tv|top|xyz|example'
+
+/** What looks like a web address, the surest first: names of files look like sites, too. */
+const ADDRESSES = [
+  new RegExp(String.raw`\b(?:https?://|www\.)${REST}`, 'gi'),
+  new RegExp(String.raw`(?:[\w.+-]+@)?(?:[\w-]+\.)+(?:${ENDINGS})\b(?:[:/]${REST})?`, 'gi'),
+  /(?:[\w-]+\.)+[a-z]{2,}\b/gi,
+]
+
+/** A message without the web addresses in it, from the least change to the greatest. Links remain as their texts. */
+export function leaveOutAddresses(content: string): string[] {
+  let text = content.replace(/!?\[([^\]]*)\]\([^)\s]*(?:\s+"[^"]*")?\)/g, '$1')
+  return ADDRESSES.map((address) => (text = text.replace(address, '…')))
+}
+
 /** Without those who are called, and without the codes of QQ's own emoji. */
 export const parseContent = (content: string): string =>
   content.replace(/<(?:@!?\w+|#\d+|emoji:\d+|faceType=[^>]*)>/g, '').trim()
