@@ -11,7 +11,9 @@ export async function startDocumentServices(text: string) {
   /** "PUT /upload", with the key that came along. */
   const requests: { line: string; key: string | undefined; body: Buffer }[] = []
   /** While it is set, nobody has come to an end. */
-  const state = { isBusy: false }
+  const state = { isBusy: false, isOldMineru: false }
+  /** Of MinerU's task. */
+  let looks = 0
 
   const server = createServer(async (incoming, response) => {
     const body = await readBody(incoming)
@@ -26,7 +28,26 @@ export async function startDocumentServices(text: string) {
         return json({})
       case 'GET /result.zip':
         return response.setHeader('content-type', 'application/octet-stream').end(zip({ './full.md': text }))
+      // MinerU on a server of one's own
+      case 'POST /v1/tasks': {
+        if (state.isOldMineru) return response.writeHead(404).end('{"detail":"Not Found"}')
+        const [{ file_name, bytes, ...unknown }] = (JSON.parse(body.toString()) as { files: [Ordered] }).files
+        if (/[/\\:]/.test(file_name) || !Number.isInteger(bytes) || Object.keys(unknown).length > 0)
+          return response.writeHead(400).end('{"detail":"invalid request"}')
+        const place = { url: `${url}/upload`, headers: { 'x-size': String(bytes) } }
+        const ordered = { task_id: 't1', files: [{ file_id: 'o1', status: 'waiting-file', upload: place }] }
+        return response.writeHead(202).end(JSON.stringify(ordered))
+      }
+      case 'GET /v1/tasks/t1': {
+        looks += 1
+        const isDone = looks > 1 && !state.isBusy
+        const file = isDone ? { status: 'completed', result_url: `${url}/result.zip` } : { status: 'running' }
+        return json({ task_id: 't1', files: [{ file_id: 'o1', ...file }] })
+      }
+      case 'POST /v1/tasks/t1/cancel':
+        return json({})
       case 'POST /file_parse':
+        if (!state.isOldMineru) break
         return response
           .setHeader('content-type', 'application/zip; charset=utf-8')
           .end(zip({ './full.md': text }))
@@ -74,14 +95,18 @@ export async function startDocumentServices(text: string) {
         }
         return response.end(`${JSON.stringify({ result })}\n`)
       }
-      default:
-        return response.writeHead(404).end('Nothing here')
     }
+    response.writeHead(404).end('Nothing here')
   })
   await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
   const url = `http://127.0.0.1:${(server.address() as { port: number }).port}`
   const stop = () => closeServer(server)
   return { url, requests, state, stop, [Symbol.asyncDispose]: stop }
+}
+
+interface Ordered {
+  file_name: string
+  bytes: number
 }
 
 /** Asked for tables in a form of its own, Mistral tells them apart from the text. */

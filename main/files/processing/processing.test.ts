@@ -74,7 +74,7 @@ describe('a document service', () => {
   it.each<[FileProcessorId, string | undefined]>([
     ['doc2x', 'PUT /upload'],
     ['mineru', 'PUT /upload'],
-    ['open-mineru', 'POST /file_parse'],
+    ['open-mineru', 'PUT /upload'],
     ['mistral', 'POST /v1/files'],
     ['paddleocr', 'POST /api/v2/ocr/jobs'],
   ])('%s gives the Markdown of a scan', async (processorId, upload) => {
@@ -93,6 +93,28 @@ describe('a document service', () => {
     const keys = server.requests.flatMap(({ key }) => key?.toLowerCase() ?? [])
     expect(new Set(keys)).toEqual(new Set(['bearer key-1']))
     expect(JSON.stringify(jobService.getById(id))).not.toContain('key-1')
+  })
+
+  it('that is an older MinerU gives the Markdown as well, and one that is none is named', async () => {
+    const { service, server, configure, input } = await testProcessing()
+    server.state.isOldMineru = true
+    const order = input('open-mineru')
+    const { id } = await service.startJob(order)
+    await expect.poll(() => jobService.getById(id)?.status).toBe('completed')
+    expect(readFileSync(order.output.path, 'utf8')).toBe(TEXT)
+    await configure([], `${server.url}/elsewhere`)
+    const { id: lost } = await service.startJob(order)
+    await expect.poll(() => jobService.getById(lost)?.error?.message).toContain('There is no MinerU at')
+  })
+
+  it('that works on for a person who has gone is told so', async () => {
+    const { service, server, input } = await testProcessing()
+    server.state.isBusy = true
+    const { id } = await service.startJob(input('open-mineru'))
+    const asked = () => server.requests.map(({ line }) => line)
+    await expect.poll(asked).toContain('GET /v1/tasks/t1')
+    await application.get('JobManager').cancel(id)
+    await expect.poll(asked).toContain('POST /v1/tasks/t1/cancel')
   })
 
   it.each<FileProcessorId>(['mistral', 'paddleocr'])('%s reads a picture', async (processorId) => {

@@ -1,7 +1,10 @@
+import { KnownError } from '@shared/errors/failureKinds'
+import { delay } from '@shared/utils/delay'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { z } from 'zod'
 
-import { fileNameOf } from '../fileInfo'
+import { hasMatchingConfiguredOrigin, sanitizeRemoteUrl } from '../../../services/network/remoteAddress'
+import { type FileInfo, fileNameOf } from '../fileInfo'
 import { findApiKey, getCapability, getService, requireApiHost } from '../processorConfig'
 import type { CapabilityHandler, PollResult, RemoteContext } from '../types'
 import {
@@ -93,37 +96,109 @@ function progressOf({ state, extract_progress: pages }: Extraction): number {
 
 const headersOf = (apiKey: string) => ({ Authorization: `Bearer ${apiKey}`, Accept: '*/*' })
 
-const OTHER_VERSION =
-  'This server has no /file_parse. MinerU dropped it in version 4.1: install an earlier one, or check the address.'
+// ---- the same program on a server of the person's own -------------------------------------------------------
 
-/** The same program on a server of the person's own. */
+const taskAnswer = z.object({
+  task_id: z.string(),
+  files: z.tuple([
+    z.object({
+      status: z.string(),
+      /** Absent when the server has the file already. */
+      upload: z.object({ url: z.string(), headers: z.record(z.string(), z.string()).nullish() }).nullish(),
+      result_url: z.string().nullish(),
+      error: z.object({ message: z.string().nullish() }).nullish(),
+    }),
+  ]),
+})
+
+const POLL_MS = 1000
+
+interface Order {
+  file: FileInfo
+  apiHost: string
+  apiKey: string | undefined
+  signal: AbortSignal
+  reportProgress(progress: number): void
+}
+
 export const openMineruDocument: CapabilityHandler = {
   mode: 'background',
-  prepare(file, config, signal) {
-    signal?.throwIfAborted()
+  prepare(file, config, prepareSignal) {
+    prepareSignal?.throwIfAborted()
     const apiHost = requireApiHost(config, getCapability(config, 'document_to_markdown').apiHost)
     const apiKey = findApiKey(config)
     return {
       mode: 'background',
-      async execute({ signal: runSignal, reportProgress }) {
+      async execute({ signal, reportProgress }) {
         assertSize(file, OPEN_MINERU_MAX_FILE_SIZE, 'Open MinerU')
         reportProgress(10)
-        const body = new FormData()
-        body.set('return_md', 'true')
-        body.set('response_format_zip', 'true')
-        body.set('files', await openFile(file), fileNameOf(file))
-        const response = await ask('Open MinerU request', `${apiHost}/file_parse`, {
-          method: 'POST',
-          headers: apiKey ? { Authorization: `Bearer ${apiKey}` } : {},
-          body,
-          signal: runSignal,
-        }).catch((error: unknown) => {
-          if (!getErrorMessage(error).includes('failed: 404')) throw error
-          throw new Error(OTHER_VERSION, { cause: error })
-        })
+        const order = { file, apiHost, apiKey, signal, reportProgress }
+        const response = await convertAsTask(order)
+          .catch(whenMissing(() => convertAtOnce(order)))
+          .catch(
+            whenMissing((cause) => {
+              const message = `There is no MinerU at ${apiHost}: neither /v1/tasks nor /file_parse is known there`
+              throw new KnownError('unreachable', message, { cause })
+            }),
+          )
         reportProgress(80)
         return { kind: 'response-zip', response }
       },
     }
   },
+}
+
+const whenMissing =
+  <Value>(next: (error: unknown) => Value) =>
+  (error: unknown): Value => {
+    if (!getErrorMessage(error).includes('failed: 404')) throw error
+    return next(error)
+  }
+
+async function convertAsTask({ file, apiHost, apiKey, signal, reportProgress }: Order): Promise<Response> {
+  /** The key is for the person's own server alone, also where that names another one. */
+  const headersFor = (address: string): Record<string, string> =>
+    apiKey && hasMatchingConfiguredOrigin(new URL(address), apiHost)
+      ? { Authorization: `Bearer ${apiKey}` }
+      : {}
+  const headers = headersFor(apiHost)
+  const name = fileNameOf(file).replace(/[/\\:]/g, '_')
+  const begin = postJson({ files: [{ file_name: name, bytes: file.size }] }, headers, signal)
+  let task = await askJson('Open MinerU request', `${apiHost}/v1/tasks`, begin, taskAnswer)
+  const address = `${apiHost}/v1/tasks/${encodeURIComponent(task.task_id)}`
+  try {
+    const { upload: place } = task.files[0]
+    if (place) {
+      const target = new URL(place.url, address).href
+      const sent = { ...place.headers, ...headersFor(target) }
+      await upload('Open MinerU file upload', file, { address: target, apiHost, headers: sent, signal })
+    }
+    reportProgress(20)
+    while (true) {
+      task = await askJson('Open MinerU task request', address, { headers, signal }, taskAnswer)
+      const { status, error, result_url: result } = task.files[0]
+      if (status === 'failed' || status === 'canceled')
+        throw new Error(error?.message || 'Open MinerU markdown conversion failed')
+      if (result && status === 'completed') {
+        const found = sanitizeRemoteUrl(new URL(result, address).href, apiHost)
+        const request: RequestInit = { headers: headersFor(found), redirect: 'error', signal }
+        return await ask('Open MinerU result download', found, request)
+      }
+      await delay(POLL_MS, signal)
+    }
+  } catch (error) {
+    // It would work on for nobody.
+    if (signal.aborted) await fetch(`${address}/cancel`, { method: 'POST', headers }).catch(() => {})
+    throw error
+  }
+}
+
+/** Versions before 4.0. */
+async function convertAtOnce({ file, apiHost, apiKey, signal }: Order): Promise<Response> {
+  const body = new FormData()
+  body.set('return_md', 'true')
+  body.set('response_format_zip', 'true')
+  body.set('files', await openFile(file), fileNameOf(file))
+  const headers: Record<string, string> = apiKey ? { Authorization: `Bearer ${apiKey}` } : {}
+  return ask('Open MinerU request', `${apiHost}/file_parse`, { method: 'POST', headers, body, signal })
 }
