@@ -47,9 +47,14 @@ export class ApiGatewayService extends BaseService {
   // ---- the person's server --------------------------------------------------------------------------------
 
   async start(): Promise<void> {
+    const cache = application.get('CacheService')
     await this.ensureValidApiKey()
     try {
       await this.gateway.start(this.getCurrentConfig())
+      cache.deleteShared('feature.api_gateway.start_failure')
+    } catch (error) {
+      cache.setShared('feature.api_gateway.start_failure', explain(error))
+      throw error
     } finally {
       this.publishState()
     }

@@ -5,6 +5,7 @@ import { expect, it, vi } from 'vitest'
 
 import { type Service, testGateway } from '@tests/support/testGateway'
 
+import { modelService } from '../data/model/ModelService'
 import { providerService } from '../data/provider/ProviderService'
 
 const CITY = {
@@ -37,8 +38,15 @@ async function runningGateway(options?: Parameters<typeof testGateway>[0]) {
 it('lists a model with colons and slashes in its name, and answers under that name in every language', async () => {
   const { addModel, openai, anthropic, google, messages } = await runningGateway()
   const model = addModel('openai-chat-completions', 'maker/name:free')
-  // One that the gateway has no name for takes nothing from the others.
-  providerService.create({ providerId: 'a:b', name: 'Odd', defaultChatEndpoint: 'openai-chat-completions' })
+  // Neither one that the gateway has no name for nor one without an address takes anything from the others.
+  for (const [providerId, modelId] of [
+    ['a:b', 'one'],
+    ['nowhere', 'two'],
+  ] as const) {
+    providerService.create({ providerId, name: 'Odd', defaultChatEndpoint: 'openai-chat-completions' })
+    providerService.update(providerId, { isEnabled: true })
+    modelService.create(modelService.enrichCreateItems([{ providerId, modelId }]))
+  }
   expect((await openai.models.list()).data).toMatchObject([{ id: model, owned_by: 'Mine' }])
 
   const said = 'You said: Hello'
@@ -328,6 +336,7 @@ it('says that its address is taken, and starts once it is free', async () => {
   const { port } = gateway.getCurrentConfig()
   const other = createServer().listen(port, '127.0.0.1')
   await expect(gateway.start()).rejects.toThrow('EADDRINUSE')
+  expect(app.get('CacheService').getShared('feature.api_gateway.start_failure')).toContain(`port ${port}`)
   await new Promise((resolve) => other.close(resolve))
   await gateway.start()
   await ask(addModel('openai-chat-completions'))['chat']!()

@@ -1,7 +1,12 @@
 import { formatGatewayModelId } from '@shared/ai/gatewayModelId'
 import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import { getRawModelId, isGatewayRoutableModel, type Model } from '@shared/data/model'
-import { isExternalCliProvider, isManagedZentriAiDefaultModel, type Provider } from '@shared/data/provider'
+import {
+  isReachable,
+  isExternalCliProvider,
+  isManagedZentriAiDefaultModel,
+  type Provider,
+} from '@shared/data/provider'
 
 import { loggerService } from '../core/logger'
 import { modelService } from '../data/model/ModelService'
@@ -66,7 +71,7 @@ export function getModels({ offset = 0, limit }: { offset?: number; limit?: numb
   const entries = new Map<string, ModelListEntry>()
   const models = providerService
     .list({ enabled: true })
-    .filter((provider) => !isExternalCliProvider(provider))
+    .filter((provider) => isReachable(provider) && !isExternalCliProvider(provider))
     .flatMap((provider) =>
       modelService.list({ providerId: provider.id, enabled: true }).map((model) => ({ provider, model })),
     )

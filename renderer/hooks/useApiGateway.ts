@@ -25,6 +25,7 @@ type Action = 'start' | 'stop' | 'restart'
 export function useApiGateway() {
   const [apiGatewayConfig, setApiGatewayConfig] = useMultiplePreferences(PREFERENCES)
   const apiGatewayRunning = useSharedCacheValue('feature.api_gateway.running') ?? false
+  const apiGatewayFailure = useSharedCacheValue('feature.api_gateway.start_failure')
   const isKnown = useSyncExternalStore(onCacheReady, cacheService.isSharedCacheReady)
   const [isBusy, setIsBusy] = useState(false)
 
@@ -32,7 +33,7 @@ export function useApiGateway() {
   const run = async (action: Action): Promise<boolean> => {
     if (isBusy || !isKnown) return false
     setIsBusy(true)
-    const failure = await ask(action)
+    const failure = await askGateway(action)
     setIsBusy(false)
     if (failure === undefined) showNotice('success', i18n.t(`apiGateway.messages.${action}Success`))
     else {
@@ -45,6 +46,7 @@ export function useApiGateway() {
     apiGatewayConfig,
     setApiGatewayConfig,
     apiGatewayRunning,
+    apiGatewayFailure,
     apiGatewayLoading: isBusy || !isKnown,
     startApiGateway: () => run('start'),
     stopApiGateway: () => run('stop'),
@@ -52,8 +54,8 @@ export function useApiGateway() {
   }
 }
 
-/** Answers why it failed. */
-async function ask(action: Action): Promise<string | undefined> {
+/** Answers why it failed, without telling the person. */
+export async function askGateway(action: Action): Promise<string | undefined> {
   try {
     const { success, error = '' } = await ipcApi.request(`api_gateway.${action}`)
     return success ? undefined : error

@@ -103,7 +103,9 @@ it('signs in when the person asks for it, and remembers it', async () => {
 })
 
 it('signs in at a server that greets everybody, and wants to know only who uses its tools', async () => {
-  vi.spyOn(desktop, 'openExternal').mockImplementation(async (page) => void (await fetch(page)))
+  vi.spyOn(desktop, 'openExternal').mockImplementation(async (page) => {
+    await fetch(page)
+  })
   const id = add(`${remote.origin}/half-private/mcp`)
   await expect(list(id)).rejects.toThrow('wants you to sign in')
   await list(id, true)

@@ -1,11 +1,6 @@
 import type { CommandId } from '@shared/command'
 import type { Model, UniqueModelId } from '@shared/data/model'
-import {
-  hasAddress,
-  isLoginBasedProvider,
-  LOCAL_EMBEDDING_PROVIDER_ID,
-  type Provider,
-} from '@shared/data/provider'
+import { isReachable, type Provider } from '@shared/data/provider'
 import { type ComponentProps, type ReactElement, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -168,10 +163,7 @@ function useCandidates(
   const { models, isLoading: areModelsLoading } = useModels({ enabled: true }, { fetchEnabled: isWanted })
   const { providers, isLoading: areProvidersLoading } = useProviders({ enabled: true }, { enabled: isWanted })
   const found = useMemo(() => {
-    const connected = providers.filter(
-      (provider) =>
-        hasAddress(provider) || isLoginBasedProvider(provider) || provider.id === LOCAL_EMBEDDING_PROVIDER_ID,
-    )
+    const connected = providers.filter(isReachable)
     const collect = (isListed: (model: Model) => boolean) =>
       collectCandidates(
         models.filter((model) => !model.isHidden && isListed(model)),

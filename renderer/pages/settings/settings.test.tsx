@@ -129,3 +129,24 @@ it('keeps the old proxy when the typed address is none', async () => {
   await userEvent.keyboard('{Enter}')
   await vi.waitFor(() => expect(mainProcess.preferences['app.proxy.url']).toBe('http://new:2'))
 })
+
+it('shows a gateway as switched on that found its port taken, and moves it to the next one', async () => {
+  mainProcess.setPreference('feature.api_gateway.enabled', true)
+  mainProcess.serve('GET', '/models', () => [])
+  mainProcess.serve('GET', '/providers', () => [])
+  const restart = vi.fn(() => ({ success: true }))
+  mainProcess.answer('api_gateway.restart', restart)
+  await open('api-gateway')
+  mainProcess.syncCache({
+    type: 'shared',
+    key: 'feature.api_gateway.start_failure',
+    value: 'Another program uses port 23333.',
+  })
+  const offer = page.getByRole('switch', { name: 'Offer my models to other programs' })
+  await expect.element(offer).toBeChecked()
+  await expect.element(page.getByText(/not running: Another program uses/)).toBeVisible()
+  await page.getByRole('textbox', { name: 'Port' }).fill('23334')
+  await userEvent.keyboard('{Enter}')
+  await vi.waitFor(() => expect(restart).toHaveBeenCalledOnce())
+  expect(mainProcess.preferences['feature.api_gateway.port']).toBe(23334)
+})

@@ -44,6 +44,8 @@ export interface SharedCacheSchema {
   [key: `backup.state.${string}`]: BackupState
   /** Absent while the gateway is off. */
   'feature.api_gateway.running': boolean
+  /** Why its last start has failed, in the person's language. */
+  'feature.api_gateway.start_failure': string
   /** Tool name → version. */
   'feature.binary.latest_versions': Record<string, string>
   [key: `jobs.progress.${string}`]: { progress: number; [detail: string]: unknown }

@@ -5,6 +5,7 @@ import {
   CLAUDE_CODE_PROVIDER_ID,
   GROK_CLI_PROVIDER_ID,
   isSystemProviderId,
+  LOCAL_EMBEDDING_PROVIDER_ID,
   OPENAI_CODEX_PROVIDER_ID,
   type SystemProviderId,
 } from './systemProviders'
@@ -127,3 +128,7 @@ export function getProviderHostTopology(provider: Endpoints = {}): ProviderHostT
 /** Some presets come without one, until their sign-in or the user gives it. */
 export const hasAddress = (provider: Endpoints): boolean =>
   getProviderHostTopology(provider).primaryBaseUrl !== ''
+
+/** Whether there is a way to its models, whatever they answer. */
+export const isReachable = (provider: Endpoints & Pick<Provider, 'id' | 'authMethods'>): boolean =>
+  hasAddress(provider) || isLoginBasedProvider(provider) || provider.id === LOCAL_EMBEDDING_PROVIDER_ID

@@ -3,8 +3,9 @@ import { DEFAULT_API_FEATURES, DEFAULT_PROVIDER_SETTINGS, type Provider } from '
 import { useCallback, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { useApiGateway } from '@renderer/hooks/useApiGateway'
+import { askGateway, useApiGateway } from '@renderer/hooks/useApiGateway'
 import { useLatest } from '@renderer/hooks/useLatest'
+import i18n from '@renderer/i18n'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
 const DEFAULT_GATEWAY_HOST = '127.0.0.1'
@@ -40,9 +41,10 @@ export function useApiGatewayProvider() {
   const latest = useLatest(gateway)
   /** Starts it when it doesn't run, and answers its key. */
   const ensureReady = useCallback(async (): Promise<string> => {
-    const { apiGatewayRunning, apiGatewayConfig, startApiGateway, setApiGatewayConfig } = latest.current
+    const { apiGatewayRunning, apiGatewayConfig, setApiGatewayConfig } = latest.current
     if (!apiGatewayRunning) {
-      if (!(await startApiGateway())) throw new Error('API gateway failed to start')
+      const failure = await askGateway('start')
+      if (failure !== undefined) throw new Error(failure || i18n.t('apiGateway.messages.startError'))
     } else if (!apiGatewayConfig.enabled) await setApiGatewayConfig({ enabled: true })
     // The first start makes the key, which this page needn't have heard of yet.
     const stored = await window.api.preference.getMultipleRaw([KEY])

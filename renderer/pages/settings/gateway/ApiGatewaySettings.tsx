@@ -14,6 +14,7 @@ import {
 } from '@renderer/components/settings'
 import { useApiGateway } from '@renderer/hooks/useApiGateway'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
+import { labelled } from '@renderer/i18n/formats'
 
 import { useExampleModel } from './useExampleModel'
 
@@ -26,15 +27,20 @@ type Gateway = ReturnType<typeof useApiGateway>
 export function ApiGatewaySettings() {
   const { t } = useTranslation()
   const gateway = useApiGateway()
-  const { apiGatewayRunning, apiGatewayLoading, startApiGateway, stopApiGateway } = gateway
+  const { apiGatewayConfig, apiGatewayRunning, apiGatewayLoading, apiGatewayFailure } = gateway
+  const { startApiGateway, stopApiGateway } = gateway
   const toggle = (on: boolean) => (on ? startApiGateway() : stopApiGateway())
+  // It opens at the next start of the program all the same, so the switch stays on.
+  const isIdle = apiGatewayConfig.enabled && !apiGatewayRunning && !apiGatewayLoading
+  const notRunning = t('settings.api_gateway.not_running')
   return (
     <SettingsContentColumn title={t('settings.menu.api_gateway')}>
       <SettingGroup>
         <SettingToggle
           label={t('settings.api_gateway.enabled')}
           help={t('settings.api_gateway.enabled_help')}
-          isOn={apiGatewayRunning}
+          error={isIdle && (apiGatewayFailure ? labelled(notRunning, apiGatewayFailure) : notRunning)}
+          isOn={apiGatewayConfig.enabled}
           disabled={apiGatewayLoading}
           onChange={toggle}
         />
@@ -46,10 +52,10 @@ export function ApiGatewaySettings() {
   )
 }
 
-/** A gateway that runs moves to the new address at once. */
+/** A gateway that is switched on moves to the new address at once. */
 async function move(gateway: Gateway, address: { host?: string; port?: number }): Promise<void> {
   await gateway.setApiGatewayConfig(address)
-  if (gateway.apiGatewayRunning) await gateway.restartApiGateway()
+  if (gateway.apiGatewayConfig.enabled) await gateway.restartApiGateway()
 }
 
 function Host(gateway: Gateway) {

@@ -1,6 +1,6 @@
 import { formatGatewayModelId } from '@shared/ai/gatewayModelId'
 import { getRawModelId, isGatewayRoutableModel } from '@shared/data/model'
-import { isExternalCliProvider, isManagedZentriAiDefaultModel } from '@shared/data/provider'
+import { isReachable, isExternalCliProvider, isManagedZentriAiDefaultModel } from '@shared/data/provider'
 
 import { useDefaultModel, useModels } from '@renderer/hooks/models'
 import { useProviders } from '@renderer/hooks/providers'
@@ -11,7 +11,9 @@ export function useExampleModel(): string {
   const { models } = useModels({ enabled: true })
   const { providers } = useProviders({ enabled: true })
   const reachable = new Set(
-    providers.filter((provider) => !isExternalCliProvider(provider)).map(({ id }) => id),
+    providers
+      .filter((provider) => isReachable(provider) && !isExternalCliProvider(provider))
+      .map(({ id }) => id),
   )
   const model = [...(defaultModel ? [defaultModel] : []), ...models].find(
     (one) =>
