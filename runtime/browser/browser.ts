@@ -44,14 +44,14 @@ export interface Browser {
 export async function startBrowser(options: SwitchOptions): Promise<Browser> {
   const program = findBrowser()
   if (!program) throw new Error(explainMissingBrowser())
+  const names = readableNames()
   const profile = reachableProfile(program, options.profile)
   await freeProfile(profile)
   preparePreferences(profile)
   keepNoSessions(profile)
 
   // Else it would put its crash reports among those of the user's own browser.
-  const letters = await lettersOfFiles(profile)
-  const env = { ...process.env, ...letters, BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad') }
+  const env = { ...process.env, ...(await names), BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad') }
   const child = spawn(...toBrowserCommand(program, switchesFor({ ...options, profile })), {
     env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -113,16 +113,14 @@ function usersBrowser(program: string, url: string): [string, string[]] {
   return bundle ? ['open', ['-n', '-a', bundle, '--args', url]] : [program, [url]]
 }
 
-/** Where the system names none, dropped files with other letters than English ones would be left out. */
-async function lettersOfFiles(profile: string): Promise<NodeJS.ProcessEnv> {
-  const { LC_ALL, LC_CTYPE, LANG } = process.env
+/**
+ * Where the system names no letters beyond English ones, or those of a language that isn't installed, the browser finds
+ * no file with others in its path: neither a dropped one nor its own profile. Pages hear of the language otherwise.
+ */
+async function readableNames(): Promise<NodeJS.ProcessEnv> {
   if (process.platform !== 'linux') return {}
-  if (!/utf-?8/i.test(LC_ALL || LC_CTYPE || LANG || ''))
-    return { [LC_ALL ? 'LC_ALL' : 'LC_CTYPE']: 'C.UTF-8' }
-  // A language that is named but not installed counts as none, and windows would stay empty for such a profile.
-  if (!/[^\0-\x7F]/.test(profile)) return {}
-  const known = await askProgram('locale', ['charmap']).catch(() => 'UTF-8')
-  return known.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' }
+  const letters = await askProgram('locale', ['charmap']).catch(() => 'UTF-8')
+  return letters.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' }
 }
 
 /**

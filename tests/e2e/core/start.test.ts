@@ -98,9 +98,9 @@ describe.runIf(process.platform === 'linux')('an installed program', () => {
 })
 
 it.runIf(process.platform === 'linux')(
-  "speaks the system's language, whatever its browser speaks",
+  "speaks the system's language, whatever its browser speaks, also where that isn't installed",
   async () => {
-    await using app = await startApp({ folder, env: { LC_ALL: 'de_AT.UTF-8' } })
+    await using app = await startApp({ folder: path.join(folder, 'jörg'), env: { LC_ALL: 'de_AT.UTF-8' } })
     await app.page.getByText('Verbinde dich mit einem Dienst').waitFor()
   },
 )
