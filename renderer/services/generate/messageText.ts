@@ -1,4 +1,4 @@
-import { type MessagePart, readZentriMeta } from '@shared/data/message'
+import { getTopLevelPartEntries, type MessagePart, readZentriMeta } from '@shared/data/message'
 
 import { formatErrorMessage } from '@renderer/services/errors'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
@@ -24,9 +24,12 @@ export function getRenderableTextContent(part: MessagePart): string {
   }
 }
 
-/** All that a message says, with the reason where it failed. */
+/** All that a message itself says, without its subagents, and with the reason where it failed. */
 export const getRenderableText = (parts: readonly MessagePart[] = []): string =>
-  parts.map(getRenderableTextContent).filter(Boolean).join('\n\n')
+  getTopLevelPartEntries(parts)
+    .map(({ part }) => getRenderableTextContent(part))
+    .filter(Boolean)
+    .join('\n\n')
 
 /** Addresses and titles go no further than other programs read them. */
 const MAX_LENGTH = 1999
