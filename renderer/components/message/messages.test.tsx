@@ -132,6 +132,23 @@ describe('shows every kind of part', () => {
       '1 tool call atlas : look_up capital of France Stopped',
     ],
     [
+      'folded steps, and which of them came to nothing',
+      {
+        parts: [
+          call('output-available'),
+          text('First'),
+          { ...call('output-denied'), toolName: 'Write', input: { file_path: '/a/total.py' } },
+          text('Then'),
+          call('output-error', { errorText: 'No atlas' }),
+          call('output-available', { toolCallId: 'c2' }),
+          text('Done'),
+        ],
+        config: { thoughtAutoCollapse: false },
+      },
+      '4 tool calls Searched related content atlas : look_up capital of France First ' +
+        'Writing file total.py Stopped Then 2 tool calls Failed Done',
+    ],
+    [
       'the files that an agent has made, each once, at the end',
       {
         parts: [

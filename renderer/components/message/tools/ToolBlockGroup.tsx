@@ -10,6 +10,8 @@ import { getPartId } from '../parts/entries'
 import { getToolGroupSemanticTitle } from './activity/toolActivity'
 import { getToolContentIcon } from './activity/toolLooks'
 import { getToolResponse } from './partResponses'
+import { ToolStatusIndicator } from './pieces/ToolStatusIndicator'
+import { hasFailed, isGivenUp, type ToolResponse, type ToolStatus } from './toolResponse'
 
 interface ToolBlockGroupProps {
   messageId: string
@@ -36,10 +38,13 @@ export function ToolBlockGroup({
   children,
 }: ToolBlockGroupProps) {
   const { t } = useTranslation()
-  const { part, index } = calls.at(-1)!
-  const latest = getToolResponse(part, getPartId(messageId, index), isRunOver)
+  const read = ({ part, index }: PartEntry<ToolPart>) =>
+    getToolResponse(part, getPartId(messageId, index), isRunOver)
+  const latest = read(calls.at(-1)!)
   const icon = isThinking ? BrainIcon : getToolContentIcon(latest.tool, latest.arguments)
   const isSummary = !isLiveProgress && calls.length > 1
+  const isSaid = isThinking || (!isSummary && latest.tool.type === 'mcp' && hasFailed(latest))
+  const undone = isSaid ? undefined : findUndone(isSummary ? calls.map(read) : [latest])
   return (
     <Disclosure
       id={`tool-group:${calls[0]!.part.toolCallId || getPartId(messageId, calls[0]!.index)}`}
@@ -54,13 +59,19 @@ export function ToolBlockGroup({
               ? t('message.tools.thinkingHeader')
               : isSummary
                 ? t('message.tools.groupHeader', { count: calls.length })
-                : getToolGroupSemanticTitle(latest, latest.status, t)}
+                : getToolGroupSemanticTitle(latest, t)}
           </span>
           {isLiveProgress && <DotsLoader size={3} speed={0.8} />}
         </span>
       }
+      // Nobody should have to open it to learn that something was not done.
+      aside={undone && <ToolStatusIndicator status={undone} />}
     >
       {children}
     </Disclosure>
   )
 }
+
+/** What became of calls that did not do what they were to do; the worst of it. */
+const findUndone = (calls: readonly ToolResponse[]): ToolStatus | undefined =>
+  calls.some(hasFailed) ? 'error' : calls.find(({ status }) => isGivenUp(status))?.status

@@ -32,9 +32,16 @@ export function readToolMetadata(value: unknown): ToolMetadata | undefined {
 export function extractOutputMetadata(output: unknown): { response: unknown; metadata?: ToolMetadata } {
   if (!isRecord(output)) return { response: output }
   const metadata = readToolMetadata(output['metadata'])
-  if (!metadata?.type) return { response: output }
+  if (!metadata?.type) return { response: markFailure(output) }
   const isWhole = !('content' in output) || (metadata.type === 'mcp' && isMcpContent(output['content']))
-  return { response: isWhole ? output : output['content'], metadata }
+  return { response: isWhole ? output : markFailure(output['content']), metadata }
+}
+
+/** A search that could not be made is an answer to the model: `{ error }`, and nothing else. To people it has failed. */
+function markFailure(output: unknown): unknown {
+  const isFailure =
+    isRecord(output) && Object.keys(output).length === 1 && typeof output['error'] === 'string'
+  return isFailure ? toErrorResult(output['error'] as string) : output
 }
 
 // ---- results of MCP servers -------------------------------------------------------------------------------

@@ -12,6 +12,7 @@ import {
 
 import {
   extractOutputMetadata,
+  isErrorResult,
   readToolMetadata,
   toErrorResult,
   type ToolMetadata,
@@ -75,6 +76,12 @@ const getStatus = ({ state, errorText }: ToolPart): ToolStatus =>
 /** Nobody knows yet how it ends. */
 export const isActiveStatus = (status: ToolStatus | undefined): boolean =>
   status === 'streaming' || status === 'invoking' || status === 'waiting' || status === 'pending'
+
+export const hasFailed = ({ status, response }: Pick<ToolResponse, 'status' | 'response'>): boolean =>
+  status === 'error' || isErrorResult(response)
+
+/** Refused or stopped: what was to be done has not been done. */
+export const isGivenUp = (status: ToolStatus): boolean => status === 'cancelled' || status === 'stopped'
 
 /** Undefined for parts that are no calls. The fallback names a call that its model has given no id. */
 export function buildToolResponseFromPart(part: MessagePart, fallbackId?: string): ToolResponse | undefined {

@@ -2,9 +2,8 @@ import { isRecord } from '@shared/utils/isRecord'
 import type { TFunction } from 'i18next'
 
 import { getFilePreviewFileName } from '../../../file-preview/paths'
-import { isErrorResult } from '../outputMetadata'
 import { getOwnToolName } from '../toolNames'
-import { isActiveStatus, type ToolResponse, type ToolStatus } from '../toolResponse'
+import { hasFailed, isActiveStatus, isGivenUp, type ToolResponse } from '../toolResponse'
 import { readCommand } from './commands'
 import { getMcpToolGroupPresentation, type McpPresentation } from './mcpActivity'
 import { getReadableSearchTarget } from './targets'
@@ -101,15 +100,11 @@ const getMcpToolGroupActivity = (
     : { label: t(`message.tools.activity.${isActive ? 'using' : 'used'}Extension`) }
 
 /** One call in one sentence, for the line that stands for several. */
-export function getToolGroupSemanticTitle(
-  { tool, arguments: args, response }: ToolResponse,
-  status: ToolStatus,
-  t: TFunction,
-): string {
-  const isActive = isActiveStatus(status)
+export function getToolGroupSemanticTitle(toolResponse: ToolResponse, t: TFunction): string {
+  const { tool, arguments: args, status } = toolResponse
+  const isActive = isActiveStatus(status) || isGivenUp(status)
   const mcp = getMcpToolGroupPresentation(tool, args)
-  if (mcp && (status === 'error' || isErrorResult(response)))
-    return t('message.tools.activity.extensionFailed')
+  if (mcp && hasFailed(toolResponse)) return t('message.tools.activity.extensionFailed')
   const activity =
     getReadableToolActivity(tool.name, args, isActive, t) ??
     (mcp && getMcpToolGroupActivity(mcp, isActive, t))

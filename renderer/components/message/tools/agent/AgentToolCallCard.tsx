@@ -1,14 +1,13 @@
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 import { isRecord } from '@shared/utils/isRecord'
 
-import { isErrorResult } from '../outputMetadata'
 import { PlainOutput } from '../pieces/PlainOutput'
 import { ToolDisclosure } from '../pieces/ToolDisclosure'
 import { ToolStatusIndicator } from '../pieces/ToolStatusIndicator'
 import { ToolStreamingContext } from '../pieces/streaming'
 import { isValidAgentToolsType } from '../toolNames'
 import { toText } from '../toolOutputs'
-import { isActiveStatus, type ToolStatus } from '../toolResponse'
+import { hasFailed, isActiveStatus, isGivenUp, type ToolStatus } from '../toolResponse'
 import { renderTool } from './renderTool'
 import { renderUnknownTool } from './UnknownTool'
 
@@ -27,7 +26,7 @@ const isSubagentTool = (toolName: string) => toolName === 'Agent' || toolName ==
 export function AgentToolCallCard({ toolCallId, toolName, input, output, status }: AgentToolCallCardProps) {
   const openAgentToolFlow = useOptionalMessageListActions()?.openAgentToolFlow
   const isStreaming = isActiveStatus(status)
-  const hasError = status === 'error' || isErrorResult(output)
+  const hasError = hasFailed({ status, response: output })
   const call = { input: input ?? {}, output: isStreaming ? undefined : output, hasError }
   const item = isValidAgentToolsType(toolName)
     ? renderTool(toolName, call)
@@ -38,10 +37,8 @@ export function AgentToolCallCard({ toolCallId, toolName, input, output, status 
     <ToolDisclosure
       id={`agent-tool:${toolCallId}`}
       label={
-        // What was refused or stopped has not been done, and reads as it did before.
-        <ToolStreamingContext value={isStreaming || status === 'cancelled' || status === 'stopped'}>
-          {item.label}
-        </ToolStreamingContext>
+        // What was given up reads as it did before.
+        <ToolStreamingContext value={isStreaming || isGivenUp(status)}>{item.label}</ToolStreamingContext>
       }
       trailing={
         (status !== 'done' || hasError) && (

@@ -1,7 +1,6 @@
 import { useTranslation } from 'react-i18next'
 
 import { CodeViewer } from '../../code/CodeViewer'
-import { isErrorResult } from '../outputMetadata'
 import { Section, Sections } from '../pieces/Section'
 import { toArgs, ToolArgsTable } from '../pieces/ToolArgsTable'
 import { ToolDisclosure } from '../pieces/ToolDisclosure'
@@ -9,7 +8,7 @@ import { McpToolHeader, ToolHeader } from '../pieces/ToolHeader'
 import { ToolStatusIndicator } from '../pieces/ToolStatusIndicator'
 import { Truncated } from '../pieces/Truncated'
 import { toText } from '../toolOutputs'
-import { isActiveStatus, type McpToolDescriptor, type ToolResponse } from '../toolResponse'
+import { hasFailed, isActiveStatus, type McpToolDescriptor, type ToolResponse } from '../toolResponse'
 import { extractPreviewContent } from '../preview'
 import { useCallProgress } from '../useCallProgress'
 import { ToolApprovalButtons } from './ToolApprovalButtons'
@@ -17,7 +16,7 @@ import { ToolApprovalButtons } from './ToolApprovalButtons'
 /** A call of a tool that somebody else has made: what it was given, and what it answered. */
 export function MessageMcpTool({ toolResponse }: { toolResponse: ToolResponse }) {
   const { tool, status, response, toolCallId, arguments: args } = toolResponse
-  const hasError = status === 'error' || isErrorResult(response)
+  const hasError = hasFailed(toolResponse)
   const progress = useCallProgress(toolCallId)
   return (
     <ToolDisclosure

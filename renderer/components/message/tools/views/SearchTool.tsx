@@ -4,13 +4,11 @@ import { useTranslation } from 'react-i18next'
 
 import { Spinner } from '@renderer/components/kit'
 
-import { isErrorResult } from '../outputMetadata'
 import { ToolDisclosure } from '../pieces/ToolDisclosure'
 import { ToolHeaderLine } from '../pieces/ToolHeader'
 import { ToolStatusIndicator } from '../pieces/ToolStatusIndicator'
 import { toText } from '../toolOutputs'
-import { isActiveStatus, type ToolResponse } from '../toolResponse'
-import { getText } from '../agent/fields'
+import { hasFailed, isActiveStatus, type ToolResponse } from '../toolResponse'
 
 interface SearchToolProps {
   toolResponse: ToolResponse
@@ -35,9 +33,8 @@ export function SearchTool({ toolResponse, icon: Icon, label, query, found, chil
       </div>
     )
   }
-  // A search that could not be made is an answer to the model, not a failed call.
-  const errorText = isErrorResult(response) ? toText(response) : getText(response, 'error')
-  const isDone = status === 'done' && errorText === undefined
+  const hasError = hasFailed(toolResponse)
+  const isDone = status === 'done' && !hasError
   return (
     <ToolDisclosure
       id={`tool:${toolCallId}`}
@@ -49,10 +46,10 @@ export function SearchTool({ toolResponse, icon: Icon, label, query, found, chil
           stats={isDone && found}
         />
       }
-      trailing={!isDone && <ToolStatusIndicator status={errorText === undefined ? status : 'error'} />}
+      trailing={!isDone && <ToolStatusIndicator status={status} hasError={hasError} />}
     >
-      {errorText ? (
-        <p className="text-xs wrap-anywhere text-muted-foreground select-text">{errorText}</p>
+      {hasError ? (
+        <p className="text-xs wrap-anywhere text-muted-foreground select-text">{toText(response)}</p>
       ) : isDone ? (
         children
       ) : undefined}
