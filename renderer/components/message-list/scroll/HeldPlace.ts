@@ -8,8 +8,7 @@ export class HeldPlace {
   private constructor(
     private readonly scroller: HTMLElement,
     private readonly elements: readonly { element: Element; top: number }[],
-    /** By the row at the edge of the view. */
-    readonly place: ReadingPlace | undefined,
+    private readonly row: Element,
   ) {}
 
   /** What stands at the upper edge of the view. */
@@ -36,8 +35,29 @@ export class HeldPlace {
     for (; row !== content && row.parentElement && row.parentElement !== content; row = row.parentElement)
       add(row.nextElementSibling)
     add(row.nextElementSibling)
-    const key = keyOf(row)
-    return new HeldPlace(scroller, elements, key === undefined ? undefined : { key, offset: -topOf(row) })
+    return new HeldPlace(scroller, elements, row)
+  }
+
+  /** For the next time that the list is shown. */
+  get place(): ReadingPlace | undefined {
+    const key = keyOf(this.row)
+    const { element, top } = this.elements[0]!
+    if (key === undefined || !this.row.contains(element)) return undefined
+    const path: number[] = []
+    for (let inner = element; inner !== this.row; inner = inner.parentElement!)
+      path.unshift([...inner.parentElement!.children].indexOf(inner))
+    return { key, path, top }
+  }
+
+  /** The element of a place, or as much of the way to it as there is. */
+  static find(row: Element, { path }: ReadingPlace): Element {
+    let element = row
+    for (const index of path) {
+      const next = element.children[index]
+      if (!next) break
+      element = next
+    }
+    return element
   }
 
   /** By how much it has moved on the screen. */

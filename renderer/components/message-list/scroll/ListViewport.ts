@@ -7,6 +7,7 @@ import { onGrown } from '@renderer/services/drawInterval'
 import { type DrawnRows, findRowsBetween, type Rows } from './drawnRows'
 import { directionOfKey, isKeyboardScrollIntent } from './keyboard'
 import { HeldPlace } from './HeldPlace'
+import { layOut } from './layOut'
 import { SmoothScroll } from './SmoothScroll'
 
 /** So much is there beyond both edges of the view whatever it costs … */
@@ -26,10 +27,17 @@ const USER_SCROLL_INPUT_WINDOW_MS = 400
 type Mode = 'following' | 'reading'
 type Direction = -1 | 0 | 1
 
-/** Where the reader is: at a row, so many pixels of which lie above the edge. */
+/**
+ * Where the reader is: at what stands at the edge of the view. In pixels from the top of its row it would be elsewhere the
+ * next time, as the height of what is out of sight is only guessed.
+ */
 export interface ReadingPlace {
+  /** Of the row. */
   key: string
-  offset: number
+  /** The way from the row to the element: which child, and which of its children … */
+  path: readonly number[]
+  /** Of the element, below the edge. */
+  top: number
 }
 
 interface ListViewportOptions {
@@ -187,6 +195,7 @@ export class ListViewport {
     const { scroller } = this
     if (!scroller) return
     this.setMode('reading')
+    if (element instanceof Element || element instanceof Range) layOut(element)
     const findTarget = () => {
       const row = element.getBoundingClientRect()
       const view = scroller.getBoundingClientRect()
@@ -307,7 +316,8 @@ export class ListViewport {
     const { scroller, rows } = this
     if (!scroller || rows.keys.length === 0) return
     const view = scroller.getBoundingClientRect()
-    const drawn = this.findDrawnRows()
+    // A row that has grown since the last time would otherwise seem to end far above the view.
+    const drawn = this.measure()
     if (drawn.length === 0) return
     const middle = (view.top + view.bottom) / 2
     const distanceOf = ({ top, bottom }: DOMRect) => Math.max(top - middle, middle - bottom, 0)
@@ -334,7 +344,6 @@ export class ListViewport {
     if (above <= KEPT_BEYOND) from = Math.min(from, drawn[first]!.index)
     if (below <= KEPT_BEYOND) to = Math.max(to, drawn[last]!.index)
     if (from === drawn[first]!.index && to === drawn[last]!.index && !isForced) return
-    this.measure()
     this.drawRange(from, to, { isUrgent })
   }
 
@@ -360,8 +369,10 @@ export class ListViewport {
     this.options.draw({ near, isOpenEnded, kept: this.findKeptKeys(), areWhole }, isUrgent)
   }
 
-  private measure(): void {
-    for (const { key, box } of this.findDrawnRows()) this.heights.set(key, box.height)
+  private measure() {
+    const drawn = this.findDrawnRows()
+    for (const { key, box } of drawn) this.heights.set(key, box.height)
+    return drawn
   }
 
   private findDrawnRows() {
@@ -404,10 +415,13 @@ export class ListViewport {
 
   // ---- small steps ------------------------------------------------------------------------------------
 
-  private returnTo({ key, offset }: ReadingPlace): boolean {
-    const row = this.findRow(key)
+  private returnTo(place: ReadingPlace): boolean {
+    const row = this.findRow(place.key)
     if (!row) return false
-    this.scrollTo(this.scroller!.scrollTop + row.getBoundingClientRect().top - this.viewTop + offset)
+    const element = HeldPlace.find(row, place)
+    layOut(element)
+    const { top } = element.getBoundingClientRect()
+    this.scrollTo(this.scroller!.scrollTop + top - this.viewTop - place.top)
     this.hold()
     return true
   }

@@ -242,6 +242,35 @@ it('brings readers back to the place where they left, and shows far rows where t
   expect(viewport.scrollToKey('gone')).toBe(false)
 })
 
+/** Of which the browser lays out what is near the view, and guesses the rest. */
+const Long = ({ name }: { name: string }) =>
+  [0, 1, 2, 3].map((stretch) => (
+    <div key={stretch} style={{ contentVisibility: 'auto', containIntrinsicBlockSize: 'auto 300px' }}>
+      {Array.from({ length: 20 }, (_, at) => (
+        <p key={at} style={{ margin: 0, height: 100 }}>{`${name}, ${stretch * 20 + at}`}</p>
+      ))}
+    </div>
+  ))
+
+it('finds a line of a long row, and brings readers back to it', async () => {
+  places.clear()
+  const draw = () => render(<List count={5}>{(number) => <Long name={`${number}`} />}</List>)
+  const line = () => page.getByText('2, 50', { exact: true }).element()
+  const screen = await draw()
+  viewport.drawKey('2')
+  viewport.scrollToElement(line(), 'start', false)
+  await frame()
+  expect(topOf(line())).toBeCloseTo(0, 0)
+  list().scrollTop += 30
+  await frame()
+  const before = topOf(line())
+  await screen.unmount()
+
+  await draw()
+  for (let count = 0; count < 3; count++) await frame()
+  expect(topOf(line())).toBeCloseTo(before, 0)
+})
+
 it('keeps what has the focus, and copies all that was selected', async () => {
   places.clear()
   await render(

@@ -1,5 +1,6 @@
 import { findRangesInScope, type SearchOptions } from '@renderer/components/message/find'
 
+import { layOut } from '../scroll/layOut'
 import type { SearchMatch } from './messageSearch'
 
 const MATCHES_HIGHLIGHT = 'message-list-matches'
@@ -57,6 +58,7 @@ class UndrawnLine {
 
   /** Folded code scrolls by itself. */
   scrollViewer(): void {
+    layOut(this.viewer)
     this.viewer.scrollTop = this.line * Number.parseFloat(this.viewer.style.lineHeight)
   }
 }
