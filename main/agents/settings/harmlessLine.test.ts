@@ -14,6 +14,7 @@ cat package.json README.md
 cat package.json | grep -A 20 '"scripts"'
 jq -r '.dependencies | keys[]' package.json
 jq '.env' package.json
+jq .name package.json src/*
 head -c 200 docs/notes.txt && tail -n +2 docs/notes.txt
 sed -n '1,80p' src/index.ts
 cat README.md | sed 's|a/b|c|g' | head
@@ -104,7 +105,10 @@ cat lost/secret
 cat /proc/self/cwd/../out/secret
 cat catà/secret
 git config -e
+jq -n e*
+printf %s*
 ps auxe
+ps -auxe
 PATH=. ls
 ls & cat link
 ls > names

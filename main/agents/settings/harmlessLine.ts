@@ -24,6 +24,9 @@ interface Doubt {
 }
 const UNKNOWN: Doubt = {}
 
+/** Each is looked at for every word. */
+const MOST_PLACES = 20
+
 /**
  * Nothing when a line only looks at what may be read, or edits what may be edited. It passes only where all of it is known:
  * a list of what is dangerous would never be complete.
@@ -52,6 +55,7 @@ export async function findDoubt(line: string, { folder, ...reach }: Reach): Prom
     }
     // A later one may not have run.
     places = [...new Set(index === 0 && step.next === '&&' ? moved : [...places, ...moved])]
+    if (places.length > MOST_PLACES) return UNKNOWN
   }
   return undefined
 }
@@ -67,11 +71,18 @@ function judgeStep(command: PlainCommand): Step {
   // "timeout 5 ls" is "ls".
   const [program = '', ...words] =
     command.program === 'timeout' && /^\d+[smh]?$/.test(limit) ? started : [command.program, ...command.words]
-  const kind = judgeProgram(program, words.map(toText))
+  const kind = obeysNames(program, words) ? undefined : judgeProgram(program, words.map(toText))
   const named = kind === 'edits' ? words.filter((word) => !word.startsWith('-')) : []
   // Into a folder it copies by the old name, where a link may stand.
   const copied = program === 'cp' ? named.map((name) => `${named.at(-1)}/${path.posix.basename(name)}`) : []
   return { ...command, program, words, kind, edited: [...named, ...copied, ...command.outputs] }
+}
+
+/** Whether a pattern stands where a program is told what to do: somebody may have named a file after that. */
+function obeysNames(program: string, words: readonly string[]): boolean {
+  const [first = ''] = words.filter((word) => !word.startsWith('-'))
+  if (program === 'jq') return words.some(mayBePattern) && (mayBePattern(first) || words.includes('--arg'))
+  return /^(?:printf|uniq)$/.test(program) && words.some(mayBePattern)
 }
 
 /** What a line has just made can be the settings of a repository, by which git runs programs. */

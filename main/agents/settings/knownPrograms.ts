@@ -89,8 +89,8 @@ const CHECKS: Readonly<Record<string, (words: readonly string[]) => boolean>> = 
   printf: (words) =>
     /^(?:[^%]|%%|%-?\d*(?:\.\d+)?[sb])*$/.test(words.find((word) => word !== '--') ?? '') &&
     words[0] !== '-v',
-  // "e" without a dash shows the surroundings of other programs.
-  ps: (words) => words.every((word) => word.startsWith('-') || /^[afluxw]+$/.test(word)),
+  // Among the options of one family, "e" shows the surroundings of other programs, and it may take one for the other.
+  ps: (words) => /^(?:-[efl]+|(?:-?[afluxw]+ ?)*)$/.test(words.join(' ')),
   python: isAboutItself,
   python3: isAboutItself,
   // On a Mac, "-i" takes the script for the name of a copy, and the file for the script.
