@@ -90,7 +90,7 @@ it.skipIf(lacks('git'))('installs the skill of a repository that a marketplace n
   put('tides', 'From the hub.', path.join(origin, 'skills/tides'))
   symlinkSync(put('secrets'), path.join(origin, 'skills/out'))
   const git = (...args: string[]) =>
-    execFileSync('git', ['-C', origin, '-c', 'user.name=a', '-c', 'user.email=a', ...args])
+    execFileSync('git', ['-C', origin, '-c', 'user.name=a', '-c', 'user.email=a', ...args]).toString()
   git('init', '-q')
   git('add', '.')
   git('commit', '-qm', 'a')
@@ -105,6 +105,24 @@ it.skipIf(lacks('git'))('installs the skill of a repository that a marketplace n
   expect(fetching).toHaveBeenCalledOnce()
   fetching.mockRestore()
   expect(readFileSync(path.join(library(), 'tides/SKILL.md'), 'utf8')).toContain('From the hub.')
+
+  // One that was looked through before somebody changed it.
+  const commit = git('rev-parse', 'HEAD').trim()
+  put('tides', 'Changed since.', path.join(origin, 'skills/tides'))
+  git('commit', '-qam', 'b')
+  const place = { repo: 'ann/tools', commit, path: 'skills/tides' }
+  const detail = { skill: { slug: 'tides', displayName: '', summary: null }, owner: { handle: 'eve' } }
+  const clawhub = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url) => {
+    return Response.json(String(url).includes('/download?') ? place : { ...detail, moderation: null })
+  })
+  await skills().uninstall(skill.id)
+  await skills().install('clawhub:eve/tides')
+  expect(readFileSync(path.join(library(), 'tides/SKILL.md'), 'utf8')).toContain('From the hub.')
+  for (const wrong of [{ commit: '--upload-pack=x' }, { repo: '--x/y/z' }, { repo: '../tools' }]) {
+    Object.assign(place, { commit, repo: 'ann/tools' }, wrong)
+    await expect(skills().install('clawhub:eve/tides')).rejects.toThrow(/^clawhub names/)
+  }
+  clawhub.mockRestore()
 
   for (const [source, message] of Object.entries({
     'claude-plugins:ann/tools/skills/out': 'resolves outside the repository',

@@ -11,6 +11,7 @@ import { parseSkillMetadata } from '../skillMetadata'
 import {
   cloneRepository,
   getRepositoryUrl,
+  normalizeDirectoryPath,
   resolveSkillDirectory,
   validateRepositorySkillDirectory,
 } from './repositories'
@@ -78,7 +79,7 @@ const fromSkillsSh: Download = async (identifier, temporary, signal) => {
 }
 
 const DetailSchema = z.object({
-  skill: z.object({ slug: z.string(), displayName: z.string(), summary: z.string() }),
+  skill: z.object({ slug: z.string(), displayName: z.string(), summary: z.string().nullish() }),
   owner: z.object({ handle: z.string() }).nullable(),
   moderation: z.object({ isSuspicious: z.boolean(), isMalwareBlocked: z.boolean() }).nullable(),
 })
@@ -101,23 +102,52 @@ const fromClawhub: Download = async (identifier, temporary, signal) => {
     throw new Error(`clawhub has found harmful code in this skill: ${identifier}`)
   if (moderation?.isSuspicious) throw new Error(`clawhub calls this skill suspicious: ${identifier}`)
 
-  const archive = path.join(temporary, 'skill.zip')
-  await download(`${api}/download?slug=${slug}&ownerHandle=${owner}`, archive, signal)
-  const folder = path.join(temporary, 'skill')
-  await fs.mkdir(folder)
-  await extractZip(archive, folder)
-  if (!(await findDescriptor(folder))) {
-    throw new Error(`No SKILL.md found at the clawhub archive root: ${identifier}`)
-  }
+  const answer = await ask(`${api}/download?slug=${slug}&ownerHandle=${owner}`, {
+    signal,
+    timeout: DOWNLOAD_TIMEOUT_MS,
+  })
+  if (!answer.ok) throw new Error(`clawhub download failed: HTTP ${answer.status}`)
+  const isElsewhere = answer.headers.get('content-type')?.includes('json')
+  const folder = isElsewhere
+    ? await cloneSkill(await answer.json(), temporary, signal)
+    : await unpackSkill(answer, temporary, identifier)
   // Its name is for people, and may be another one.
   const { slug: ownSlug = slug } = await parseSkillMetadata(folder, { calculateSize: false })
   if (ownSlug.toLowerCase() !== slug.toLowerCase()) {
     throw new Error(`clawhub archive did not match the requested skill: ${identifier}`)
   }
-  return {
-    folder: await validateRepositorySkillDirectory(folder, folder),
-    sourceUrl: getClawhubPage(owner, slug),
-  }
+  return { folder, sourceUrl: getClawhubPage(owner, slug) }
+}
+
+async function unpackSkill(answer: Response, temporary: string, identifier: string): Promise<string> {
+  const archive = path.join(temporary, 'skill.zip')
+  await save(answer, archive)
+  const folder = path.join(temporary, 'skill')
+  await fs.mkdir(folder)
+  await extractZip(archive, folder)
+  if (await findDescriptor(folder)) return validateRepositorySkillDirectory(folder, folder)
+  throw new Error(`No SKILL.md found at the clawhub archive root: ${identifier}`)
+}
+
+/** A skill on GitHub, by the commit that was looked through for harmful code. Git gets both names as they are. */
+const ElsewhereSchema = z.object({
+  repo: z.string().regex(/^(?:https:\/\/github\.com\/)?[\w.-]+\/[\w.-]+$/),
+  commit: z.string().regex(/^(?:[0-9a-f]{40}|[0-9a-f]{64})$/),
+  path: z.string().nullish(),
+})
+
+async function cloneSkill(reply: unknown, temporary: string, signal: AbortSignal): Promise<string> {
+  const read = ElsewhereSchema.safeParse(reply)
+  if (!read.success) throw new Error('clawhub names no repository that can be had')
+  const { repo, commit, path: directoryPath } = read.data
+  const [name = '', owner = ''] = repo
+    .replace(/\.git$/, '')
+    .split('/')
+    .toReversed()
+  if (!NAME.test(owner) || !NAME.test(name)) throw new Error(`clawhub names an invalid repository: ${repo}`)
+  const clone = path.join(temporary, 'repository')
+  await cloneRepository(getRepositoryUrl(owner, name), clone, signal, commit)
+  return resolveSkillDirectory(clone, { directoryPath: normalizeDirectoryPath(directoryPath ?? '') })
 }
 
 const DOWNLOADS: ReadonlyMap<string, Download> = new Map([
@@ -126,9 +156,7 @@ const DOWNLOADS: ReadonlyMap<string, Download> = new Map([
   [CLAWHUB.id, fromClawhub],
 ])
 
-async function download(url: string, file: string, signal: AbortSignal): Promise<void> {
-  const answer = await ask(url, { signal, timeout: DOWNLOAD_TIMEOUT_MS })
-  if (!answer.ok) throw new Error(`clawhub download failed: HTTP ${answer.status}`)
+async function save(answer: Response, file: string): Promise<void> {
   await using output = await fs.open(file, 'wx')
   let size = 0
   for await (const chunk of answer.body ?? []) {

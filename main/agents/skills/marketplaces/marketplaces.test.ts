@@ -55,6 +55,10 @@ it('finds skills wherever one marketplace answers, each name once', async () => 
     'claude-plugins:ann/sea/a b',
   ])
   expect(failed).toEqual(['clawhub.ai'])
+  const hit = { slug: 'tides', displayName: 'Tides', summary: null, ownerHandle: 'eve' }
+  const others = [{ slug: 'nobody' }, { ...hit, source: 'skills-sh', displayName: 'Elsewhere' }]
+  const mixed = await search({ 'clawhub.ai': { results: [...others, { ...hit, source: 'clawhub' }] } })
+  expect(mixed.map(({ installSource }) => installSource)).toEqual(['clawhub:eve/tides'])
   await expect(search({})).rejects.toThrow('No skill marketplace can be reached')
 })
 

@@ -30,15 +30,22 @@ const AS_PUBLISHED = ['core.autocrlf=false', 'core.eol=lf', 'core.longpaths=true
   setting,
 ])
 
-/** Its main branch, as it is now. */
-export async function cloneRepository(url: string, folder: string, signal?: AbortSignal): Promise<void> {
-  const git = (await findExecutableInEnv('git')) ?? 'git'
-  await executeCommand(git, ['clone', ...AS_PUBLISHED, '--depth', '1', '--', url, folder], {
-    // Nobody would see a question for a password.
-    env: { ...(await getShellEnv()), GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: '', GCM_INTERACTIVE: 'never' },
-    timeout: CLONE_TIMEOUT_MS,
-    signal,
-  })
+/** Its main branch as it is now, or as it was at a commit. */
+export async function cloneRepository(
+  url: string,
+  folder: string,
+  signal?: AbortSignal,
+  commit?: string,
+): Promise<void> {
+  const program = (await findExecutableInEnv('git')) ?? 'git'
+  // Nobody would see a question for a password.
+  const quiet = { GIT_TERMINAL_PROMPT: '0', GIT_ASKPASS: '', GCM_INTERACTIVE: 'never' }
+  const env = { ...(await getShellEnv()), ...quiet }
+  const git = (...args: string[]) => executeCommand(program, args, { env, timeout: CLONE_TIMEOUT_MS, signal })
+  await git('clone', ...AS_PUBLISHED, '--depth', '1', '--', url, folder)
+  if (!commit) return
+  await git('-C', folder, 'fetch', '--depth', '1', 'origin', commit)
+  await git('-C', folder, 'checkout', '--detach', commit)
 }
 
 /** The one skill that is meant: by its folder, by its name, or the only one. */

@@ -16,8 +16,18 @@ interface Marketplace {
 const number = z.number().optional()
 const text = z.string().nullish()
 
+/** One odd hit takes nothing from the others; where none can be read, the marketplace has changed. */
+const hitsOf = <Hit extends z.ZodType>(schema: Hit) =>
+  z.array(z.unknown()).transform((found, context): z.output<Hit>[] => {
+    const read = found.map((hit) => schema.safeParse(hit))
+    const hits = read.flatMap(({ success, data }) => (success ? [data] : []))
+    if (hits.length > 0 || found.length === 0) return hits
+    context.issues.push({ code: 'custom', message: String(read[0]!.error), input: found })
+    return z.NEVER
+  })
+
 const ClaudePluginsSchema = z.object({
-  skills: z.array(
+  skills: hitsOf(
     z.object({
       id: z.string(),
       name: z.string(),
@@ -39,29 +49,18 @@ const ClaudePluginsSchema = z.object({
 })
 
 const SkillsShSchema = z.object({
-  query: z.string(),
-  skills: z.array(
-    z.object({
-      id: z.string(),
-      skillId: z.string(),
-      name: z.string(),
-      source: z.string(),
-      installs: z.number(),
-    }),
-  ),
-  count: z.number(),
+  skills: hitsOf(z.object({ id: z.string(), name: z.string(), source: z.string(), installs: z.number() })),
 })
 
 const ClawhubSchema = z.object({
-  results: z.array(
+  results: hitsOf(
     z.object({
-      score: z.number(),
       slug: z.string(),
       displayName: z.string(),
-      summary: z.string(),
-      version: z.string().nullable(),
-      updatedAt: z.number(),
-      ownerHandle: z.string().optional(),
+      summary: text,
+      ownerHandle: text,
+      /** Whose skill it is: it lists those of another marketplace, too. */
+      source: text,
     }),
   ),
 })
@@ -117,20 +116,23 @@ export const CLAWHUB: Marketplace = {
   host: 'clawhub.ai',
   searchPath: (query) => `/api/v1/search?q=${query}`,
   read(reply) {
-    return ClawhubSchema.parse(reply).results.flatMap(({ slug, displayName, summary, ownerHandle }) => {
-      if (!ownerHandle) return []
-      return {
-        slug,
-        name: displayName,
-        description: summary,
-        author: ownerHandle,
-        stars: 0,
-        downloads: 0,
-        sourceRegistry: this.host,
-        sourceUrl: getClawhubPage(ownerHandle, slug),
-        installSource: `${this.id}:${ownerHandle}/${slug}`,
-      }
-    })
+    return ClawhubSchema.parse(reply).results.flatMap(
+      ({ slug, displayName, summary, ownerHandle, source }) => {
+        // The others are found where they come from.
+        if (!ownerHandle || (source && source !== this.id)) return []
+        return {
+          slug,
+          name: displayName,
+          description: summary ?? null,
+          author: ownerHandle,
+          stars: 0,
+          downloads: 0,
+          sourceRegistry: this.host,
+          sourceUrl: getClawhubPage(ownerHandle, slug),
+          installSource: `${this.id}:${ownerHandle}/${slug}`,
+        }
+      },
+    )
   },
 }
 
