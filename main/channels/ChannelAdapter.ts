@@ -174,6 +174,9 @@ export abstract class ChannelAdapter<Type extends ChannelType = ChannelType> {
    */
   protected abstract hold(signal: AbortSignal, connected: () => void): Promise<void>
 
+  /** The person has typed the number that the platform wants of them beside the code. */
+  answerSignIn?(number: string): void
+
   private setStatus(connected: boolean, error?: string): void {
     this.isConnected = connected
     this.emit('statusChange', { channelId: this.channelId, connected, ...(error && { error }) })

@@ -182,7 +182,8 @@ export class ChannelManager extends BaseService {
     }
     this.setStatus({ channelId, connected: false })
     // Nobody waits any more for the code to be scanned.
-    if (this.getSignIn(channelId)?.status === 'pending') this.setSignIn({ channelId, status: 'disconnected' })
+    if (['pending', 'number'].includes(this.getSignIn(channelId)?.status ?? ''))
+      this.setSignIn({ channelId, status: 'disconnected' })
   }
 
   private async disconnectAgent(agentId: string): Promise<void> {
@@ -362,4 +363,6 @@ export const chatChannelHandlers: HandlersOf<typeof chatChannelRoutes> = {
   'channel.get_logs': (channelId) => channels().getChannelLogs(channelId),
   'channel.get_statuses': () => channels().getAllStatuses(),
   'channel.get_sign_in': (channelId) => channels().getSignIn(channelId),
+  'channel.answer_sign_in': async ({ channelId, number }) =>
+    channels().getAdapter(channelId)?.answerSignIn?.(number),
 }

@@ -1,7 +1,7 @@
 import { z } from 'zod'
 
 import type { SignInChannelType } from '../data/channel'
-import { defineRoute } from './define'
+import { defineRoute, nothing } from './define'
 
 /** One line of what the bot of a channel does. */
 export interface ChannelLogEntry {
@@ -24,7 +24,10 @@ export interface ChannelSignIn {
   channelId: string
   /** What the code says, while it is "pending". */
   url?: string
-  status: 'pending' | 'confirmed' | 'expired' | 'error' | 'disconnected'
+  /** "number": the person's phone shows one, and the platform wants to have it. */
+  status: 'pending' | 'number' | 'confirmed' | 'expired' | 'error' | 'disconnected'
+  /** The number that was typed last. */
+  isWrong?: boolean
 }
 
 export const chatChannelRoutes = {
@@ -34,6 +37,10 @@ export const chatChannelRoutes = {
   'channel.get_statuses': defineRoute({ input: z.void(), output: z.custom<ChannelStatus[]>() }),
   /** The code that somebody has to scan now; null when none is needed. */
   'channel.get_sign_in': defineRoute({ input: z.string(), output: z.custom<ChannelSignIn | null>() }),
+  'channel.answer_sign_in': defineRoute({
+    input: z.strictObject({ channelId: z.string(), number: z.string().min(1) }),
+    output: nothing,
+  }),
 }
 
 export type ChatChannelEvents = {

@@ -39,7 +39,11 @@ export async function startWeChat() {
     polls: 0,
     mostPolls: 0,
     /** What somebody who has the code does. */
-    scan: (status: 'scaned' | 'confirmed' | 'expired') => void (wechat.status = status),
+    scan: (status: string) => void (wechat.status = status),
+    /** The hosts that were asked whether somebody has scanned the code. */
+    signInHosts: new Set<string>(),
+    /** What a phone shows that wants to be sure. */
+    number: '42',
     write(from_user_id: string, item_list: object[], more: object = {}) {
       count += 1
       wechat.push({
@@ -79,6 +83,8 @@ export async function startWeChat() {
 
   const server = await startPlatformServer(async ({ path, headers, raw, body }, response) => {
     const { pathname, searchParams } = new URL(path, 'http://wechat')
+    if (pathname.startsWith('/ilink/') && headers['ilink-app-id'] !== 'bot')
+      return { status: 400, body: { errmsg: 'unknown app' } }
     if (pathname === PLACES.qrCode) {
       wechat.codes += 1
       wechat.status = 'wait'
@@ -87,8 +93,16 @@ export async function startWeChat() {
       }
     }
     if (pathname === PLACES.qrStatus) {
-      if (headers['ilink-app-clientversion'] !== '1')
+      if (headers['ilink-app-clientversion'] !== '65536')
         return { status: 400, body: { errmsg: 'client too old' } }
+      wechat.signInHosts.add(headers.host!)
+      if (wechat.status === 'need_verifycode' && searchParams.get('verify_code') === wechat.number)
+        wechat.status = 'confirmed'
+      if (wechat.status === 'scaned_but_redirect') {
+        wechat.status = 'scaned'
+        const redirect_host = `http://${headers.host}`.replace('127.0.0.1', 'localhost')
+        return { body: { status: 'scaned_but_redirect', redirect_host } }
+      }
       if (wechat.status !== 'confirmed') return { body: { status: wechat.status } }
       const bot_token = `token-${(wechat.session += 1)}`
       const baseurl = `http://${headers.host}`
@@ -147,7 +161,9 @@ export async function startWeChat() {
 
   /** What people get to see, by its digest. */
   const readImage = ({ encrypt_query_param, aes_key }: { encrypt_query_param: string; aes_key: string }) => {
-    const decipher = createDecipheriv('aes-128-ecb', Buffer.from(aes_key, 'base64'), null)
+    const digits = Buffer.from(aes_key, 'base64').toString()
+    if (!/^[\da-f]{32}$/.test(digits)) return 'a picture that no phone can open'
+    const decipher = createDecipheriv('aes-128-ecb', Buffer.from(digits, 'hex'), null)
     const bytes = Buffer.concat([decipher.update(storage.get(encrypt_query_param)!), decipher.final()])
     return createHash('md5').update(bytes).digest('hex')
   }

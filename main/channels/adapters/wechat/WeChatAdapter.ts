@@ -1,7 +1,7 @@
 import { delay } from '@shared/utils/delay'
 
 import { raceWithAbort } from '@shared/utils/raceWithAbort'
-import { ChannelAdapter, channelFolder, type FileAttachment } from '../../ChannelAdapter'
+import { ChannelAdapter, type ChannelEvents, channelFolder, type FileAttachment } from '../../ChannelAdapter'
 import { downloadMedia } from '../../content/downloads'
 import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
 import { splitMessage } from '../../replies/splitMessage'
@@ -19,11 +19,18 @@ export class WeChatAdapter extends ChannelAdapter<'wechat'> {
   protected override readonly allowListKind = 'people'
   private readonly account = new WeixinAccount(channelFolder(this.channelId), this.log)
   private api = new WeixinApi()
+  private number: string | undefined
 
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
     await this.account.open()
     if (!this.account.login) {
-      const login = await signInByCode(signal, { show: (event) => this.emit('qr', event), log: this.log })
+      const takeNumber = () => {
+        const { number } = this
+        this.number = undefined
+        return number
+      }
+      const show = (event: ChannelEvents['qr']) => this.emit('qr', event)
+      const login = await signInByCode(signal, { show, log: this.log, takeNumber })
       await this.account.signIn(login)
     }
     this.api = new WeixinApi(this.account.login)
@@ -53,6 +60,8 @@ export class WeChatAdapter extends ChannelAdapter<'wechat'> {
       clearTimeout(timer)
     }
   }
+
+  override answerSignIn = (number: string): void => void (this.number = number)
 
   private read(given: unknown): void {
     const { data, error } = MessageSchema.safeParse(given)

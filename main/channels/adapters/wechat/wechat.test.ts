@@ -90,6 +90,27 @@ it('reads and writes what only the storage of the platform holds', async () => {
   expect(readFileSync(path.join(kept, 'channel-files', tides!), 'utf8')).toBe('Low tide at six')
 })
 
+it('signs in people of other regions, and those who have to type a number', async () => {
+  const { wechat, manager, channel, isConnected } = await testWeChat(['ada'])
+  wechat.session += 1
+  wechat.wake()
+  const signIn = () => manager.getSignIn(channel.id)
+  const until = (state: object) => vi.waitFor(() => expect(signIn()).toMatchObject(state))
+  await until({ status: 'pending' })
+  for (const status of ['scaned_but_redirect', 'something new', 'need_verifycode']) {
+    wechat.scan(status)
+    await vi.waitFor(() => expect(JSON.stringify(manager.getChannelLogs(channel.id))).toContain(status))
+  }
+  await until({ status: 'number', isWrong: false })
+  const answer = (number: string) => manager.getAdapter(channel.id)!.answerSignIn!(number)
+  answer('24')
+  await until({ status: 'number', isWrong: true })
+  answer(wechat.number)
+  await isConnected()
+  expect([...wechat.signInHosts].map((host) => host.split(':')[0])).toEqual(['127.0.0.1', 'localhost'])
+  expect(wechat.codes).toBe(2)
+})
+
 it('asks for another code when the platform has ended the session, but not for ever', async () => {
   const { wechat, manager, channel, isConnected } = await testWeChat(['ada'])
   const folder = channelFolder(channel.id)

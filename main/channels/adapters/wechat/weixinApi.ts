@@ -50,21 +50,20 @@ export class WeixinApi {
   /** Names this program: a number, written out. */
   private readonly uin = Buffer.from(String(randomBytes(4).readUInt32BE())).toString('base64')
 
-  constructor(private readonly login?: WeixinLogin) {}
-
-  get baseUrl(): string {
-    return this.login?.baseUrl ?? hostOf('WECHAT_API_URL')
-  }
+  constructor(
+    private readonly login?: WeixinLogin,
+    readonly baseUrl = login?.baseUrl ?? hostOf('WECHAT_API_URL'),
+  ) {}
 
   private async ask<Schema extends z.ZodType>(
     schema: Schema,
-    { path, body, headers }: WeixinCall,
+    { path, body }: WeixinCall,
     { timeoutMs = TIMEOUT_MS, ...options }: Options = {},
   ): Promise<z.infer<Schema>> {
     const [label = ''] = path.split('?')
     const answer = await platformFetch(this.baseUrl + path, {
       method: body ? 'POST' : 'GET',
-      headers: { ...buildHeaders(this.login?.token, this.uin), ...headers },
+      headers: buildHeaders(this.login?.token, this.uin),
       ...(body && { body: JSON.stringify({ ...body, base_info: BASE_INFO }) }),
       timeoutMs,
       ...options,
@@ -78,8 +77,8 @@ export class WeixinApi {
   }
 
   fetchQrCode = (options: Options) => this.ask(QrCodeSchema, calls.fetchQrCode(), options)
-  pollQrStatus = (qrcode: string, options: Options) =>
-    this.ask(QrStatusSchema, calls.pollQrStatus(qrcode), options)
+  pollQrStatus = (qrcode: string, number: string | undefined, options: Options) =>
+    this.ask(QrStatusSchema, calls.pollQrStatus(qrcode, number), options)
 
   getUpdates = (get_updates_buf: string, signal: AbortSignal) =>
     this.ask(UpdatesSchema, { path: '/ilink/bot/getupdates', body: { get_updates_buf } }, { signal })
@@ -137,7 +136,9 @@ export class WeixinApi {
     if (!ok || !encrypt_query_param) {
       throw new Error(`Failed to upload image to WeChat CDN (HTTP ${status})`)
     }
-    const media = { encrypt_query_param, aes_key: key.toString('base64'), encrypt_type: 1 }
+    // Its digits, as letters: phones don't read the bytes themselves.
+    const aes_key = Buffer.from(key.toString('hex')).toString('base64')
+    const media = { encrypt_query_param, aes_key, encrypt_type: 1 }
     return { type: MessageItemType.IMAGE, image_item: { media, mid_size: sealed.length } }
   }
 }

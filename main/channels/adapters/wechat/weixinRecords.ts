@@ -37,11 +37,13 @@ export const UpdatesSchema = z.looseObject({
 export const QrCodeSchema = z.looseObject({ qrcode: z.string(), qrcode_img_content: z.string() })
 
 export const QrStatusSchema = z.looseObject({
-  status: z.enum(['wait', 'scaned', 'confirmed', 'expired']),
+  /** New ones come up now and then. */
+  status: z.string(),
   bot_token: text,
   ilink_bot_id: text,
   ilink_user_id: text,
   baseurl: text,
+  redirect_host: text,
 })
 
 export const ConfigSchema = z.looseObject({ typing_ticket: text })

@@ -3,8 +3,10 @@ import { useTranslation } from 'react-i18next'
 import { encode } from 'uqr'
 
 import { Button } from '@renderer/components/kit'
-import { SettingRow } from '@renderer/components/settings'
+import { SettingInput, SettingRow } from '@renderer/components/settings'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
+import { ipcApi } from '@renderer/services/ipcApi'
+import { telling } from '@renderer/services/tellFailure'
 
 import type { ChannelFormProps } from './ChannelForm'
 import { platformForms } from './platforms'
@@ -21,7 +23,18 @@ export function ChannelSignInCode({ channelId, type, onChange }: ChannelSignInCo
     follow: `channel.${type}.qr_login`,
     take: (known, news) => (news.channelId === channelId ? news : known),
   })
-  const { status, url } = signIn ?? {}
+  const { status, url, isWrong } = signIn ?? {}
+  if (status === 'number') {
+    return (
+      <SettingInput
+        label={t('agent.channels.sign_in.number')}
+        help={t(`agent.channels.sign_in.${isWrong ? 'number_wrong' : 'number_help'}`)}
+        value=""
+        input={{ inputMode: 'numeric', autoComplete: 'one-time-code', className: 'w-32' }}
+        onStore={telling((number) => ipcApi.request('channel.answer_sign_in', { channelId, number }))}
+      />
+    )
+  }
   if (status === 'expired' || status === 'error') {
     return (
       <SettingRow label={t('agent.channels.sign_in.title')} help={t(`agent.channels.sign_in.${status}`)}>
