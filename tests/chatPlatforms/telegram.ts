@@ -11,6 +11,7 @@ interface Args {
   draft_id?: number
   file_id?: string
   offset?: number
+  message_thread_id?: number
 }
 
 interface Sent {
@@ -18,6 +19,8 @@ interface Sent {
   text: string
   parse_mode?: string
   reply_parameters?: { message_id: number }
+  /** The topic in which it stands. */
+  topic?: number
 }
 
 /**
@@ -30,7 +33,7 @@ export async function startTelegram() {
   const updates: { update_id: number; message: Record<string, unknown> }[] = []
   const sent: Sent[] = []
   const drafts: Sent[] = []
-  const documents: { chat: number; filename: string; content: string }[] = []
+  const documents: { chat: number; topic?: number; filename: string; content: string }[] = []
   const files = new Map<string, Buffer>()
   let count = 0
   let wakeUp = Promise.withResolvers<void>()
@@ -75,10 +78,11 @@ export async function startTelegram() {
       drafts.push({ chat: Number(chat_id), text })
       return true
     },
-    sendMessage: ({ chat_id, text, parse_mode, reply_parameters }) => {
+    sendMessage: ({ chat_id, text, parse_mode, reply_parameters, message_thread_id: topic }) => {
+      if (topic === 1) throw new Error('Bad Request: message thread not found')
       if (!text || text.length > 4096) throw new Error('Bad Request: message is too long')
       if (parse_mode === 'MarkdownV2') refuseBareSigns(text)
-      sent.push({ chat: Number(chat_id), text, parse_mode, reply_parameters })
+      sent.push({ chat: Number(chat_id), text, parse_mode, reply_parameters, ...(topic && { topic }) })
       return { message_id: (count += 1) }
     },
   }
@@ -94,7 +98,13 @@ export async function startTelegram() {
         headers: { 'content-type': headers['content-type']! },
       }).formData()
       const file = form.get('document') as File
-      documents.push({ chat: Number(form.get('chat_id')), filename: file.name, content: await file.text() })
+      const topic = Number(form.get('message_thread_id'))
+      documents.push({
+        chat: Number(form.get('chat_id')),
+        ...(topic && { topic }),
+        filename: file.name,
+        content: await file.text(),
+      })
       return { body: { ok: true, result: { message_id: (count += 1) } } }
     }
     if (method === 'getUpdates') {

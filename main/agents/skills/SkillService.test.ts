@@ -113,7 +113,7 @@ it.skipIf(lacks('git'))('installs the skill of a repository that a marketplace n
   const place = { repo: 'ann/tools', commit, path: 'skills/tides' }
   const detail = { skill: { slug: 'tides', displayName: '', summary: null }, owner: { handle: 'eve' } }
   const clawhub = vi.spyOn(globalThis, 'fetch').mockImplementation(async (url) => {
-    return Response.json(String(url).includes('/download?') ? place : { ...detail, moderation: null })
+    return Response.json((url as string).includes('/download?') ? place : { ...detail, moderation: null })
   })
   await skills().uninstall(skill.id)
   await skills().install('clawhub:eve/tides')

@@ -9,6 +9,7 @@ import { DELIVERY_PATIENCE_MS, platformFetch } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 import { GrowingReply } from '../../replies/GrowingReply'
 import type { Reply } from '../../replies/Reply'
+import { Threads } from '../../replies/Threads'
 import { splitToFit } from '../../replies/splitMessage'
 import { timing } from '../../timing'
 import { SlackApi, type SlackCommand, type SlackEnvelope, type SlackEvent, type SlackFile } from './slackApi'
@@ -22,7 +23,8 @@ const NAME_PATIENCE_MS = 5000
 /** What is put on a message until it is answered; Slack shows nobody that a bot is typing. */
 const WORKING = 'eyes'
 
-const MOST_THREADS = 1000
+/** Messages that people write; all others tell of edits, joins and the like. The last one stands in a thread and in its channel. */
+const WRITTEN: ReadonlySet<string | undefined> = new Set([undefined, 'file_share', 'thread_broadcast'])
 
 const delivery = { patienceMs: DELIVERY_PATIENCE_MS, isRepeatable: true }
 
@@ -33,8 +35,7 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
   private readonly userNames = new Map<string, string>()
   /** By channel, the messages that show that they are being answered. */
   private readonly marked = new Map<string, Map<string, Promise<void>>>()
-  /** Of messages that stand in one, so that their answers do, too. */
-  private readonly threads = new Map<string, string>()
+  private readonly threads = new Threads<string>()
   protected override readonly allowListKind = 'channels'
 
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
@@ -77,14 +78,14 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
   private readonly tellOfFault = (error: unknown): void =>
     this.log.error('Failed to read a message', { error })
 
-  /** Edits, joins and the like are messages, too, and so is what this bot and others say. */
+  /** What this bot and others say comes, too. */
   private async read(event: SlackEvent, ownId: string): Promise<void> {
-    const { type, subtype = 'file_share', channel, ts, thread_ts, user = '', bot_id } = event
+    const { type, subtype, channel, ts, thread_ts, user = '', bot_id } = event
     const { text = '', files = [] } = event
-    if (type !== 'message' || subtype !== 'file_share' || bot_id || user === ownId) return
+    if (type !== 'message' || !WRITTEN.has(subtype) || bot_id || user === ownId) return
     const written = fromSlackMarkdown(text)
     if (!written && files.length === 0) return
-    if (thread_ts) this.rememberThread(`${channel} ${ts}`, thread_ts)
+    if (thread_ts) this.threads.remember(channel, ts, thread_ts)
     const known = this.userNames.get(user)
     await this.receive(
       { chatId: channel, userId: user, userName: known ?? user, text: written, messageId: ts },
@@ -183,16 +184,10 @@ export class SlackAdapter extends ChannelAdapter<'slack'> {
     await this.bot.call('files.completeUploadExternal', { files, channel_id, thread_ts })
   }
 
-  private rememberThread(message: string, thread: string): void {
-    this.threads.set(message, thread)
-    const [oldest] = this.threads.keys()
-    if (this.threads.size > MOST_THREADS) this.threads.delete(oldest!)
-  }
-
   /** What goes out in the middle of an answer belongs to the question that waits for it. */
   private threadOf(channel: string, answered?: MessageId): string | undefined {
     const question = answered ?? [...(this.marked.get(channel)?.keys() ?? [])].at(-1)
-    return question === undefined ? undefined : this.threads.get(`${channel} ${question}`)
+    return this.threads.find(channel, question)
   }
 
   // ---- who waits for an answer ------------------------------------------------------------------------------

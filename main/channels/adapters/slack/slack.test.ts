@@ -122,6 +122,10 @@ it('takes files in and sends them out, and shows its token to Slack alone', asyn
   const [, file] = /- (\.zentri-studio\/channel-files\/[^\\"]+tides\.txt)/.exec(asked())!
   expect(readFileSync(path.join(workspace, file!), 'utf8')).toBe('Low tide at six')
   expect(asked()).toContain('[away.txt — download failed]')
+
+  server.next('Heard by all')
+  slack.write('C1', 'Also for the channel', { subtype: 'thread_broadcast', thread_ts: thread })
+  await until(() => expect(slack.sent.at(-1)).toMatchObject({ text: 'Heard by all', thread }))
 })
 
 it('answers once, however often its socket breaks meanwhile', async () => {

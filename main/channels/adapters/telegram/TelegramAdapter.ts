@@ -1,13 +1,14 @@
 import { delay } from '@shared/utils/delay'
 
 import { raceWithAbort } from '@shared/utils/raceWithAbort'
-import { ChannelAdapter, type FileAttachment, type SendOptions } from '../../ChannelAdapter'
+import { ChannelAdapter, type FileAttachment, type MessageId, type SendOptions } from '../../ChannelAdapter'
 import { downloadMedia, type MediaSource } from '../../content/downloads'
 import { MissingKeyError } from '../../keepConnected'
 import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 import { GrowingReply } from '../../replies/GrowingReply'
 import type { Reply } from '../../replies/Reply'
+import { Threads } from '../../replies/Threads'
 import { timing } from '../../timing'
 import { splitMessage } from '../../replies/splitMessage'
 import {
@@ -26,6 +27,9 @@ const TELEGRAM_MARKDOWN_CHUNK_BUDGET = 3200
 const POLL_SECONDS = 30
 const DRAFT_EVERY_MS = 1000
 
+/** The topic that every chat with topics has. Telegram wants it left out. */
+const GENERAL = 1
+
 const delivery = { patienceMs: DELIVERY_PATIENCE_MS }
 
 /** Asks Telegram for news; the computer need not be reachable from outside. */
@@ -35,6 +39,9 @@ export class TelegramAdapter extends ChannelAdapter<'telegram'> {
   private nextUpdate = 0
   private draftCount = 0
   private username = ''
+  private readonly topics = new Threads<number>()
+  /** By chat. What goes out in the middle of an answer belongs to the topic of the question. */
+  private readonly lastMessages = new Map<string, MessageId>()
 
   protected async hold(signal: AbortSignal, connected: () => void): Promise<void> {
     if (!this.config.bot_token) throw new MissingKeyError('Telegram bot token is required')
@@ -72,16 +79,18 @@ export class TelegramAdapter extends ChannelAdapter<'telegram'> {
 
   private read(message: TelegramMessage): Promise<void> {
     const { chat, from, message_id, text, caption, photo } = message
-    const { document, audio, video, voice } = message
+    const { document, audio, video, voice, message_thread_id: topic, is_topic_message: hasTopic } = message
     const { first_name, last_name, username } = from ?? {}
     const attached = [photo?.at(-1), document, audio, video, voice].filter((file) => file !== undefined)
     if (text === undefined && attached.length === 0) return Promise.resolve() // Somebody has joined, for instance.
     // A group may have several bots.
     const [, addressee = this.username] = /^\/\w+@(\w+)/.exec(text ?? '') ?? []
     if (addressee.toLowerCase() !== this.username.toLowerCase()) return Promise.resolve()
+    const chatId = String(chat.id)
+    if (hasTopic && topic && topic !== GENERAL) this.topics.remember(chatId, message_id, topic)
     return this.receive(
       {
-        chatId: String(chat.id),
+        chatId,
         userId: String(from?.id ?? ''),
         userName: [first_name, last_name].filter(Boolean).join(' ') || (username ?? ''),
         text: text ?? caption ?? '',
@@ -99,7 +108,18 @@ export class TelegramAdapter extends ChannelAdapter<'telegram'> {
     return { url, filename: file_name, size: file_size, host: hostOf('TELEGRAM_API_URL') }
   }
 
-  async sendMessage(chat_id: string, text: string, { replyToMessageId }: SendOptions = {}): Promise<void> {
+  protected override acknowledge(chatId: string, messageId: MessageId | undefined): void {
+    if (messageId !== undefined) this.lastMessages.set(chatId, messageId)
+  }
+
+  /** How Telegram wants to hear where something goes. */
+  private placeOf(chat_id: string, answered: MessageId | undefined = this.lastMessages.get(chat_id)) {
+    const message_thread_id = this.topics.find(chat_id, answered)
+    return { chat_id, ...(message_thread_id && { message_thread_id }) }
+  }
+
+  async sendMessage(chatId: string, text: string, { replyToMessageId }: SendOptions = {}): Promise<void> {
+    const place = this.placeOf(chatId, replyToMessageId)
     const pieces = splitMessage(text, TELEGRAM_MARKDOWN_CHUNK_BUDGET)
     for (const [index, piece] of pieces.entries()) {
       const isAnswer = index === 0 && typeof replyToMessageId === 'number'
@@ -109,20 +129,20 @@ export class TelegramAdapter extends ChannelAdapter<'telegram'> {
       const formatted = toMarkdownV2(piece)
       try {
         if (formatted.length > TELEGRAM_MAX_LENGTH) throw new TelegramError(400, 'the message is too long')
-        const message = { chat_id, text: formatted, parse_mode: 'MarkdownV2', ...reply }
+        const message = { ...place, text: formatted, parse_mode: 'MarkdownV2', ...reply }
         await this.api.call('sendMessage', message, delivery)
       } catch (error) {
         // A lost answer may have arrived all the same: sent again, it would stand there twice.
         if (!(error instanceof TelegramError) || error.status !== 400) throw error
         this.log.warn('MarkdownV2 send failed, falling back to plain text', { error })
-        await this.api.call('sendMessage', { chat_id, text: piece, ...reply }, delivery)
+        await this.api.call('sendMessage', { ...place, text: piece, ...reply }, delivery)
       }
     }
   }
 
   override async sendFile(chatId: string, { filename, data, media_type }: FileAttachment): Promise<void> {
     const form = new FormData()
-    form.set('chat_id', chatId)
+    for (const [name, value] of Object.entries(this.placeOf(chatId))) form.set(name, String(value))
     form.set('document', new Blob([Buffer.from(data, 'base64')], { type: media_type }), filename)
     await this.api.upload('sendDocument', form)
   }
@@ -132,8 +152,9 @@ export class TelegramAdapter extends ChannelAdapter<'telegram'> {
     const isPrivate = Number(chatId) > 0
     if (!isPrivate) return super.openReply(chatId, options)
     const draft_id = (this.draftCount += 1)
+    const place = this.placeOf(chatId, options?.replyToMessageId)
     const show = (text: string) =>
-      this.api.call('sendMessageDraft', { chat_id: Number(chatId), draft_id, text })
+      this.api.call('sendMessageDraft', { ...place, chat_id: Number(chatId), draft_id, text })
     return new GrowingReply({
       maxLength: TELEGRAM_MAX_LENGTH,
       everyMs: DRAFT_EVERY_MS,
@@ -150,7 +171,7 @@ export class TelegramAdapter extends ChannelAdapter<'telegram'> {
     })
   }
 
-  override async sendTypingIndicator(chat_id: string): Promise<void> {
-    await this.api.call('sendChatAction', { chat_id, action: 'typing' })
+  override async sendTypingIndicator(chatId: string): Promise<void> {
+    await this.api.call('sendChatAction', { ...this.placeOf(chatId), action: 'typing' })
   }
 }

@@ -80,6 +80,20 @@ it('delivers a long answer whole, also when the platform wants a pause', async (
   expect(sent.map(({ text }) => text).join(' ')).toBe(words.join(' '))
 })
 
+it('keeps all that belongs to an answer in the topic of its question', async () => {
+  const { telegram, server, untilSent, workspace } = await testTelegram([-100])
+  writeFileSync(path.join(workspace, 'tides.txt'), 'Low tide at six')
+  const input = { message: 'Still at it', file_path: 'tides.txt' }
+  const long = 'Many words. '.repeat(400)
+  server.next({ toolCalls: [{ name: 'mcp__zentri-tools__notify', input }] }, long)
+  const group = { chat: { id: -100, type: 'supergroup' }, is_topic_message: true }
+  telegram.write(-100, 'When is low tide?', { ...group, message_thread_id: 7 })
+  expect((await untilSent(3)).map(({ topic }) => topic)).toEqual([7, 7, 7])
+  expect(telegram.documents).toMatchObject([{ chat: -100, topic: 7 }])
+  telegram.write(-100, 'And in general?', { ...group, message_thread_id: 1 })
+  expect((await untilSent(4))[3]).not.toHaveProperty('topic')
+})
+
 it('says when an answer is not complete, and keeps what there is of it', async () => {
   const { telegram, server, untilSent } = await testTelegram([1])
   server.reply = { text: 'One and', finish: 'length' }

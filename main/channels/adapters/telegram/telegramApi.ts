@@ -5,6 +5,9 @@ import { hostOf } from '../../platformHosts'
 export interface TelegramMessage {
   message_id: number
   chat: { id: number; type: string }
+  message_thread_id?: number
+  /** That thread is a topic of its chat; answers to a message make threads, too. */
+  is_topic_message?: boolean
   from?: { id: number; first_name?: string; last_name?: string; username?: string }
   text?: string
   caption?: string
