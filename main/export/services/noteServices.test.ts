@@ -26,6 +26,10 @@ const server = createServer(async (incoming, response) => {
   const line = `${incoming.method} ${incoming.url}`
   const key = incoming.headers.authorization ?? incoming.headers['x-auth-token']?.toString()
   requests.push({ line, key, body })
+  const refuse = (message: string) => response.writeHead(400).end(JSON.stringify({ message }))
+  // Notion looks at the ending alone, whatever lies there.
+  if (/"external":\{"url":"[^"]*(?<!\.png)"/.test(text)) return refuse('Invalid image url.')
+  if (/"link":\{"url":"[^"]*~/.test(text)) return refuse('Invalid URL for link.')
   const { children = [] } = body as { children?: unknown[] }
   const { status = 200, data } = answers[line] ?? {
     data: { id: 'page', code: 0, data: { id: 7 }, results: children.map(() => ({ id: `b${++made}` })) },
@@ -117,6 +121,22 @@ it('makes a page of Notion from any Markdown, also from long and deep ones', asy
     'paragraph',
   ])
   expect(JSON.stringify(blocks[0])).not.toContain('file:///')
+})
+
+it('writes out the pictures and links that Notion dislikes, and leaves no empty page behind', async () => {
+  const markdown =
+    '![](https://a.example/pic?id=1)\n\n- [Notes](https://a.example/~ann)\n- https://a.example/~bob'
+  await send(createNotion(host), { sections: [{ markdown }] })
+  const [, , { body }] = requests as [unknown, unknown, { body: unknown }]
+  const texts = [...JSON.stringify(body).matchAll(/"content":"([^"]*)"/g)].map(([, content]) => content)
+  expect(texts).toEqual([
+    'https://a.example/pic?id=1',
+    'Notes (https://a.example/~ann)',
+    'https://a.example/~bob',
+  ])
+  answers = { 'PATCH /v1/blocks/page/children': { status: 500, data: {} } }
+  await expect(send(createNotion(host))).rejects.toThrow('HTTP 500')
+  expect(requests.at(-1)).toMatchObject({ line: 'PATCH /v1/pages/page', body: { archived: true } })
 })
 
 it('tells what a service says against it', async () => {

@@ -10,6 +10,15 @@ const VERSION = '2022-06-28'
 const LONGEST_TITLE = 32
 const BLOCKS_AT_ONCE = 100
 
+class NotionError extends Error {
+  constructor(
+    message: string,
+    readonly status: number,
+  ) {
+    super(message)
+  }
+}
+
 export const createNotion =
   (host = HOST): NoteService =>
   (get) => {
@@ -21,22 +30,27 @@ export const createNotion =
         const headers = { Authorization: `Bearer ${apiKey}`, 'Notion-Version': VERSION }
         const { isOk, status, data } = await askNoteService(`${host}/v1/${place}`, { ...request, headers })
         const answer = (data ?? {}) as { id?: string; message?: string; results?: { id: string }[] }
-        if (!isOk) throw new Error(answer.message || `HTTP ${status}`)
+        if (!isOk) throw new NotionError(answer.message || `HTTP ${status}`, status)
         return answer
       }
       /** The service takes a hundred blocks at a time, and few levels of them. */
       const append = async (parent: string, blocks: readonly NotionBlock[]): Promise<void> => {
         for (let done = 0; done < blocks.length; done += BLOCKS_AT_ONCE) {
           const part = blocks.slice(done, done + BLOCKS_AT_ONCE).map(cutChildren)
-          const { results = [] } = await ask(`blocks/${parent}/children`, {
-            method: 'PATCH',
-            body: { children: part.map(({ block }) => block) },
+          const send = (children: unknown) =>
+            ask(`blocks/${parent}/children`, { method: 'PATCH', body: { children } })
+          const children = part.map(({ block }) => block)
+          const { results = [] } = await send(children).catch((error: unknown) => {
+            // It takes nothing of all this for one address that isn't to its taste.
+            if (!(error instanceof NotionError) || error.status !== 400) throw error
+            return send(writeOutAddresses(children))
           })
           for (const [index, { rest }] of part.entries()) {
             if (rest.length > 0) await append(results[index]!.id, rest)
           }
         }
       }
+      const { writeOutAddresses } = await import('./notionBlocks')
       const blocks = await toBlocks(document)
       if (blocks.length === 0) throw new Error('There is nothing to export')
       const page = await ask('pages', {
@@ -45,7 +59,13 @@ export const createNotion =
           properties: { [titleProperty]: { title: [{ text: { content: cutTitle(document.title) } }] } },
         },
       })
-      await append(page.id!, blocks)
+      try {
+        await append(page.id!, blocks)
+      } catch (error) {
+        // Each new try would leave one more.
+        await ask(`pages/${page.id}`, { method: 'PATCH', body: { archived: true } }).catch(() => {})
+        throw error
+      }
     }
   }
 

@@ -1,4 +1,5 @@
 import { isWebAddress } from '@shared/utils/externalUrl'
+import { isRecord } from '@shared/utils/isRecord'
 
 import type { List, Nodes, PhrasingContent, RootContent, Table } from 'mdast'
 
@@ -33,6 +34,25 @@ export function textBlock(
 ): NotionBlock {
   const content = { rich_text: toRichText(runs), ...(children.length > 0 && { children }) }
   return { object: 'block', type, [type]: content }
+}
+
+/** The same with pictures and links as text, for where the service dislikes an address. It names none. */
+export function writeOutAddresses<Value>(value: Value): Value | object {
+  if (Array.isArray(value)) return value.map(writeOutAddresses)
+  if (!isRecord(value)) return value
+  const { image, text } = value as { image?: { external: { url: string } }; text?: WireText }
+  if (image) return textBlock('paragraph', [{ text: image.external.url }])
+  if (!text?.link)
+    return Object.fromEntries(Object.entries(value).map(([name, part]) => [name, writeOutAddresses(part)]))
+  const { content, link } = text
+  const whole = `${content} (${link.url})`
+  const isLost = content !== link.url && whole.length <= LONGEST_RUN
+  return { ...value, text: { content: isLost ? whole : content } }
+}
+
+interface WireText {
+  content: string
+  link?: { url: string }
 }
 
 function toBlocks(node: RootContent): NotionBlock[] {
