@@ -113,8 +113,11 @@ export class FileEditSession {
     return () => void this.listeners.delete(listener)
   }
 
-  /** Called by each view that shows; the last one that leaves has the draft stored at once. */
-  open(): () => void {
+  /**
+   * Called by each view that shows; the last one that leaves has the draft stored at once. `storeElsewhere` is for a draft
+   * that has no place in its file any more: nobody would see that.
+   */
+  open(storeElsewhere?: (session: FileEditSession) => Promise<void>): () => void {
     this.views += 1
     this.enlist() // A view that was hidden comes back to the session that it had.
     if (this.views === 1) {
@@ -124,11 +127,14 @@ export class FileEditSession {
     return () => {
       this.take()
       this.views -= 1
-      if (this.views > 0) return
-      void this.save().then(() => {
-        if (this.views === 0 && !this.state.isDirty) this.leaveList()
-      })
+      if (this.views === 0) void this.close(storeElsewhere)
     }
+  }
+
+  private async close(storeElsewhere: Parameters<FileEditSession['open']>[0]): Promise<void> {
+    await this.save()
+    if (this.views === 0 && this.state.isDirty && !this.isHeld) await storeElsewhere?.(this)
+    if (this.views === 0 && !this.state.isDirty) this.leaveList()
   }
 
   /** Takes the text, or a way to read it when it is stored: for editors that need time to write it. */

@@ -130,6 +130,23 @@ it('keeps the text that somebody else has written, until the user chooses', asyn
   expect(result.current.draft).toBe('again\n')
 })
 
+it('keeps a text whose file is gone as a note once nobody sees it any more', async () => {
+  const { result, act, unmount } = await edit()
+  mainProcess.answer('file.write_if_unchanged', () => {
+    throw new Error('no such file')
+  })
+  const kept: string[] = []
+  mainProcess.answer('notes.store_last', ({ data }: { data: Uint8Array }) => {
+    kept.push(new TextDecoder().decode(data))
+    return '/notes/Other.md'
+  })
+  await act(() => result.current.setDraft('mine'))
+  await act(() => result.current.save())
+  expect(kept).toEqual([])
+  await unmount()
+  await vi.waitFor(() => expect(kept).toEqual(['mine']))
+})
+
 it('goes on when only the time of the file has changed, or it already holds the draft', async () => {
   const { result, act } = await edit()
   change(disk.text)

@@ -1,6 +1,7 @@
 import type { FileHandle } from '@shared/data/file'
 import { useEffect, useLayoutEffect, useState, useSyncExternalStore } from 'react'
 
+import { storeLast } from './storeLast'
 import { type FileEditSession, type FileEditState, getFileEditSession } from './FileEditSession'
 
 /**
@@ -19,7 +20,7 @@ export function useFileEditSession(handle: FileHandle) {
 /** The same for who holds the session itself: it stays the same one when its file is moved. */
 export function useOpenFileEdit(session: FileEditSession): void {
   // Before an editor inside goes away, it is asked for its text.
-  useLayoutEffect(() => session.open(), [session])
+  useLayoutEffect(() => session.open(storeLast), [session])
 }
 
 /** What a view needs of a session that is open. Much of it changes each time that the text is stored. */
