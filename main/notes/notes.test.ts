@@ -60,6 +60,19 @@ it('finds notes by name and text, best first, with the place of each match', asy
   expect((await search.search(at(), 'PLAN', { caseSensitive: true })).hits).toEqual([])
 })
 
+it('finds notes in old encodings', async () => {
+  put('Old.md', '')
+  writeFileSync(
+    at('Old.md'),
+    Buffer.from('Die T\xFCr \xF6ffnet sich, und die K\xFCche ist gr\xFCn.', 'latin1'),
+  )
+  put('New.md', 'Eine T\u00FCr')
+  put('Other.md', 'Nichts: \u4F60\u597D \u20AC \u{1F600}')
+  const { hits } = await new NoteSearch().search(at(), 't\u00FCr')
+  const lines = hits.map(({ matches }) => matches[0]!.lineContent)
+  expect(new Set(lines)).toEqual(new Set([expect.stringContaining('K\u00FCche'), 'Eine T\u00FCr']))
+})
+
 it('finds notes in folders whose names programs use, too', async () => {
   put('Target/Plan.md', 'a plan')
   put('private/Plan.md', 'a plan')

@@ -45,7 +45,7 @@ export class NoteSearch {
     try {
       const [notes, counts] = await Promise.all([
         list(folder, signal),
-        options.useRegex ? undefined : count(folder, keyword, options.caseSensitive, signal),
+        options.useRegex ? undefined : countAll(folder, keyword, options.caseSensitive, signal),
       ])
       const limit = AbortSignal.timeout(LONGEST_SEARCH_MS)
       const hits = await this.rank({ keyword, options, notes, counts }, AbortSignal.any([signal, limit]))
@@ -104,7 +104,21 @@ async function list(folder: string, signal: AbortSignal): Promise<string[]> {
   return output.split('\0').filter(Boolean)
 }
 
-/** How often each note has the plain words. */
+/** Bytes that are no UTF-8. */
+const OLD_ENCODING =
+  '--regexp=(?-u)[\\xC0\\xC1\\xF5-\\xFF]|[\\xC2-\\xF4](?:[^\\x80-\\xBF]|$)|(?:^|[\\x00-\\x7F])[\\x80-\\xBF]'
+
+/** How often each note has the plain words; those in old encodings have to be read to know. */
+async function countAll(...order: Parameters<typeof count>): Promise<NonNullable<SearchOrder['counts']>> {
+  const [folder, , , signal] = order
+  const [counted, others] = await Promise.all([
+    count(...order),
+    ask(folder, ['--files-with-matches', OLD_ENCODING], signal),
+  ])
+  const old = new Set(others.split('\0').filter(Boolean))
+  return [...counted.filter(([note]) => !old.has(note)), ...Array.from(old, (note): [string] => [note])]
+}
+
 async function count(folder: string, keyword: string, isExact: boolean, signal: AbortSignal) {
   const letters = isExact ? '--case-sensitive' : '--ignore-case'
   const wish = ['--count-matches', '--with-filename', '--fixed-strings', letters, `--regexp=${keyword}`]

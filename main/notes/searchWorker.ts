@@ -2,6 +2,8 @@ import { readFileSync, statSync } from 'node:fs'
 import { basename } from 'node:path'
 import { parentPort } from 'node:worker_threads'
 
+import chardet from 'chardet'
+
 import type { NoteSearchHit, NoteSearchOptions, NotesSearchMatch } from '@shared/ipc/notes'
 
 import { calculateRelevanceScore, findMatches, matchesName, toPattern, countMatches } from './searchRules.ts'
@@ -11,8 +13,8 @@ export interface SearchOrder {
   options: NoteSearchOptions
   /** Every note. */
   notes: string[]
-  /** Those that have the keyword in their text, and how often; absent: nobody has looked yet. */
-  counts?: [note: string, count: number][]
+  /** Those that may have the keyword in their text, and how often, if that is known; absent: nobody has looked yet. */
+  counts?: [note: string, count?: number][]
 }
 
 /** So many notes are answered; nobody reads on. */
@@ -44,8 +46,17 @@ function count(note: string, pattern: RegExp, options: NoteSearchOptions, known?
 function readNote(note: string, maxFileSize: number, size = statSync(note).size): string | undefined {
   // No letter takes more than three bytes for each of its characters here.
   if (size > maxFileSize * 3) return undefined
-  const text = readFileSync(note, 'utf8')
+  const text = decode(readFileSync(note))
   return text.length > maxFileSize ? undefined : text
+}
+
+/** In UTF-8, or in the old encoding that it looks like. */
+function decode(bytes: Uint8Array): string {
+  try {
+    return new TextDecoder('utf-8', { fatal: true }).decode(bytes)
+  } catch {
+    return new TextDecoder(chardet.detect(bytes.subarray(0, 64 * 1024)) ?? 'utf-8').decode(bytes)
+  }
 }
 
 function search({ keyword, options, notes, counts }: SearchOrder): NoteSearchHit[] {

@@ -1,6 +1,6 @@
 import { dirnameSimple } from '@shared/data/file'
 import { joinPath } from '@renderer/components/kit'
-import { type ComponentProps, useId, useMemo, useState } from 'react'
+import { type ComponentProps, type ReactNode, useEffect, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -26,17 +26,40 @@ export default function MarkdownFilePreview(props: FilePreviewPluginProps) {
   return (
     <SourceFilePreview {...props} kind="markdown" maxMebibytes={5}>
       {(text) => (
-        <Markdown
-          id={id}
-          components={components}
-          footnoteLabel={t('common.footnotes')}
-          className="mx-auto w-full max-w-224 px-8 py-6"
-        >
-          {text.replace(FRONT_MATTER, '') || text}
-        </Markdown>
+        <ByPieces text={text.replace(FRONT_MATTER, '') || text}>
+          {(part) => (
+            <Markdown
+              id={id}
+              components={components}
+              footnoteLabel={t('common.footnotes')}
+              className="mx-auto w-full max-w-224 px-8 py-6"
+            >
+              {part}
+            </Markdown>
+          )}
+        </ByPieces>
       )}
     </SourceFilePreview>
   )
+}
+
+/** So many letters are drawn without holding up the window. */
+const PIECE = 20_000
+
+/** Draws the beginning of a text at once, and the rest bit by bit, up to a blank line each time. */
+function ByPieces({ text, children: draw }: { text: string; children: (part: string) => ReactNode }) {
+  const [wished, setWished] = useState(PIECE)
+  const end = useMemo(() => {
+    const blankLine = /\n[ \t\r]*\n/g
+    blankLine.lastIndex = wished
+    return wished < text.length && blankLine.test(text) ? blankLine.lastIndex : text.length
+  }, [text, wished])
+  useEffect(() => {
+    if (end === text.length) return undefined
+    const timer = setTimeout(() => setWished(end + PIECE))
+    return () => clearTimeout(timer)
+  }, [end, text])
+  return draw(text.slice(0, end))
 }
 
 /** Pictures that lie beside the text are shown; those from the web wait to be asked for, as in a conversation. */

@@ -17,7 +17,8 @@ import { NoteMenu } from './NoteMenu'
 
 interface NoteHeaderProps {
   session: FileEditSession
-  mode: NoteMode
+  /** Absent until there is a text to edit. */
+  mode: NoteMode | undefined
   onModeChange: (mode: NoteMode) => void
 }
 
@@ -67,6 +68,17 @@ export function NoteHeader({ session, mode, onModeChange }: NoteHeaderProps) {
           <TitleField key={path} path={path} name={name} />
         </BreadcrumbItem>
       </BreadcrumbList>
+      {mode && <ModeButtons mode={mode} onModeChange={onModeChange} />}
+      <NoteMenu path={path} name={name} />
+    </header>
+  )
+}
+
+function ModeButtons({ mode, onModeChange }: { mode: NoteMode; onModeChange: (mode: NoteMode) => void }) {
+  const { t } = useTranslation()
+  const { settings } = useNotesSettings()
+  return (
+    <>
       <ModeButton
         label={t(mode === 'read' ? 'notes.mode.edit' : 'notes.mode.read')}
         onClick={() => onModeChange(mode === 'read' ? settings.defaultEditMode : 'read')}
@@ -80,8 +92,7 @@ export function NoteHeader({ session, mode, onModeChange }: NoteHeaderProps) {
       >
         <CodeXmlIcon aria-hidden />
       </ModeButton>
-      <NoteMenu session={session} path={path} name={name} />
-    </header>
+    </>
   )
 }
 

@@ -13,7 +13,6 @@ import { type CommandMenuExtraItem, MoreMenu, useCommandHandler, useResolvedComm
 import { copyBy } from '@renderer/components/kit'
 import { copyMarkdown } from '@renderer/components/message/markdown/copyMarkdown'
 import { saveDocument } from '@renderer/conversation/export'
-import type { FileEditSession } from '@renderer/hooks/fileEdit'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { telling } from '@renderer/services/tellFailure'
@@ -21,33 +20,36 @@ import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
 import { exportNote } from '../exportNote'
 import { exportNoteAsImage } from '../exportNoteImage'
-import { toReadableText } from '../noteFiles'
+import { readNote, toReadableText } from '../noteFiles'
 import { type NotesSettings, useNotesSettings } from '../useNotesSettings'
 import { useNoteExports } from './useNoteExports'
 
 interface NoteMenuProps {
-  session: FileEditSession
   path: string
   name: string
 }
 
 /** What can be done with the open note, and how notes look. */
-export function NoteMenu({ session, path, name }: NoteMenuProps) {
+export function NoteMenu({ path, name }: NoteMenuProps) {
   const { t } = useTranslation()
   const { settings, updateSettings } = useNotesSettings()
   const [checksSpelling, setChecksSpelling] = usePreference('app.spell_check.enabled')
   const { getExportItems } = useNoteExports()
   const shortcut = useResolvedCommand('notes.print')?.shortcutLabel
 
-  const getText = () => {
-    session.take()
-    return session.getState().draft ?? ''
-  }
-  const copy = () => copyBy(() => copyMarkdown(getText(), toReadableText(getText())))
+  const copy = () =>
+    copyBy(async () => {
+      const text = await readNote(path)
+      await copyMarkdown(text, toReadableText(text))
+    })
   const node = { name, externalPath: path }
-  const getPrintable = () => ({ title: name, markdown: toReadableText(getText()), sourcePath: path })
+  const getPrintable = async () => ({
+    title: name,
+    markdown: toReadableText(await readNote(path)),
+    sourcePath: path,
+  })
   const print = telling(
-    () => ipcApi.request('export.print.markdown', getPrintable()),
+    async () => ipcApi.request('export.print.markdown', await getPrintable()),
     'chat.topics.export.failed',
   )
   useCommandHandler('notes.print', print)
@@ -76,7 +78,10 @@ export function NoteMenu({ session, path, name }: NoteMenuProps) {
     item(
       'export-to-pdf',
       'notes.exportToPDF',
-      telling(() => saveDocument('export.pdf.from_markdown', getPrintable()), 'chat.topics.export.failed'),
+      telling(
+        async () => saveDocument('export.pdf.from_markdown', await getPrintable()),
+        'chat.topics.export.failed',
+      ),
       { icon: <FileTextIcon aria-hidden /> },
     ),
     item('print', 'notes.print', print, { icon: <PrinterIcon aria-hidden />, shortcutLabel: shortcut }),

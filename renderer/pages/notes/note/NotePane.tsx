@@ -2,6 +2,7 @@ import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
+import { FilePreview } from '@renderer/components/file-preview'
 import { Alert, Button } from '@renderer/components/kit'
 import {
   type FileEditSession,
@@ -9,6 +10,7 @@ import {
   storeLast,
   UnsupportedFileTextError,
   useFileEditState,
+  useLoadedText,
   useOpenFileEdit,
   useStorageTrouble,
 } from '@renderer/hooks/fileEdit'
@@ -23,6 +25,9 @@ import { NoteEditor, type NoteMode } from './NoteEditor'
 import { NoteHeader } from './NoteHeader'
 import { NotesEditorLoading } from './NotesEditorLoading'
 
+/** The window would stand still until all of it is laid out; as source, only what is seen is. */
+const LONG_TEXT = 300_000
+
 /** The open note. Its text belongs to the session, which follows the file wherever it goes. */
 export function NotePane({ session }: { session: FileEditSession }) {
   const { t } = useTranslation()
@@ -31,11 +36,14 @@ export function NotePane({ session }: { session: FileEditSession }) {
   useOpenFileEdit(session)
   const isRead = useFileEditState(session, ({ draft }) => draft !== undefined)
   const readError = useFileEditState(session, (state) => state.readError)
-  const [mode, setMode] = useState<NoteMode>(() => {
-    // Only a new note has its text before it is read, and is there to be written.
-    const isNew = session.getState().draft === ''
-    return settings.defaultViewMode === 'read' && !isNew ? 'read' : settings.defaultEditMode
-  })
+  // Only a new note has its text before it is read, and is there to be written.
+  const [isNew] = useState(() => session.getState().draft === '')
+  const length = useLoadedText(session).text.length
+  const [mode, setMode] = useState<NoteMode>()
+  if (isRead && !mode) {
+    if (length > LONG_TEXT) setMode('source')
+    else setMode(settings.defaultViewMode === 'read' && !isNew ? 'read' : settings.defaultEditMode)
+  }
   useEffect(storeAtTheEnd, [])
 
   const path = useFileEditState(session, () => pathOf(session))
@@ -50,18 +58,20 @@ export function NotePane({ session }: { session: FileEditSession }) {
   }
   return (
     <>
-      <NoteHeader session={session} mode={mode} onModeChange={changeMode} />
+      <NoteHeader session={session} mode={readError ? undefined : mode} onModeChange={changeMode} />
       <StorageNotice session={session} isGone={useIsGone(path)} />
-      {readError ? (
-        <ReadFailure
-          error={
-            readError instanceof UnsupportedFileTextError
-              ? new Error(t(`notes.unreadable.${readError.reason}`))
-              : toError(readError)
-          }
-          onRetry={session.reload}
-        />
-      ) : !isRead ? (
+      {readError instanceof UnsupportedFileTextError ? (
+        <>
+          <div className="px-5 pb-2">
+            <Alert message={t(`notes.unreadable.${readError.reason}`)} showIcon />
+          </div>
+          <div className="min-h-0 flex-1">
+            <FilePreview filePath={path} refreshKey={updatedAt ? Date.parse(updatedAt) : 0} />
+          </div>
+        </>
+      ) : readError ? (
+        <ReadFailure error={toError(readError)} onRetry={session.reload} />
+      ) : !isRead || !mode ? (
         <NotesEditorLoading label={t('common.loading')} />
       ) : (
         <NoteEditor mode={mode} session={session} />

@@ -5,14 +5,22 @@ import { forEachElement, textOf } from '../tree/walk'
 const INVISIBLE = /[\u200b-\u200d\ufeff]/g
 const DROPPED = /["'`(){}[\]:;!?.,]/g
 
-/** Makes names for headings, no two the same; `counts` carries on from the headings before. */
-export function createSlugger(counts = new Map<string, number>()) {
+function createCounter() {
+  const counts = new Map<string, number>()
+  return (name: string): number => {
+    const count = counts.get(name) ?? 0
+    counts.set(name, count + 1)
+    return count
+  }
+}
+
+/** Makes names for headings, no two the same; `countBefore` tells how many had a name before this one. */
+export function createSlugger(countBefore = createCounter()) {
   return {
     slug(text: string): string {
       const words = text.toLowerCase().trim().replace(INVISIBLE, '').replace(DROPPED, '')
       const base = words.replace(/[^a-z0-9\u4e00-\u9fa5]+/g, '-').replace(/^-|-$/g, '') || 'section'
-      const count = counts.get(base) ?? 0
-      counts.set(base, count + 1)
+      const count = countBefore(base)
       return count === 0 ? base : `${base}-${count}`
     },
   }

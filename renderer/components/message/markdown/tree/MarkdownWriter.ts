@@ -154,7 +154,13 @@ export class MarkdownWriter {
     from: Place,
     rehypeRaw?: Pluggable,
   ): Written {
-    const headings = new Map(from.headings)
+    let { headings } = from
+    const countHeading = (name: string): number => {
+      const count = headings.get(name) ?? 0
+      // A long text has thousands, and most passages none.
+      headings = new Map(headings).set(name, count + 1)
+      return count
+    }
     const footnotes = [...from.footnotes]
     let { codeBlocks, drawings } = from
 
@@ -177,7 +183,7 @@ export class MarkdownWriter {
         [rehypeSanitize, schema],
         // Not by a look at the source: a tag can be written in many ways.
         ...(hasHtml ? [...svgPlugins, closeAll] : []),
-        [rehypeHeadingIds, { prefix: `heading-${id}`, slugger: createSlugger(headings) }],
+        [rehypeHeadingIds, { prefix: `heading-${id}`, slugger: createSlugger(countHeading) }],
         () => (html: HtmlRoot) => void (codeBlocks = nameCodeBlocks(html, source, codeBlocks)),
         ...extraRehypePlugins,
       ],
