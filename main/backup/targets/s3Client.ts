@@ -25,8 +25,13 @@ interface S3Request extends Pick<RemoteRequest, 'body' | 'target' | 'signal'> {
   contentHash?: string
 }
 
+/** Whether the server behind an address is the bucket itself. Stores are made anew all the time, and this stays true. */
+const areBuckets = new Map<string, boolean>()
+
 export class S3Client {
   private readonly base: URL
+  /** Where a server is found that is the bucket itself; nothing in its name tells. */
+  private readonly bareBase: URL
 
   constructor(private readonly settings: S3Settings) {
     const { endpoint, bucket } = settings
@@ -35,20 +40,39 @@ export class S3Client {
     const isNamed = this.base.hostname.startsWith(`${bucket}.`)
     if (isVirtual && !isNamed) this.base.hostname = `${bucket}.${this.base.hostname}`
     const folder = this.base.pathname.replace(/\/+$/, '')
+    this.bareBase = new URL(this.base)
+    this.bareBase.pathname = `${folder}/`
     this.base.pathname = isVirtual ? `${folder}/` : `${folder}/${encode(bucket)}/`
   }
 
-  ask(method: string, key: string, request: S3Request): Promise<RemoteAnswer> {
+  async ask(method: string, key: string, request: S3Request): Promise<RemoteAnswer> {
+    const isBucket = await this.isBucket(request.signal)
+    return this.askAt(isBucket ? this.bareBase : this.base, method, key, request)
+  }
+
+  /** Then the name of the bucket is taken for that of an object, and no list can end in "no such object". */
+  private async isBucket(signal?: AbortSignal): Promise<boolean> {
+    const { href } = this.base
+    const known = areBuckets.get(href)
+    if (known !== undefined || href === this.bareBase.href) return known ?? false
+    const query = { 'list-type': '2', 'max-keys': '1' }
+    const { status, text } = await this.askAt(this.base, 'GET', '', { query, signal })
+    const isBucket = status === 404 && text.includes('NoSuchKey')
+    if (isBucket || status === 200) areBuckets.set(href, isBucket)
+    return isBucket
+  }
+
+  private askAt(base: URL, method: string, key: string, request: S3Request): Promise<RemoteAnswer> {
     const { query = {}, contentHash = EMPTY_HASH, ...rest } = request
-    const path = this.base.pathname + key.split('/').map(encode).join('/')
+    const path = base.pathname + key.split('/').map(encode).join('/')
     const search = Object.entries(query)
       .map(([name, value]) => `${encode(name)}=${encode(value)}`)
       .toSorted()
       .join('&')
-    const url = new URL(this.base)
+    const url = new URL(base)
     url.pathname = path
     url.search = search
-    const headers = signRequest(this.settings, { method, host: this.base.host, path, search, contentHash })
+    const headers = signRequest(this.settings, { method, host: base.host, path, search, contentHash })
     const { idleMs, secretAccessKey: password } = this.settings
     return askRemote({ method, url, headers, idleMs, password, ...rest })
   }

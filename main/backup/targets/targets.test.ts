@@ -39,6 +39,8 @@ let uploads: Map<string, Map<number, Buffer>>
 /** Of the WebDAV server. */
 let folders: Set<string>
 let requests: string[]
+/** The address of the S3 server names the bucket already. */
+let isBucket: boolean
 let folder: string
 let archive: string
 let address: string
@@ -53,6 +55,7 @@ beforeEach(async () => {
   uploads = new Map()
   folders = new Set(['/', '/dav/'])
   requests = []
+  isBucket = false
   folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-targets-'))
   bootConfigService.useFile(path.join(folder, 'boot-config.json'))
   archive = path.join(folder, 'archive')
@@ -82,6 +85,7 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
       403,
       `<Error><Message>Go away, user:${PASSWORD}, from https://x.test?sig=abc</Message></Error>`,
     )
+  if (isBucket && place.startsWith('/bucket')) return void end(404, '<Error><Code>NoSuchKey</Code></Error>')
   const uploadId = url.searchParams.get('uploadId')
   if (url.searchParams.has('uploads')) {
     if (request.method === 'GET') return void end(200, '<ListMultipartUploadsResult/>')
@@ -117,7 +121,7 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
     }
     if (manner === 'full') return void end(507)
     if (manner !== 'forgetful') files.set(place, manner === 'shortening' ? body.subarray(0, 1000) : body)
-    return void end(url.pathname.startsWith('/bucket') ? 200 : 201)
+    return void end(isBucket || url.pathname.startsWith('/bucket') ? 200 : 201)
   }
   if (request.method === 'MOVE') {
     const destination = request.headers.destination as string
@@ -149,7 +153,7 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
   if (url.searchParams.has('list-type')) {
     const items = listed.map(
       ([name, { length }]) =>
-        `<Contents><Key>${name.replace('/bucket/', '')}</Key><LastModified>2026-01-01T00:00:00Z</LastModified><Size>${length}</Size></Contents>`,
+        `<Contents><Key>${name.replace(/^\/(?:bucket\/)?/, '')}</Key><LastModified>2026-01-01T00:00:00Z</LastModified><Size>${length}</Size></Contents>`,
     )
     return void end(200, `<ListBucketResult>${items.join('')}</ListBucketResult>`)
   }
@@ -244,6 +248,14 @@ describe.each(stores)('a $kind server', ({ open }) => {
     const names = (await store.list()).map(({ fileName }) => fileName)
     expect(new Set(names)).toEqual(new Set([atHome, copies[0], copies[1]]))
   })
+})
+
+it('leaves out the bucket where the S3 address names it already, and asks about that once', async () => {
+  isBucket = true
+  await openS3().add(archive, 'a.zip')
+  expect([...files.keys()]).toEqual(['/my backups/a.zip'])
+  expect((await openS3().list()).map(({ fileName }) => fileName)).toEqual(['a.zip'])
+  expect(requests.filter((request) => request.includes('/bucket'))).toHaveLength(1)
 })
 
 it('sends one part again when that alone has failed', async () => {
