@@ -316,6 +316,29 @@ describe('a chat model', () => {
   })
 })
 
+it.each([
+  { preset: 'doubao', model: 'doubao-seedream-4-0' },
+  { preset: 'aihubmix', model: 'doubao-seedream-4-0' },
+])('Seedream makes a series of pictures at $preset', async (service) => {
+  const { server, ai, uniqueModelId } = await testService(service)
+  const picture = { b64_json: FOX.toString('base64') }
+  server.serve('/v1/images/generations', { data: [picture, picture] })
+  const paramValues = { sequentialImageGeneration: 'auto', maxImages: 2, addWatermark: false, size: '2K' }
+  const { files } = await ai.generateImage({
+    uniqueModelId,
+    prompt: 'Draw foxes',
+    paramValues,
+    cleanupPolicy: 'manual',
+  })
+  expect(files).toHaveLength(2)
+  expect(server.requests.at(-1)!.body).toMatchObject({
+    sequential_image_generation: 'auto',
+    sequential_image_generation_options: { max_images: 2 },
+    watermark: false,
+    size: '2K',
+  })
+})
+
 it('a picture outlives the window that asked for it, unless the page stops it', async () => {
   const { server, addModel } = await testImages()
   const uniqueModelId = addModel('gpt-image-1') as UniqueModelId
@@ -337,7 +360,7 @@ it('a picture outlives the window that asked for it, unless the page stops it', 
   expect(fileEntryService.findMany({ origin: 'internal' })).toHaveLength(1)
 })
 
-async function testService({ preset, model, host = '' }: Service) {
+async function testService({ preset, model, host = '' }: Pick<Service, 'preset' | 'model' | 'host'>) {
   const test = await testImages()
   const baseUrl = test.server.url + host
   const presets = providerRegistryService.getProviderPreset(preset, ['endpointConfigs'], preset)

@@ -99,12 +99,18 @@ export function buildVendorProviderOptions(
 function extrasOf(bag: ParamValues, { forward = [], fields = {} }: Profile, names: 'canonical' | 'service') {
   const others = Object.entries(bag).filter(
     ([name, value]) =>
-      !isSkipped(value) && !forward.includes(name) && !(name in fields) && !nativeBindingFor(name),
+      (!isSkipped(value) || MEANS_AUTO.has(name)) &&
+      !forward.includes(name) &&
+      !(name in fields) &&
+      !nativeBindingFor(name),
   )
   return Object.fromEntries(
     others.map(([name, value]) => [names === 'service' ? toServiceName(name) : name, value]),
   )
 }
+
+/** Here "auto" is a wish like any other: left to itself, the service makes one picture. */
+const MEANS_AUTO: ReadonlySet<string> = new Set(['sequentialImageGeneration'])
 
 /** Left to the service. */
 const isSkipped = (value: unknown) => isAbsent(value) || value === 'auto'

@@ -6,6 +6,7 @@ import { z } from 'zod'
 import type { ProviderSettings } from '../providerSettings'
 import { fileToDataUrl, parseOpenAIImageResults, textsOf, toDataUrl } from './imageTexts'
 import { createJsonImageModel, type ImageDialect } from './JsonImageModel'
+import { toServiceName } from './parameterNames'
 
 /** Services whose image models answer at once, each in words of its own. */
 
@@ -96,6 +97,8 @@ export function buildDoubaoBody(
   bagName = 'aihubmix',
 ): Record<string, unknown> {
   const bag = bagOf(options, bagName)
+  // Some ways here bring the catalogue's names, others those of services.
+  const find = (name: string) => bag[name] ?? bag[toServiceName(name)]
   const {
     size,
     n = 1,
@@ -105,13 +108,13 @@ export function buildDoubaoBody(
     maxImages,
     responseFormat,
   } = DoubaoParamsSchema.parse({
-    size: options.size ?? bag['imageResolution'] ?? bag['size'],
+    size: options.size ?? find('imageResolution'),
     n: options.n,
     seed: options.seed ?? bag['seed'],
-    watermark: bag['addWatermark'] ?? bag['watermark'],
-    sequentialImageGeneration: bag['sequentialImageGeneration'],
-    maxImages: bag['maxImages'],
-    responseFormat: bag['responseFormat'],
+    watermark: find('addWatermark'),
+    sequentialImageGeneration: find('sequentialImageGeneration'),
+    maxImages: find('maxImages'),
+    responseFormat: find('responseFormat'),
   })
   const images = urlsOf(options)
   return withoutAbsent({
