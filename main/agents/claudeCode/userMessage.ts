@@ -5,6 +5,7 @@ import type { AgentSessionMessage } from '@shared/data/agent'
 import type { FilePart, MessagePart } from '@shared/data/message'
 import { isVisionModel, parseUniqueModelId } from '@shared/data/model'
 
+import { canEditPictures } from '../../ai/images/generateImageTool'
 import { prepareChatMessages } from '../../ai/requests/messages/attachments'
 import { parseDataUrl } from '../../ai/requests/messages/dataUrl'
 import { wrapSteerReminder } from '../../ai/stream/turns/steerReminder'
@@ -32,6 +33,7 @@ export async function toSdkContent(
   const [prepared] = await prepareChatMessages([{ id, role: 'user', parts: data.parts }], {
     nativeSupport: { image, pdf: false, audio: false, video: false },
     mayReadLocalFiles: true,
+    canEditPictures: canEditPictures(),
   })
   const blocks = prepared!.parts.flatMap((part) => toBlock(part, image))
   const manifest = canReadAttachments ? listHandles(data.parts) : listPaths(files)

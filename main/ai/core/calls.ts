@@ -35,6 +35,7 @@ import {
   isStoredTurn,
   resolveTarget,
 } from '../requests/buildAgentParams'
+import { canEditPictures } from '../images/generateImageTool'
 import type { RequestFeature } from '../requests/features'
 import { resolveMediaCapabilities } from '../requests/mediaSupport'
 import { collectFileAttachments, prepareChatMessages } from '../requests/messages/attachments'
@@ -77,7 +78,7 @@ export async function streamText(
       ? { kind: 'chat', id: messageId }
       : null
   const call = await prepare(request, signal, { extraFeatures, source: usageContext?.source, messageRef })
-  const { model, nativeFileSupport, documentUpload, hookParts, agentParams } = call
+  const { model, assistant, nativeFileSupport, documentUpload, hookParts, agentParams } = call
   const isStored = isStoredTurn(request)
   const prepared = await prepareChatMessages(isStored ? renderPersistedToolOutputs(messages) : messages, {
     nativeSupport: nativeFileSupport,
@@ -85,6 +86,8 @@ export async function streamText(
     attachments: collectFileAttachments([...(request.retainedContext?.messages ?? []), ...messages]),
     mayReadLocalFiles: isStored,
     canReadFiles: isFunctionCallingModel(model) && registry.has('read_file'),
+    canEditPictures:
+      isFunctionCallingModel(model) && assistant?.settings.enableGenerateImage === true && canEditPictures(),
     signal,
   })
   const timing = sink && {
@@ -146,6 +149,7 @@ async function prepare(
   const { maxRetries } = request.requestOptions ?? {}
   return {
     model: records.model,
+    assistant: records.assistant,
     sender,
     usageContext,
     sdkConfig,

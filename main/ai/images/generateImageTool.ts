@@ -46,7 +46,7 @@ export const GENERATE_IMAGE_DESCRIPTION = `Generate or edit an image using the u
 
 Use this when:
 - The user asks you to draw, paint, illustrate, or generate an image, picture, logo, or icon.
-- The user asks you to modify a previously generated image and provides its FileEntry id.
+- The user asks you to modify an image that is attached or was generated before, and its FileEntry id is known.
 
 Notes:
 - Describe the desired image or edit vividly in the prompt.
@@ -63,6 +63,10 @@ export function resolveConfiguredPaintingModel(): ConfiguredPaintingModel | unde
   const support = providerRegistryService.getImageGenerationSupport(providerId, modelId)
   return { uniqueModelId, ...(support && { support }) }
 }
+
+/** Pictures that are there already, such as those that the person has attached. */
+export const canEditPictures = (): boolean =>
+  getToolModes(resolveConfiguredPaintingModel()?.support).includes('edit')
 
 /** Agents have a tool of the same name, which is made of the same pieces. */
 export async function generateImageFromPrompt(

@@ -295,6 +295,38 @@ describe('a chat model', () => {
     expect(server.requests[1]!.body).toMatchObject({ prompt: 'Draw a fox', quality: 'high' })
   })
 
+  it('has a photo changed that the reader has attached', async () => {
+    const { app, server, addService, answer } = await testImages()
+    const painter = addService('openai', 'gpt-image-1')
+    app.get('PreferenceService').set('feature.paintings.default_model_id', painter as UniqueModelId)
+    const uniqueModelId = addService('openai', 'gpt-4o')
+    const assistant = assistantDataService.create({
+      name: 'Painter',
+      modelId: uniqueModelId as UniqueModelId,
+      settings: { ...DEFAULT_ASSISTANT_SETTINGS, enableGenerateImage: true },
+    })
+    const photo = await app.get('FileManager').createInternalEntry({
+      source: 'base64',
+      data: `data:image/png;base64,${FOX.toString('base64')}`,
+      cleanupPolicy: 'manual',
+    })
+    server.serve('/v1/images/edits', openai(FOX.toString('base64')))
+    server.next(({ body }) => {
+      const [, id] = /FileEntry id of the picture \S+ is ([\w-]+)/.exec(JSON.stringify(body))!
+      return { toolCalls: [{ name: 'generate_image', input: { prompt: 'Red', image_ids: [id] } }] }
+    }, 'Here it is.')
+    const file = { type: 'file' as const, url: '', mediaType: 'image/png', filename: 'fox.png' }
+    const parts = [{ ...file, providerMetadata: { zentri: { fileEntryId: photo.id } } }]
+    const messages = [{ id: 'question', role: 'user' as const, parts }]
+    const message = await answer(uniqueModelId, { assistantId: assistant.id, messageId: 'answer', messages })
+    expect(message.parts).toContainEqual(
+      expect.objectContaining({
+        type: 'tool-generate_image',
+        output: [{ id: expect.any(String) as string, name: expect.any(String) as string }],
+      }),
+    )
+  })
+
   it('learns why the service has drawn nothing, as the reader does', async () => {
     const { addModel, server } = await testImages()
     server.serve('/v1/images/generations', { error: { message: 'No credit left' } }, 402)

@@ -56,6 +56,8 @@ interface PrepareOptions {
   documentUpload?: QuorDocumentUpload
   /** The model can ask for the rest of a file that is cut. */
   canReadFiles?: boolean
+  /** The model can have pictures changed, and has to name them for that. */
+  canEditPictures?: boolean
   signal?: AbortSignal
 }
 
@@ -70,13 +72,21 @@ export async function prepareChatMessages(
     messages.map(async (message) => {
       if (!message.parts.some((part) => part.type === 'file')) return message
       const parts = await Promise.all(
-        message.parts.map((part) =>
-          part.type === 'file' ? prepareFile(part, { ...options, pictureLimits }) : part,
+        message.parts.map(async (part) =>
+          part.type === 'file'
+            ? [...namePicture(part, options), await prepareFile(part, { ...options, pictureLimits })]
+            : part,
         ),
       )
-      return { ...message, parts }
+      return { ...message, parts: parts.flat() }
     }),
   )
+}
+
+function namePicture(part: FilePart, { canEditPictures, mayReadLocalFiles }: PrepareOptions): MessagePart[] {
+  const id = readZentriMeta(part)?.fileEntryId
+  if (!canEditPictures || !mayReadLocalFiles || !id || kindOf(part) !== 'image') return []
+  return [note(`The FileEntry id of the picture "${part.filename ?? 'file'}" is ${id}.`)]
 }
 
 /** The documents of a message as the model gets them. Pictures and recordings stay where they lie. */
