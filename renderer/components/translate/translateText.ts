@@ -4,12 +4,13 @@ import { TRANSLATE_STREAM_PREFIX } from '@shared/ipc/translate'
 
 import { uuid } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
+import { drawIntervalOf, requestFrameAt } from '@renderer/services/drawInterval'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { followPromptStream } from '@renderer/services/promptStream'
 
 export type TranslateTarget = TranslateLangCode | Pick<TranslateLanguage, 'langCode'>
 
-/** Hears the whole text so far, and at the end once the finished one. */
+/** Hears the whole text so far, as often as it can be drawn, and at the end once the finished one. */
 export type OnTranslateResponse = (text: string, isComplete: boolean) => void
 
 /** Translates a text by the model that the user has chosen for it. */
@@ -27,6 +28,13 @@ export async function translateText(
   const streamId = TRANSLATE_STREAM_PREFIX + uuid()
   let gathered = ''
   let cut: 'too_long' | 'withheld' | undefined
+  let cancelTelling: (() => void) | undefined
+  let nextTellingAt = 0
+  const tell = () => {
+    cancelTelling = undefined
+    onResponse?.(gathered, false)
+    nextTellingAt = performance.now() + drawIntervalOf(gathered.length)
+  }
   const end = await followPromptStream({
     streamId,
     signal,
@@ -35,9 +43,13 @@ export async function translateText(
       if (chunk.type === 'data-cut') cut = chunk.data.reason === 'length' ? 'too_long' : 'withheld'
       if (chunk.type !== 'text-delta') return
       gathered += chunk.delta
-      onResponse?.(gathered, false)
+      cancelTelling ??= requestFrameAt(nextTellingAt, tell)
     },
   })
+  if (cancelTelling) {
+    cancelTelling()
+    tell()
+  }
   if (end.status === 'error') {
     const { error } = end
     const failure = new Error(error.message || 'Translation stream error')

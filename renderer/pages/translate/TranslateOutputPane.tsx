@@ -37,11 +37,7 @@ export function TranslateOutputPane({
   const { t } = useTranslation()
   const renderContent = () => {
     if (translatedContent) {
-      return enableMarkdown ? (
-        renderedMarkdown
-      ) : (
-        <div className="wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]">{translatedContent}</div>
-      )
+      return enableMarkdown ? renderedMarkdown : <PlainText text={translatedContent} />
     }
     if (!translating) {
       return !notice && <span className="text-muted-foreground">{t('translate.output.placeholder')}</span>
@@ -93,3 +89,14 @@ export function TranslateOutputPane({
     </section>
   )
 }
+
+/** Each paragraph stands by itself: of a long text that grows the browser then lays out only the last one. */
+const PlainText = ({ text }: { text: string }) => (
+  <div className="wrap-anywhere whitespace-pre-wrap">
+    {text.split(/(?<=\n)(?!\n)/).map((paragraph, index) => (
+      <div key={index} className="[unicode-bidi:plaintext]">
+        {paragraph}
+      </div>
+    ))}
+  </div>
+)

@@ -2,7 +2,7 @@ import { imageExts, readableDocumentExts, textExts } from '@shared/data/file'
 import type { TranslateLangCode } from '@shared/data/preference'
 import type { TranslateHistory } from '@shared/data/translate'
 import { Settings2Icon } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { type ComponentProps, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
@@ -21,6 +21,7 @@ import { PageFrame } from '@renderer/shell/page/PageFrame'
 import {
   appendTranslateInput,
   type Direction,
+  getTranslatedContent,
   startTranslation,
   stopTranslation,
   updateTranslation,
@@ -56,7 +57,9 @@ const preferences = {
 /** Texts of any length from one language into another. */
 export function TranslatePage() {
   const { t } = useTranslation()
-  const { sourceText, translatedContent, status, detectedLanguage } = useCurrentTranslation()
+  const sourceText = useCurrentTranslation('sourceText')
+  const status = useCurrentTranslation('status')
+  const detectedLanguage = useCurrentTranslation('detectedLanguage')
   const [settings, setSettings] = useMultiplePreferences(preferences)
   const detectLanguage = useDetectLang()
   const { add } = useTranslateHistory({ add: { rethrowError: false } })
@@ -64,7 +67,6 @@ export function TranslatePage() {
   const commands = useCommandRuntime()
   const input = useFileInput(appendTranslateInput)
   const chooser = useFiles({ extensions })
-  const [copied, setCopied] = useTemporaryValue(false)
   const [areSettingsOpen, setAreSettingsOpen] = useState(false)
   const inputRef = useRef<HTMLTextAreaElement>(null)
   const outputRef = useRef<HTMLDivElement>(null)
@@ -111,6 +113,7 @@ export function TranslatePage() {
     if (source && source !== 'unknown') {
       void setSettings({ source: settings.target, target: source })
     }
+    const translatedContent = getTranslatedContent()
     if (translatedContent) {
       updateTranslation({ sourceText: translatedContent, translatedContent: sourceText, status: 'idle' })
     }
@@ -123,17 +126,6 @@ export function TranslatePage() {
       status: 'done',
       detectedLanguage: history.sourceLanguage ?? undefined,
     })
-  }
-  const copy = async () => {
-    if (await copyText(translatedContent, { successMessage: null })) setCopied(true)
-  }
-  const exportToNotes = async () => {
-    try {
-      await saveToNotes(translatedContent)
-      toast.success(t('notes.saved'))
-    } catch (error) {
-      tellFailure(error, 'common.save_failed', 'Failed to save the translation to notes')
-    }
   }
 
   const modelName = translateModel?.name ?? t('translate.choose_model')
@@ -195,16 +187,11 @@ export function TranslatePage() {
               )()
             }
           />
-          <TranslateOutputPane
-            translatedContent={translatedContent}
-            renderedMarkdown={<Markdown id="translation">{translatedContent}</Markdown>}
+          <Translation
             enableMarkdown={settings.enableMarkdown}
             translating={translating}
-            copied={copied}
             notice={status === 'stopped' || status === 'failed' ? t(`translate.status.${status}`) : undefined}
             scrollRef={outputRef}
-            onCopy={() => void copy()}
-            onExportToNotes={() => void exportToNotes()}
             onScroll={() => {
               if (!settings.isScrollSyncEnabled || !inputRef.current || !outputRef.current) return
               handleScrollSync(outputRef.current, inputRef.current, isProgrammaticScrollRef)
@@ -222,5 +209,38 @@ export function TranslatePage() {
       ))}
       <TranslateSettings open={areSettingsOpen} onClose={() => setAreSettingsOpen(false)} />
     </PageFrame>
+  )
+}
+
+type TranslationProps = Pick<
+  ComponentProps<typeof TranslateOutputPane>,
+  'enableMarkdown' | 'translating' | 'notice' | 'scrollRef' | 'onScroll'
+>
+
+/** All that is drawn again while the text grows. */
+function Translation(props: TranslationProps) {
+  const { t } = useTranslation()
+  const translatedContent = useCurrentTranslation('translatedContent')
+  const [copied, setCopied] = useTemporaryValue(false)
+  const copy = async () => {
+    if (await copyText(translatedContent, { successMessage: null })) setCopied(true)
+  }
+  const exportToNotes = async () => {
+    try {
+      await saveToNotes(translatedContent)
+      toast.success(t('notes.saved'))
+    } catch (error) {
+      tellFailure(error, 'common.save_failed', 'Failed to save the translation to notes')
+    }
+  }
+  return (
+    <TranslateOutputPane
+      {...props}
+      translatedContent={translatedContent}
+      renderedMarkdown={<Markdown id="translation">{translatedContent}</Markdown>}
+      copied={copied}
+      onCopy={() => void copy()}
+      onExportToNotes={() => void exportToNotes()}
+    />
   )
 }

@@ -48,9 +48,14 @@ function keepSource(): void {
 }
 window.addEventListener('beforeunload', keepSource)
 
-export function useCurrentTranslation(): CurrentTranslation {
-  return useSyncExternalStore(subscribe, () => current)
+/** One fact of it: a long text that grows is drawn often enough where it is shown. */
+export function useCurrentTranslation<Name extends keyof CurrentTranslation>(
+  name: Name,
+): CurrentTranslation[Name] {
+  return useSyncExternalStore(subscribe, () => current[name])
 }
+
+export const getTranslatedContent = (): string => current.translatedContent
 
 function subscribe(listener: () => void): () => void {
   listeners.add(listener)
