@@ -1,4 +1,4 @@
-import { Extension, type Extensions } from '@tiptap/core'
+import { Extension, type Extensions, type KeyboardShortcutCommand } from '@tiptap/core'
 import { TaskItem } from '@tiptap/extension-list'
 import { Placeholder } from '@tiptap/extensions'
 
@@ -36,6 +36,10 @@ export interface EditorSurroundings {
   onTableAction: (action: TableAction) => void
 }
 
+/** A heading is one line: what comes next would be a text by itself when the note is opened again. */
+const endHeading: KeyboardShortcutCommand = ({ editor }) =>
+  editor.isActive('heading') && editor.chain().splitBlock().setParagraph().run()
+
 /** The nodes of a note with their views, and what the editor can do with them. */
 export function createRichEditorExtensions(
   surroundings: EditorSurroundings,
@@ -71,7 +75,13 @@ export function createRichEditorExtensions(
     Extension.create({
       name: 'blocks',
       addCommands: () => ({ insertParagraphAfter }),
-      addKeyboardShortcuts: () => documentEndShortcuts,
+      // Before the framework's own.
+      priority: 200,
+      addKeyboardShortcuts: () => ({
+        ...documentEndShortcuts,
+        'Shift-Enter': endHeading,
+        'Mod-Enter': endHeading,
+      }),
     }),
     PortalStore,
     CommandMenu,

@@ -6,6 +6,7 @@ import { __pastedCells as findCells, isInTable } from '@tiptap/pm/tables'
 
 import { NoteText } from './document/noteText'
 import { pasteImage } from './images/requests'
+import { stemOf } from './images/storeImage'
 
 /** Says in the HTML of a copy that it comes from a note. Those of other programs have `data-pm-slice`, too. */
 const OWN_COPY = 'data-note-copy'
@@ -53,7 +54,10 @@ export function dropInto(editor: Editor, event: DragEvent): boolean {
   const place = editor.view.posAtCoords({ left: event.clientX, top: event.clientY })
   const { doc, tr } = editor.state
   if (place) editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(place.pos))))
-  void images.reduce((last, image) => last.then(() => pasteImage(editor, image)), Promise.resolve())
+  void images.reduce(
+    (last, image) => last.then(() => pasteImage(editor, image, stemOf(image))),
+    Promise.resolve(),
+  )
   return true
 }
 

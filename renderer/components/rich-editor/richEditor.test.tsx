@@ -52,6 +52,28 @@ it.each([
 })
 
 it.each([
+  ['a quote in an item', '- a\n- b\n', '{Enter}/quote{Enter}x', '- a\n- b\n\n> x\n'],
+  ['a second line in a heading', '# b\n', '{Shift>}{Enter}{/Shift}x', '# b\n\nx\n'],
+  ['a formula with a price', 'b\n', ' $\\$5 x$', 'b $\\$5 x$\n'],
+])('keeps what is typed as it will be read again: %s', async (_, text, keys, markdown) => {
+  const { onChange } = await open(text)
+  await page.getByText('b', { exact: true }).click()
+  await userEvent.keyboard(`{End}${keys}`)
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe(markdown)
+})
+
+it('has one stop for Tab in all its buttons', async () => {
+  await open('text\n')
+  const focused = () => document.activeElement?.getAttribute('aria-label')
+  await userEvent.keyboard('{Shift>}{Tab}{/Shift}')
+  expect(focused()).toBe('Bold')
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}{Tab}{Shift>}{Tab}{/Shift}')
+  expect(focused()).toBe('Underline')
+  await userEvent.keyboard('{End}')
+  expect(focused()).toBe('Inline formula')
+})
+
+it.each([
   ['formula', '$$\nx\n$$\n', () => page.getByTestId('note').element().querySelector('.math-display')!],
   ['link', '[word](#there)\n', () => page.getByRole('button', { name: 'Link', exact: true })],
 ])('leaves the focus with what is pressed beside an open %s', async (_, text, findOpener) => {

@@ -102,12 +102,12 @@ export function registerBuiltInCommands(): void {
     'task checkbox checklist',
     chained((chain) => chain.toggleTaskList()),
   )
-  add(
-    ['blockquote', TextQuoteIcon, BLOCKS, 'blocks'],
-    '>',
-    'citation',
-    chained((chain) => chain.toggleBlockquote()),
-  )
+  add(['blockquote', TextQuoteIcon, BLOCKS, 'blocks'], '>', 'citation', (editor) => {
+    const chain = editor.chain().focus()
+    // An item begins with a text, so it leaves its list.
+    if (!editor.can().toggleBlockquote()) chain.clearNodes()
+    chain.toggleBlockquote().run()
+  })
   add(
     ['codeBlock', SquareCodeIcon, BLOCKS, 'blocks'],
     '```',

@@ -5,7 +5,7 @@ import type { Node, Schema } from '@tiptap/pm/model'
 
 import { noteNodes } from '../nodes'
 import { ADDRESS } from '../nodes/EnhancedLink'
-import { tagFormats } from '../nodes/formats'
+import { markFormats } from '../nodes/formats'
 import { BlockMath, InlineMath } from '../nodes/formulas'
 
 /** A piece of the text that stands by itself. */
@@ -181,6 +181,8 @@ function breakLines(nodes: JSONContent[]): JSONContent[] {
 /** Stands where a backslash belongs that the framework doesn't write. */
 const GUARD = '\uE012'
 const LINE_MARK = /^(\s*\d*)((?<=\d)[.)](?=\s|$)|(?<!\d)[-+#=])/
+/** Signs there are taken for a part of the mark at the beginning. */
+const HEADING_END = /(?<=^|\s)#+\s*$/
 const LINE_BREAKS = new Set(['softBreak', 'hardBreak'])
 /** The framework would write marks into the code when they end before it does. */
 const CODES = /\uE013(\d+)\uE014/g
@@ -191,12 +193,12 @@ const CODES = /\uE013(\d+)\uE014/g
  */
 function prepare(nodes: JSONContent[]): { content: JSONContent[]; codes: string[] } {
   const codes: string[] = []
-  const prepareAll = (siblings: JSONContent[], isInTable = false): JSONContent[] =>
-    tagFormats(siblings).map((node, index) => {
+  const prepareAll = (siblings: JSONContent[], parent?: string, isInTable = false): JSONContent[] =>
+    markFormats(siblings).map((node, index) => {
       if (VERBATIM.has(node.type!)) return node
       if (node.type === 'softBreak') return { type: 'text', text: '\n', marks: node.marks }
       if (node.content) {
-        return { ...node, content: prepareAll(node.content, isInTable || node.type === 'table') }
+        return { ...node, content: prepareAll(node.content, node.type, isInTable || node.type === 'table') }
       }
       if (!node.text) return node
       const marks = node.marks?.filter(({ type }) => type !== 'code')
@@ -205,7 +207,8 @@ function prepare(nodes: JSONContent[]): { content: JSONContent[]; codes: string[
         return { ...node, marks, text: `\uE013${codes.push(code) - 1}\uE014` }
       }
       const isLineStart = index === 0 || LINE_BREAKS.has(siblings[index - 1]!.type!)
-      const text = node.text.replaceAll('$', `${GUARD}$`)
+      let text = node.text.replaceAll('$', `${GUARD}$`)
+      if (parent === 'heading' && !siblings[index + 1]) text = text.replace(HEADING_END, `${GUARD}$&`)
       return { ...node, text: isLineStart ? text.replace(LINE_MARK, `$1${GUARD}$2`) : text }
     })
   return { content: prepareAll(nodes), codes }

@@ -129,6 +129,19 @@ it.each([
   expect(type(text, typed)).toBe(expected)
 })
 
+it('writes a leading line so that it begins no properties, and a heading with its last sign', () => {
+  const { horizontalRule, heading, paragraph } = schema.nodes
+  const doc = schema.topNodeType.create(null, [
+    horizontalRule!.create(),
+    heading!.create({ level: 2 }, schema.text('C #')),
+    horizontalRule!.create(),
+    paragraph!.create(),
+  ])
+  const text = new NoteText('', schema).write(doc)
+  expect(text).toBe('***\n\n## C \\#\n\n---\n')
+  expect(new NoteText(text, schema).doc.toString()).toBe(doc.toString())
+})
+
 it.each([
   '1. no list',
   '# no heading',
@@ -152,6 +165,12 @@ const TEXT = (text: string, ...marks: string[]) =>
     marks.map((name) => schema.mark(name)),
   )
 
+const LINK = (text: string, isBold = false) =>
+  schema.text(text, [
+    schema.mark('enhancedLink', { href: 'https://a.b' }),
+    ...(isBold ? [schema.mark('bold')] : []),
+  ])
+
 it.each([
   [[TEXT('Name:', 'bold'), TEXT('Ann')], '<strong>Name:</strong>Ann'],
   [[TEXT('注意：', 'bold'), TEXT('请')], '**注意：**请'],
@@ -159,6 +178,8 @@ it.each([
     [TEXT('one ', 'bold'), TEXT('two', 'bold', 'italic'), TEXT(' three', 'italic')],
     '**one *two*** <em>three</em>',
   ],
+  [[LINK('https://', true), LINK('a.b')], '[<strong>https://</strong>a.b](https://a.b)'],
+  [[LINK('https://a.b', true)], '[**https://a.b**](https://a.b)'],
   [[TEXT('a'), TEXT('(b) ', 'strike'), TEXT('c'), TEXT('d', 'bold')], 'a<s>(b)</s> c**d**'],
 ])('writes formats so that they are read again: %s', (parts, written) => {
   const doc = schema.topNodeType.create(null, schema.nodes.paragraph!.create(null, parts))
@@ -174,7 +195,7 @@ it('shows as source only what it has no other way to show', () => {
     '</div>',
     '[place]:',
   ])
-  const held = '$$a = b$$\n\nhttps://example.com/?a=1&b=2\n\na | b\n--- | ---\n1 | 2 | 3\n'
+  const held = '$$a = \\$5$$\n\nhttps://example.com/?a=1&b=2\n\na | b\n--- | ---\n1 | 2 | 3\n'
   const kinds = new NoteText(held, schema).doc.children.map(({ type }) => type.name)
   // The third cell would be lost.
   expect(kinds).toEqual(['blockMath', 'paragraph', 'sourceBlock', 'paragraph'])

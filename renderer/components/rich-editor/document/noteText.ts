@@ -122,6 +122,13 @@ export class NoteText {
 
   /** The note as it stands in the editor now. */
   write(doc: Node): string {
+    const text = this.#write(doc)
+    // With another line further down, all between them would be properties.
+    const isLine = text !== this.#text && doc.firstChild!.type.name === 'horizontalRule'
+    return isLine ? text.replace(/^(\s*)---(?=\r?\n)/, '$1***') : text
+  }
+
+  #write(doc: Node): string {
     if (doc.eq(this.doc)) return this.#text
     const nodes = doc.children.filter((node) => !isBlank(node) || this.#places.has(node))
     if (nodes.length === 0) return ''

@@ -19,7 +19,7 @@ import {
 } from '../../kit'
 import { useRequest } from '../views/useRequest'
 import type { ImageUploaderRequest } from './requests'
-import { storeImage } from './storeImage'
+import { stemOf, storeImage } from './storeImage'
 
 const MAX_IMAGE_SIZE = 10 * 1024 * 1024
 
@@ -46,7 +46,7 @@ function Uploader({ request, close }: { request: ImageUploaderRequest; close: ()
     if (!file) return
     setIsStoring(true)
     try {
-      const { src, alt } = await storeImage(file)
+      const { src, alt } = await storeImage(file, stemOf(file))
       finish(() => request.onImageSelect(src, alt))
     } catch (error) {
       fail(error)

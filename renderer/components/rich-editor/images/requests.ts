@@ -45,9 +45,9 @@ export function fillImagePlaceholder(editor: Editor, position: number): void {
 }
 
 /** Where the cursor stands when the picture is kept. */
-export async function pasteImage(editor: Editor, file: File): Promise<void> {
+export async function pasteImage(editor: Editor, file: File, name?: string): Promise<void> {
   try {
-    const image = await storeImage(file)
+    const image = await storeImage(file, name)
     if (!editor.isDestroyed) editor.chain().focus().setImage(image).run()
   } catch (error) {
     tellFailure(error, 'richEditor.image.failed', 'Failed to handle image paste:')

@@ -24,8 +24,8 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
 /** Those lose their movement or their sharpness. */
 const shouldCompressImage = ({ size, type }: Blob): boolean => size > LARGE && !/gif|svg|avif/.test(type)
 
-/** Keeps a pasted or chosen picture among the managed files, and says how a note refers to it. */
-export async function storeImage(file: File): Promise<{ src: string; alt: string }> {
+/** Keeps a picture among the managed files, and says how a note refers to it. One that was pasted has no name. */
+export async function storeImage(file: File, name = 'Pasted Image'): Promise<{ src: string; alt: string }> {
   let image: Blob = file
   if (shouldCompressImage(file)) {
     logger.info('Image needs compression, compressing...', { size: file.size, name: file.name })
@@ -37,7 +37,7 @@ export async function storeImage(file: File): Promise<{ src: string; alt: string
   const entry = await window.api.file.createInternalEntry({
     source: 'bytes',
     data: new Uint8Array(await image.arrayBuffer()),
-    name: 'Pasted Image',
+    name,
     ext: EXTENSIONS[image.type] ?? 'png',
     cleanupPolicy: 'manual',
   })
@@ -45,3 +45,6 @@ export async function storeImage(file: File): Promise<{ src: string; alt: string
   logger.info('Image pasted and saved:', entry.id)
   return { src: toFileUrl(path), alt: entry.ext ? `${entry.name}.${entry.ext}` : entry.name }
 }
+
+/** The name of a file without its ending. */
+export const stemOf = ({ name }: File): string => name.replace(/(?<=.)\.[^.]*$/, '')

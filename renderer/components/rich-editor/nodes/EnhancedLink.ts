@@ -77,7 +77,9 @@ export const EnhancedLink = Link.extend({
     const href: string = attrs?.href ?? ''
     const shown = context.meta?.markText as string | undefined
     const isAddress = href === `mailto:${shown}` || (href === shown && /^https?:/.test(href))
-    return isAddress && !attrs?.title ? ADDRESS.start + text + ADDRESS.end : writeLink(text, attrs)
+    return isAddress && !attrs?.title && !attrs?.isNamed
+      ? ADDRESS.start + text + ADDRESS.end
+      : writeLink(text, attrs)
   },
 })
 

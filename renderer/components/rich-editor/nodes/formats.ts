@@ -62,34 +62,63 @@ const isWord = (letter = ''): boolean => /[\p{L}\p{N}]/u.test(letter)
 const isUnclear = (outside = '', inside = ''): boolean =>
   isWord(outside) && !isWord(inside) && !/\s/.test(inside)
 
-/** Has formats written as tags where their signs would stay in the text, as in "**Name:**Ann". */
-export function tagFormats(siblings: readonly JSONContent[]): readonly JSONContent[] {
-  const tagged = [...siblings]
+/**
+ * Says how formats and links must be written: as tags where their signs would stay in the text, as in "**Name:**Ann", and
+ * with their address beside them where some of it is bold.
+ */
+export function markFormats(siblings: readonly JSONContent[]): readonly JSONContent[] {
+  const marked = [...siblings]
+  const mark = (from: number, to: number, type: string, attrs: object) => {
+    for (let at = from; at < to; at++) marked[at] = addToMark(marked[at]!, type, attrs)
+  }
+  for (const [start, end] of findRuns(siblings, LINK)) {
+    const isFormatted = siblings.slice(start, end).some(({ marks = [] }) => marks.length > 1)
+    if (isFormatted) mark(start, end, LINK, { isNamed: true })
+  }
   for (const type of Object.keys(FORMATS)) {
-    const isFormatted = (node?: JSONContent) => node?.marks?.some((mark) => mark.type === type) === true
-    for (let start = 0; start < siblings.length; start++) {
-      if (!isFormatted(siblings[start])) continue
-      let end = start + 1
-      while (isFormatted(siblings[end])) end++
-      const [before, first] = [lastOf(siblings[start - 1]), firstOf(siblings[start])]
-      const [last, after] = [lastOf(siblings[end - 1]), firstOf(siblings[end])]
+    for (const [start, end] of findRuns(siblings, type)) {
+      const [before, first] = findBorder(siblings[start - 1], siblings[start])
+      const [last, after] = findBorder(siblings[end - 1], siblings[end])
       const isRead = type !== 'strike' && CJK.test([before, first, last, after].join(''))
-      if (!isRead && (isUnclear(before, first) || isUnclear(after, last))) {
-        for (let at = start; at < end; at++) tagged[at] = tagMark(tagged[at]!, type)
-      }
-      start = end
+      const isSeen = isUnclear(before, first) || isUnclear(after, last)
+      if (isSeen && !isRead) mark(start, end, type, { isTagged: true })
     }
   }
-  return tagged
+  return marked
 }
 
-const tagMark = (node: JSONContent, type: string): JSONContent => ({
+/** Where neighbours have the same mark: the first of them, and the next one that hasn't. */
+function* findRuns(nodes: readonly JSONContent[], type: string): Generator<[start: number, end: number]> {
+  const find = (node?: JSONContent) => findMark(node, type)
+  for (let start = 0, end = 1; start < nodes.length; start = end, end += 1) {
+    if (!find(nodes[start])) continue
+    while (find(nodes[end]) === find(nodes[start])) end += 1
+    yield [start, end]
+  }
+}
+
+const LINK = 'enhancedLink'
+
+const addToMark = (node: JSONContent, type: string, attrs: object): JSONContent => ({
   ...node,
-  marks: node.marks?.map((mark) => (mark.type === type ? { ...mark, attrs: { isTagged: true } } : mark)),
+  marks: node.marks?.map((mark) =>
+    mark.type === type ? { ...mark, attrs: { ...mark.attrs, ...attrs } } : mark,
+  ),
 })
 
-/** Code, links and whatever isn't text have signs of their own around them. */
-const textOf = ({ text, marks = [] }: JSONContent = {}): string =>
-  marks.some(({ type }) => type === 'code' || type === 'enhancedLink') ? '' : (text ?? '')
-const firstOf = (node?: JSONContent) => textOf(node)[0]
-const lastOf = (node?: JSONContent) => textOf(node).at(-1)
+/** The letters on both sides; nothing where code, a picture or the brackets of a link stand there. */
+function findBorder(
+  left: JSONContent = {},
+  right: JSONContent = {},
+): [string | undefined, string | undefined] {
+  const [from, to] = [findMark(left, LINK), findMark(right, LINK)]
+  const textOf = (node: JSONContent, link: unknown) =>
+    findMark(node, 'code') || (link && from !== to) ? '' : (node.text ?? '')
+  return [textOf(left, from).at(-1), textOf(right, to)[0]]
+}
+
+/** The same for all that is in one link. */
+function findMark(node: JSONContent | undefined, type: string): unknown {
+  const mark = node?.marks?.find((each) => each.type === type)
+  return mark && (mark.attrs?.['href'] ?? true)
+}

@@ -15,7 +15,7 @@ export const BlockMath = Node.create({
       // The paragraph was all formula.
       state.tr.replaceWith($from.before(), $from.after(), this.type.create({ latex: match[1] }))
     }
-    return [new InputRule({ find: /^\$\$([^$]+)\$\$$/, handler })]
+    return [new InputRule({ find: /^\$\$((?:\\.|[^$\\])+)\$\$$/, handler })]
   },
 
   markdownTokenizer: {
@@ -24,7 +24,7 @@ export const BlockMath = Node.create({
     // Within the paragraph: all the rest of a long note would be searched at each.
     start: (source) => source.split('\n\n', 1)[0]!.search(/\n {0,3}\$\$[^$]/),
     tokenize: (source) => {
-      const match = /^ {0,3}\$\$([^$]+)\$\$[ \t]*(?:\n|$)/.exec(source)
+      const match = /^ {0,3}\$\$((?:\\[^]|[^$\\])+)\$\$[ \t]*(?:\n|$)/.exec(source)
       return match ? { type: 'blockMath', raw: match[0], text: match[1]! } : undefined
     },
   },
@@ -47,7 +47,7 @@ export const InlineMath = Node.create({
       const start = range.from + match[1]!.length
       state.tr.replaceWith(start, range.to, this.type.create({ latex: match[2] }))
     }
-    return [new InputRule({ find: /(^|[^$])\$([^$\s](?:[^$\n]*?[^$\s])?)\$$/, handler })]
+    return [new InputRule({ find: /(^|[^$])\$(?!\s)((?:\\.|[^$\\\n])*(?:\\\S|[^$\\\s]))\$$/, handler })]
   },
 
   markdownTokenizer: {
@@ -55,7 +55,7 @@ export const InlineMath = Node.create({
     level: 'inline',
     start: (source) => source.indexOf('$'),
     tokenize: (source) => {
-      const match = /^\$([^$\s](?:[^$\n]*[^$\s\\])?)\$(?![\d$])/.exec(source)
+      const match = /^\$(?!\s)((?:\\.|[^$\\\n])*(?:\\\S|[^$\\\s]))\$(?![\d$])/.exec(source)
       return match ? { type: 'inlineMath', raw: match[0], text: match[1]! } : undefined
     },
   },

@@ -1,7 +1,7 @@
-import type { ComponentProps } from 'react'
+import { type ComponentProps, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, Tooltip } from '../../kit'
+import { cn, Tooltip, walkByArrows } from '../../kit'
 import type { NoteEditor } from '../NoteEditor'
 import { getDisabledState, getFormattingState } from './formattingState'
 import { getToolbarItems } from './toolbarItems'
@@ -11,9 +11,19 @@ import { useFormattingState } from './useFormattingState'
 export function Toolbar({ editor }: { editor: NoteEditor }) {
   const { t } = useTranslation()
   const state = useFormattingState(editor)
+  const items = getToolbarItems()
+  const canFocus = (id: string | undefined) =>
+    items.some((item) => item.type === 'command' && item.id === id && !getDisabledState(state, item.command))
+  const [last, setLast] = useState<string>()
+  const stop = canFocus(last) ? last : items.find(({ id }) => canFocus(id))?.id
   return (
-    <div role="toolbar" aria-label={t('richEditor.formatting')} className="ToolbarWrapper">
-      {getToolbarItems().map((item) =>
+    <div
+      role="toolbar"
+      aria-label={t('richEditor.formatting')}
+      className="ToolbarWrapper"
+      onKeyDown={(event) => walkByArrows(event, 'button:enabled', ['ArrowLeft', 'ArrowRight'])}
+    >
+      {items.map((item) =>
         item.type === 'divider' ? (
           <div key={item.id} className="ToolbarDivider" />
         ) : (
@@ -22,6 +32,8 @@ export function Toolbar({ editor }: { editor: NoteEditor }) {
               aria-label={t(`richEditor.toolbar.${item.command}`)}
               $active={getFormattingState(state, item.command)}
               $disabled={getDisabledState(state, item.command)}
+              tabIndex={item.id === stop ? 0 : -1}
+              onFocus={() => setLast(item.id)}
               onClick={() => item.handler(editor.tiptap)}
             >
               <item.icon size={16} />
