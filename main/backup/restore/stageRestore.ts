@@ -4,6 +4,7 @@ import { existsSync, lstatSync } from 'node:fs'
 import { copyFile, cp, mkdir, readdir, rename, rm } from 'node:fs/promises'
 import path from 'node:path'
 
+import { extractAgentSessionId } from '@shared/data/agent'
 import { backupErrorCodes } from '@shared/ipc/backup'
 import { IpcError } from '@shared/ipc/IpcError'
 
@@ -11,8 +12,11 @@ import { application } from '../../core/application'
 import { fsyncDirectoryOf } from '../../core/atomicFiles/atomicWrite'
 import { untilFree } from '../../core/atomicFiles/heldFiles'
 import { isNodeError, isThere } from '../../core/fs'
+import { t } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
+import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { isCopyOfHere } from '../../data/db/carriedKeys'
+import { topicService } from '../../data/topic/TopicService'
 import type { ThreadOptions } from '../../files/archive/archiveThread'
 import { findIdsInNotes } from '../../files/store/notePictures'
 import { isOwnEntry, isRealFolder, readEarlierFiles } from '../../services/userData/ownEntries'
@@ -106,7 +110,8 @@ export async function commitRestore(
     )
     const busy = drained.flatMap(({ stragglerIds }) => stragglerIds)
     if (busy.length > 0) {
-      throw new Error(`Work is still under way. End it and restore again: ${busy.join(', ')}`)
+      const names = [...new Set(busy.flatMap((id) => nameOfTopic(id) || []))].join(', ')
+      throw new Error(names ? t('backup.still_working_on', { names }) : t('backup.still_working'))
     }
     application.getReady('CacheService')?.flushPersistForBackup()
     holds.push(await application.get('DbService').stopWrites())
@@ -125,6 +130,17 @@ export async function commitRestore(
   } catch (error) {
     for (const hold of holds.toReversed()) hold.dispose()
     throw error
+  }
+}
+
+/** Of the chat or session that is being answered; other work has no name that people know. */
+function nameOfTopic(workId: string): string | undefined {
+  const id = workId.replace(/^(?:dispatch|chat-continuation|naming):/, '')
+  const sessionId = extractAgentSessionId(id)
+  try {
+    return sessionId ? agentSessionService.getById(sessionId).name : topicService.getById(id).name
+  } catch {
+    return undefined // It is a job.
   }
 }
 

@@ -64,7 +64,8 @@ export class OAuthRuntimeService extends BaseService {
   ): Promise<{ accountId: string | null } | null> {
     const definition = this.getDefinition(providerId)
     const transport = this.getTransport(definition)
-    if (!transport.tryAcquire()) throw new OAuthServiceError(`A ${providerId} sign-in is already in progress`)
+    if (!transport.tryAcquire())
+      throw new OAuthServiceError(`A sign-in to ${nameOf(providerId)} is already in progress`)
     const timeout = AbortSignal.timeout(SIGN_IN_TIMEOUT_MS)
     try {
       const tokens = await (transport instanceof LoopbackCallbackTransport
@@ -82,7 +83,7 @@ export class OAuthRuntimeService extends BaseService {
       logger.error(`${providerId} sign-in failed`, describeOAuthError(error))
       throw error instanceof OAuthServiceError
         ? error
-        : new OAuthServiceError(`${providerId} sign-in failed`, { cause: error })
+        : new OAuthServiceError(`The sign-in to ${nameOf(providerId)} failed`, { cause: error })
     } finally {
       transport.close()
     }
@@ -173,7 +174,9 @@ export class OAuthRuntimeService extends BaseService {
       return null
     }
     if (outcome.status === 'retriable')
-      throw new OAuthTransientError(`Temporary failure refreshing ${providerId} token, please retry`)
+      throw new OAuthTransientError(
+        `The sign-in to ${nameOf(providerId)} could not be renewed at the moment. Try again.`,
+      )
     const current = tokenStore.get(providerId)
     // Somebody has signed in or out meanwhile.
     if (current?.accessToken !== outcome.accessToken) return null
@@ -181,7 +184,7 @@ export class OAuthRuntimeService extends BaseService {
   }
 
   readonly authenticatedFetch: AuthenticatedFetch = async (providerId, buildRequest, doFetch, options) => {
-    const { notSignedInMessage = `Not signed in to ${providerId}`, onUnauthorized } = options
+    const { notSignedInMessage = `Not signed in to ${nameOf(providerId)}`, onUnauthorized } = options
     const ask = (credentials: Credentials) => {
       const { input, init } = buildRequest(credentials)
       return doFetch(input, init)
@@ -312,6 +315,9 @@ export class OAuthRuntimeService extends BaseService {
     for (const transport of this.deepLinkTransports.values()) transport.close()
   }
 }
+
+/** As people know it. */
+const nameOf = (providerId: string): string => providerService.getByProviderId(providerId).name
 
 async function receiveTokens(
   client: PkceOAuthClient,

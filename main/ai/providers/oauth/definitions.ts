@@ -161,10 +161,24 @@ function defineZentriIn(registration: Registration<'zentriin'>): OAuthProviderDe
       })
     },
     hosts,
-    afterPersistTokens: async ({ access_token }) => ({
-      apiKeys: await fetchZentriInApiKeys(access_token, getApiHost()),
-    }),
+    async afterPersistTokens({ access_token }) {
+      const host = getApiHost()
+      const apiKeys = await fetchZentriInApiKeys(access_token, host)
+      keepApiHost(host)
+      return { apiKeys }
+    },
   }
+}
+
+/** The settings show the first gateway as chosen before anybody has chosen one. */
+function keepApiHost(host: string): void {
+  const { endpointConfigs = {} } = providerService.getByProviderId(ZENTRIIN_PROVIDER_ID)
+  const withAddress = Object.entries(endpointConfigs).map(([type, config]) => [
+    type,
+    { ...config, baseUrl: config?.baseUrl || host },
+  ])
+  const complete = Object.fromEntries(withAddress) as typeof endpointConfigs
+  providerService.update(ZENTRIIN_PROVIDER_ID, { endpointConfigs: complete })
 }
 
 /** The gateway that the provider is set to, if it is one of them. */

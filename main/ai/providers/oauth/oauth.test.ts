@@ -121,7 +121,7 @@ describe('over the browser', () => {
   it('lets one sign-in wait at a time, until the person gives up', async () => {
     const opened = vi.mocked(desktop.openExternal).mockResolvedValue()
     const first = service.signIn(CODEX)
-    await expect(service.signIn(CODEX)).rejects.toThrow('A openai-codex sign-in is already in progress')
+    await expect(service.signIn(CODEX)).rejects.toThrow('A sign-in to openai-codex is already in progress')
     await vi.waitFor(() => expect(opened).toHaveBeenCalled())
     const redirectUri = new URL(opened.mock.calls[0]![0]).searchParams.get('redirect_uri')!
     expect((await fetch(new URL('/favicon.ico', redirectUri))).status).toBe(404)
@@ -180,7 +180,7 @@ describe('tokens', () => {
     server.lifetime = 1
     await service.signIn(CODEX)
     server.refusal = { status: 503, body: 'secret-of-the-answer' }
-    await expect(ask()).rejects.toThrow('Temporary failure refreshing openai-codex token, please retry')
+    await expect(ask()).rejects.toThrow('The sign-in to openai-codex could not be renewed at the moment')
     expect(service.hasToken(CODEX)).toBe(true)
     server.refusal = { status: 400, body: '{"error":"invalid_grant"}' }
     await expect(ask()).rejects.toThrow('Not signed in')
@@ -262,6 +262,8 @@ describe('over a link', () => {
       'gateway-key-2',
     ])
     expect(read('zentriin').isEnabled).toBe(true)
+    const hosts = Object.values(read('zentriin').endpointConfigs!).map(({ baseUrl }) => baseUrl)
+    expect(new Set(hosts)).toEqual(new Set([server.url, `${server.url}/v1`]))
     expect(logs()).not.toContain('gateway-key')
   })
 

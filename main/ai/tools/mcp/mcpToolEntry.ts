@@ -37,7 +37,8 @@ export const toEntry = (tool: McpToolRecord, server: McpServerRecord, caller: Mc
   return {
     name: tool.id,
     namespace: `mcp:${server.name}`,
-    description: tool.description || tool.name,
+    // For lists, which are long enough with a line each. People and models know a tool by the name that its server gives it.
+    description: [tool.name, tool.description?.trim().split('\n', 1)[0]].filter(Boolean).join(': '),
     // A tool that is called by way of another can't ask.
     defer: asksUser ? 'never' : 'auto',
     tool: createMcpTool(tool, asksUser, caller),

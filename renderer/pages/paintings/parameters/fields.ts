@@ -1,6 +1,6 @@
 import type { ImageGenerationSupport, ImageParamSpec } from '@shared/data/model'
 
-import { LABEL_KEYS } from './labels'
+import { LABEL_KEYS, OPTION_LABEL_KEYS } from './labels'
 
 /** What a model's own description of its parameters becomes on the page: one field a parameter. */
 
@@ -104,9 +104,11 @@ function isPaired(key: string, supports: Supports): boolean {
 
 function toOptions(values: readonly string[], hasCustom: boolean): PaintingOption[] {
   const custom = { value: CUSTOM, labelKey: 'paintings.custom_size' }
-  const options = values.map((value): PaintingOption =>
-    hasCustom && value === CUSTOM ? custom : { value, label: value },
-  )
+  const options = values.map((value): PaintingOption => {
+    const labelKey = OPTION_LABEL_KEYS[value]
+    if (hasCustom && value === CUSTOM) return custom
+    return labelKey ? { value, labelKey } : { value, label: value }
+  })
   return hasCustom && !values.includes(CUSTOM) ? [...options, custom] : options
 }
 
@@ -166,9 +168,10 @@ export function paramsSummary(
   return (
     items
       .filter((item) => ['select', 'sizeChips', 'slider'].includes(item.type) && isShown(item, params))
-      .map((item) => formatSummaryValue(item, valueOf(item, params), params, translate))
       // What the service chooses by itself needs no word.
-      .filter((text) => text && text.toLowerCase() !== 'auto')
+      .filter((item) => String(valueOf(item, params)).toLowerCase() !== 'auto')
+      .map((item) => formatSummaryValue(item, valueOf(item, params), params, translate))
+      .filter(Boolean)
       .join(' · ')
   )
 }

@@ -1,3 +1,17 @@
+/** The texts of values. Others are names and sizes, which are the same in all languages. */
+export const OPTION_LABEL_KEYS: Readonly<Record<string, string>> = {
+  auto: 'paintings.options.auto',
+  disabled: 'paintings.options.disabled',
+  low: 'paintings.options.low',
+  medium: 'paintings.options.medium',
+  high: 'paintings.options.high',
+  standard: 'paintings.options.standard',
+  transparent: 'paintings.options.transparent',
+  opaque: 'paintings.options.opaque',
+  vivid: 'paintings.options.vivid',
+  natural: 'paintings.options.natural',
+}
+
 /** The texts of parameters, by their names; what isn't here is called by its name. */
 export const LABEL_KEYS: Readonly<Record<string, readonly [title: string, tooltip?: string]>> = {
   size: ['paintings.image.size'],

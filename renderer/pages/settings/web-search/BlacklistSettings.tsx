@@ -43,6 +43,8 @@ export function BlacklistSettings() {
       {invalidEntries.length > 0 && (
         <SettingHelpText role="alert" className="text-destructive">
           {t('settings.tool.websearch.blacklist_invalid_entries', { entries: formatList(invalidEntries) })}
+          <br />
+          {t('settings.tool.websearch.blacklist_tooltip')}
         </SettingHelpText>
       )}
       {draft !== undefined && draft !== saved && (

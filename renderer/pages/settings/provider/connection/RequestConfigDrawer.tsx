@@ -41,7 +41,7 @@ import {
   mergeProviderImageEndpointDraft,
   validateApiHost,
 } from './endpoints'
-import { headersToRows, parseHeadersJsonDraft, rowsToHeadersObject } from './headers'
+import { findUnsendableHeader, headersToRows, parseHeadersJsonDraft, rowsToHeadersObject } from './headers'
 
 const logger = loggerService.withContext('ProviderRequestConfig')
 
@@ -108,6 +108,11 @@ export function RequestConfigDrawer({ provider, onClose }: { provider: Provider;
     const extraHeaders = headers.read()
     if (!extraHeaders) {
       toast.error(t('settings.provider.copilot.invalid_json'))
+      return
+    }
+    const unsendable = findUnsendableHeader(extraHeaders)
+    if (unsendable !== undefined) {
+      toast.error(t('settings.provider.request_config.header_invalid', { name: unsendable }))
       return
     }
 

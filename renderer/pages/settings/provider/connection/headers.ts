@@ -22,6 +22,17 @@ export function parseHeadersJsonDraft(raw: string): HeadersDraft {
   return { ok: true, headers: Object.fromEntries(headers) }
 }
 
+/** The name of the first header that no request can carry. */
+export const findUnsendableHeader = (headers: Record<string, string>): string | undefined =>
+  Object.keys(headers).find((name) => {
+    try {
+      new Headers([[name, headers[name]!]])
+      return false
+    } catch {
+      return true // The page names it.
+    }
+  })
+
 interface HeaderRow {
   id: string
   name: string
