@@ -37,7 +37,8 @@ it('keeps one translation, and code that was saved while it came', async () => {
 
   const first = await begin('de-de')
   say(0, 'Sieh')
-  expect(messageTranslations.getOverlay()).toEqual({ m: { content: 'Sieh', targetLanguage: 'de-de' } })
+  const shown = { m: { content: 'Sieh', targetLanguage: 'de-de' } }
+  await vi.waitFor(() => expect(messageTranslations.getOverlay()).toEqual(shown))
   await contentActions.saveCodeBlock({
     msgBlockId: 'm-part-0',
     codeBlockId: getCodeBlockId(0, '  a'),
