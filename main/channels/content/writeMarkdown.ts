@@ -76,8 +76,11 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
 
 const fenced = (code: string, language = '') => `\`\`\`${language}\n${code}\n\`\`\``
 
-const plainTextOf = (node: Nodes): string =>
-  'children' in node ? node.children.map(plainTextOf).join('') : 'value' in node ? node.value : ''
+function plainTextOf(node: Nodes): string {
+  if (node.type === 'math' || node.type === 'inlineMath') return sourceOfFormula(node)
+  if (node.type === 'break') return ' '
+  return 'children' in node ? node.children.map(plainTextOf).join('') : 'value' in node ? node.value : ''
+}
 
 function tableAsText({ children }: Table): string {
   const rows = children.map((row) => row.children.map(plainTextOf))
@@ -89,8 +92,8 @@ function tableAsText({ children }: Table): string {
 
 /** For platforms that read Markdown as it is, but know no tables. */
 export function withoutTables(markdown: string): string {
-  if (!markdown.includes('|')) return markdown
   const text = toPlainMarkdown(markdown)
+  if (!text.includes('|')) return text
   const tables = readMarkdown(text).children.filter((node) => node.type === 'table')
   return tables.reduceRight((rest, table) => {
     const { start, end } = table.position!

@@ -1,3 +1,5 @@
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+
 import type { GrowingMessage } from '../../replies/GrowingReply'
 import type { FeishuApi } from './feishuApi'
 
@@ -7,7 +9,9 @@ const describeCard = (content: string, streaming_mode: boolean): string =>
   JSON.stringify({
     schema: '2.0',
     config: { streaming_mode, update_multi: true },
-    body: { elements: [{ tag: 'markdown', element_id: STREAMING_ELEMENT_ID, content }] },
+    body: {
+      elements: [{ tag: 'markdown', element_id: STREAMING_ELEMENT_ID, content: toPlainMarkdown(content) }],
+    },
   })
 
 /** A card whose text grows. The platform wants its changes numbered. */
@@ -25,7 +29,7 @@ export function createCard(
       return card_id
     },
     edit: async (card, content) => {
-      const body = { content, ...nextChange() }
+      const body = { content: toPlainMarkdown(content), ...nextChange() }
       const path = `/cardkit/v1/cards/${card}/elements/${STREAMING_ELEMENT_ID}/content`
       await api.call(path, { label: 'Update a card', method: 'PUT', body })
     },

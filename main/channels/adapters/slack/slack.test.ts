@@ -29,6 +29,11 @@ it.each([
   ['Call `**f**` and\n```sh\n# **not** bold\n```', 'Call `**f**` and\n\n```\n# **not** bold\n```'],
   ['* one\n* two *three* four\n\n2 * 3 * 4', '• one\n• two _three_ four\n\n2 * 3 * 4'],
   ['| City | Tide |\n|---|---|\n| **Brest** | 6 |', '```\nCity  | Tide\n------|-----\nBrest | 6   \n```'],
+  ['\\(a_1\\): **注意：**见 https://a.b/c，后面', '$a_1$: *注意：*见 <https://a.b/c>，后面'],
+  [
+    '| a | b |\n|-|-|\n| 1<br>2 | `c|d` $x|y$ |',
+    '```\na   | b              \n----|----------------\n1 2 | c|d $x\\vert{}y$\n```',
+  ],
   ['> quoted <!channel> & `Map<T>`', '> quoted &lt;!channel&gt; &amp; `Map&lt;T&gt;`'],
   ['An unmatched ` stays, and %%BOLD_7%% too', 'An unmatched ` stays, and %%BOLD_7%% too'],
   ['', ''],
