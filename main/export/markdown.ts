@@ -1,3 +1,5 @@
+import 'katex/contrib/mhchem'
+
 import type { Element, Root as Page } from 'hast'
 import katex from 'katex'
 import rehypeRaw from 'rehype-raw'
@@ -6,12 +8,15 @@ import rehypeStringify from 'rehype-stringify'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
 
+import { PLAIN_FOOTNOTES } from '../../shared/markdown/footnotes.ts'
 import { readMarkdown } from '../../shared/markdown/readMarkdown.ts'
 
 const { href, src } = defaultSchema.protocols!
 /** HTML in a text shows, as far as it only shows something; pictures may lie on this computer. */
 const schema: Schema = {
   ...defaultSchema,
+  // The names of notes have their own; nothing in a document could take them for something else.
+  clobberPrefix: '',
   attributes: {
     ...defaultSchema.attributes,
     code: [['className', /^language-./, 'math-inline', 'math-display']],
@@ -22,16 +27,22 @@ const schema: Schema = {
     src: [...(src ?? []), 'file', 'data'],
   },
 }
-const renderer = unified()
-  .use(remarkRehype, { allowDangerousHtml: true })
-  .use(rehypeRaw)
-  .use(rehypeSanitize, schema)
-  .use(() => (page: Page) => typesetFormulas(page))
-  .use(() => (page: Page) => turnBlocks(page))
-  .use(rehypeStringify, { allowDangerousHtml: true })
+const renderer = (output: FormulaOutput) =>
+  unified()
+    .use(remarkRehype, { allowDangerousHtml: true, ...PLAIN_FOOTNOTES })
+    .use(rehypeRaw)
+    .use(rehypeSanitize, schema)
+    .use(() => (page: Page) => typesetFormulas(page, output))
+    .use(() => (page: Page) => turnBlocks(page))
+    .use(rehypeStringify, { allowDangerousHtml: true })
 
-export const renderMarkdown = (markdown: string): string =>
-  renderer.stringify(renderer.runSync(readMarkdown(markdown)))
+/** "html" needs the styles of the pages, "mathml" nothing but a browser. */
+type FormulaOutput = 'html' | 'mathml'
+
+export function renderMarkdown(markdown: string, formulas: FormulaOutput = 'mathml'): string {
+  const writer = renderer(formulas)
+  return writer.stringify(writer.runSync(readMarkdown(markdown)))
+}
 
 const TURNED = new Set(['ul', 'ol', 'table', 'blockquote'])
 
@@ -46,26 +57,26 @@ function turnBlocks(parent: Page | Element): void {
 
 // ---- formulas -------------------------------------------------------------------------------------------
 
-/** As MathML, since what is printed runs no scripts and loads no fonts. */
-function typesetFormulas(parent: Page | Element): void {
+/** What is printed runs no scripts. */
+function typesetFormulas(parent: Page | Element, output: FormulaOutput): void {
   for (const [index, child] of parent.children.entries()) {
     if (child.type !== 'element') continue
     const code = child.tagName === 'pre' ? child.children[0] : child
     const kind = code?.type === 'element' ? String(code.properties['className']) : ''
     const formula = kind.startsWith('language-math,')
-      ? typeset(toText(code as Element), kind.endsWith('math-display'))
+      ? typeset(toText(code as Element), kind.endsWith('math-display'), output)
       : undefined
     if (formula) parent.children[index] = { type: 'raw', value: formula }
-    else typesetFormulas(child)
+    else typesetFormulas(child, output)
   }
 }
 
 const toText = ({ children: [text] }: Element): string => (text?.type === 'text' ? text.value : '')
 
-function typeset(tex: string, displayMode: boolean): string | undefined {
+function typeset(tex: string, displayMode: boolean, output: FormulaOutput): string | undefined {
   try {
     const limits = { strict: 'ignore', trust: false, maxSize: 50, maxExpand: 1000 } as const
-    return katex.renderToString(tex, { ...limits, displayMode, output: 'mathml' })
+    return katex.renderToString(tex, { ...limits, displayMode, output })
   } catch {
     return undefined // What is no formula shows as it was written.
   }

@@ -3,6 +3,7 @@ import { pathToFileURL } from 'node:url'
 
 import { escapeMarkup } from '../../shared/utils/escapeMarkup.ts'
 import { describeEmojiFonts, withEmojis } from './emojiFont.ts'
+import { readFormulaStyles } from './formulaStyles.ts'
 import { renderMarkdown } from './markdown.ts'
 
 export interface PrintablePayload {
@@ -75,16 +76,19 @@ pre {
 }
 pre code { padding: 0; background: none; }
 table { width: 100%; border-collapse: collapse; break-inside: avoid; }
-th, td { padding: 6pt 8pt; border: 1px solid #d8dee4; vertical-align: top; }
+th, td { padding: 6pt 8pt; border: 1px solid #d8dee4; vertical-align: top; overflow-wrap: anywhere; }
 /* Each goes the way of its own letters: Arabic from the right. */
 p, li, h1, h2, h3, h4, h5, h6, th, td { unicode-bidi: plaintext; }
 th:not([align]) { text-align: start; }
 th { background: #f6f8fa; font-weight: 600; }
 img { max-width: 100%; height: auto; }
+.footnotes { font-size: 0.9em; }
+hr { margin: 1.8em 0 0.9em; border: 0; border-top: 1px solid #d8dee4; }
 `
 
 export function buildPrintableHtml({ title, markdown, sourcePath, language }: PrintableDocument): string {
   const name = escapeMarkup(title.trim() || 'Untitled')
+  const formulas = readFormulaStyles()
   return `<!DOCTYPE html>
 <html lang="${language}">
 <head>
@@ -92,13 +96,13 @@ export function buildPrintableHtml({ title, markdown, sourcePath, language }: Pr
 <meta http-equiv="Content-Security-Policy" content="${POLICY}">
 ${getBaseTag(sourcePath)}
 <title>${name}</title>
-<style>${describeFont(language)}${describeEmojiFonts()}${STYLE}</style>
+<style>${describeFont(language)}${describeEmojiFonts()}${formulas ?? ''}${STYLE}</style>
 </head>
 <body>
 <main>
 <h1 class="printable-title">${name}</h1>
 <article class="printable-document">
-${renderMarkdown(markdown)}
+${renderMarkdown(markdown, formulas ? 'html' : 'mathml')}
 </article>
 </main>
 </body>

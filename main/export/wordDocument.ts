@@ -51,6 +51,8 @@ const MOST_WIDE = 600
 const MOST_HIGH = 800
 /** In twentieths of a point. */
 const INDENT = 720
+/** Below a block, and between the items of a list. */
+const [GAP, ITEM_GAP] = [160, 60]
 const LINE = { style: BorderStyle.SINGLE, size: 4, color: 'D8DEE4' }
 const LINK = { style: 'Hyperlink', color: '0000FF', underline: { type: 'single' } } as const
 const CODE = { font: 'Consolas', size: CODE_SIZE } as const
@@ -121,7 +123,7 @@ function collectDefinitions(node: Nodes, text: Text): void {
 /** What the blocks around a paragraph give to it. */
 type Frame = Pick<IParagraphOptions, 'indent' | 'border'>
 
-function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}): FileChild[] {
+function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}, gap = GAP): FileChild[] {
   return blocks.flatMap((block): FileChild[] => {
     switch (block.type) {
       case 'heading': {
@@ -131,6 +133,7 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}): Fi
             ...frame,
             ...directionOf(block),
             heading,
+            spacing: { before: 2 * GAP, after: GAP / 2 },
             children: processInlineTokens(block.children, false, text),
           }),
         ]
@@ -147,12 +150,12 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}): Fi
         })
       }
       case 'list':
-        return convertList(block, text, frame)
+        return convertList(block, text, frame, gap)
       case 'code': {
         const lines = block.value.split('\n')
         const runs = lines.map((line, index) => new TextRun({ ...CODE, text: line, break: index ? 1 : 0 }))
         return [
-          new Paragraph({ ...frame, shading: { fill: 'F6F8FA' }, spacing: { after: 160 }, children: runs }),
+          new Paragraph({ ...frame, shading: { fill: 'F6F8FA' }, spacing: { after: GAP }, children: runs }),
         ]
       }
       case 'table':
@@ -160,7 +163,7 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}): Fi
       case 'math':
         return [paragraph([new TextRun(sourceOfFormula(block).replaceAll('\n', ' '))], frame)]
       case 'thematicBreak':
-        return [new Paragraph({ border: { bottom: LINE }, spacing: { after: 160 } })]
+        return [new Paragraph({ border: { bottom: LINE }, spacing: { after: GAP } })]
       default:
         return [] // Definitions stand where they are named; HTML is for browsers.
     }
@@ -180,9 +183,9 @@ function plainTextOf(node: Nodes): string {
 }
 
 const paragraph = (children: ParagraphChild[], frame: IParagraphOptions = {}): Paragraph =>
-  new Paragraph({ spacing: { after: 160 }, ...frame, children })
+  new Paragraph({ spacing: { after: GAP }, ...frame, children })
 
-function convertList(list: List, text: Text, frame: Frame): FileChild[] {
+function convertList(list: List, text: Text, frame: Frame, gap: number): FileChild[] {
   const left = Number(frame.indent?.left ?? 0) + INDENT
   const indent = { left, hanging: INDENT / 2 }
   // Each list counts for itself.
@@ -190,17 +193,18 @@ function convertList(list: List, text: Text, frame: Frame): FileChild[] {
   const [format, sign] = list.ordered ? [LevelFormat.DECIMAL, '%1.'] : [LevelFormat.BULLET, '•']
   const level = { level: 0, format, text: sign, start: list.start ?? 1, style: { paragraph: { indent } } }
   text.numberings.push({ reference, levels: [level] })
-  return list.children.flatMap(({ checked, children: [first, ...rest] }) => {
+  return list.children.flatMap(({ checked, children: [first, ...rest] }, index) => {
+    const after = index === list.children.length - 1 ? gap : ITEM_GAP
     const words = first?.type === 'paragraph' ? processInlineTokens(first.children, false, text) : []
     const box = typeof checked === 'boolean' ? [new TextRun(checked ? '☑ ' : '☐ ')] : []
     const head = paragraph([...box, ...words], {
       ...(first && directionOf(first)),
       numbering: { reference, level: 0 },
       indent,
-      spacing: { after: 60 },
+      spacing: { after: rest.length > 0 ? ITEM_GAP : after },
     })
     const others = first && first.type !== 'paragraph' ? [first, ...rest] : rest
-    return [head, ...convertBlocks(others, text, { ...frame, indent: { left } })]
+    return [head, ...convertBlocks(others, text, { ...frame, indent: { left } }, after)]
   })
 }
 

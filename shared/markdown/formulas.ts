@@ -19,7 +19,9 @@ export function remarkFormulas() {
 }
 
 /** As Markdown has it, for whoever can't draw formulas. */
-export function sourceOfFormula({ type, value, data }: Formula): string {
+export function sourceOfFormula({ type, value: tex, data }: Formula): string {
+  // Only in a table a bar must be written like that.
+  const value = tex.replaceAll('\\vert{}', '|')
   const classes = data && 'hProperties' in data ? String(data.hProperties?.['className']) : ''
   const mark = type === 'math' || classes.includes(DISPLAYED) ? '$$' : '$'
   const gap = value.includes('\n') ? '\n' : ''

@@ -65,6 +65,10 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
         return fenced(escapeCode(tableAsText(node)))
       case 'root':
         return blocks(node.children)
+      case 'footnoteReference':
+        return escapeText(`[${node.label ?? node.identifier}]`)
+      case 'footnoteDefinition':
+        return escapeText(`[${node.label ?? node.identifier}] `) + blocks(node.children)
       case 'definition':
         return escapeText(`[${node.label ?? node.identifier}]: ${node.url}`)
       default:

@@ -32,8 +32,9 @@ it.each([
   ['\\(a_1\\): **注意：**见 https://a.b/c，后面', '$a_1$: *注意：*见 <https://a.b/c>，后面'],
   [
     '| a | b |\n|-|-|\n| 1<br>2 | `c|d` $x|y$ |',
-    '```\na   | b              \n----|----------------\n1 2 | c|d $x\\vert{}y$\n```',
+    '```\na   | b        \n----|----------\n1 2 | c|d $x|y$\n```',
   ],
+  ['Well[^1]\n\n[^1]: A *note*', 'Well[1]\n\n[1] A _note_'],
   ['> quoted <!channel> & `Map<T>`', '> quoted &lt;!channel&gt; &amp; `Map&lt;T&gt;`'],
   ['An unmatched ` stays, and %%BOLD_7%% too', 'An unmatched ` stays, and %%BOLD_7%% too'],
   ['', ''],

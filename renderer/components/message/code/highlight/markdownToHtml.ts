@@ -1,3 +1,4 @@
+import { PLAIN_FOOTNOTES } from '@shared/markdown/footnotes'
 import { type Formula, sourceOfFormula } from '@shared/markdown/formulas'
 import { readMarkdown } from '@shared/markdown/readMarkdown'
 import type { Element, Root, Text } from 'hast'
@@ -20,7 +21,7 @@ export async function markdownToHtml(
   const keep = () => (tree: Root) => void (document = tree)
   Markdown({
     remarkPlugins: [[readAs, readMarkdown(markdown)]],
-    remarkRehypeOptions: { handlers },
+    remarkRehypeOptions: { handlers, ...PLAIN_FOOTNOTES },
     rehypePlugins: [keep],
   })
   const blocks: Promise<void>[] = []
