@@ -54,7 +54,7 @@ it('connects a service of one’s own, takes some of its many models, and keeps 
   await page.getByRole('tab', { name: /chat/i }).first().click()
   await page.getByRole('button', { name: /^Model\b/ }).click()
   await page.keyboard.type('trio two')
-  await page.getByTestId(/model-selector-item-.*trio\/two/).waitFor()
+  const item = await page.getByTestId(/model-selector-item-.*trio\/two/).getAttribute('data-testid')
   await page.keyboard.press('Enter')
   await page
     .getByRole('button', { name: /^Model\b/ })
@@ -64,6 +64,8 @@ it('connects a service of one’s own, takes some of its many models, and keeps 
   await page.getByText('You said: Good morning').first().waitFor()
   expect(house.requests.at(-1)!.headers['authorization']).toBe('Bearer right')
 
+  const model = item!.replace('model-selector-item-', '') as `${string}::${string}`
+  await page.evaluate((id) => window.api.preference.set('chat.default_model_id', id), model)
   await page.keyboard.press('Control+,')
   await page.getByRole('searchbox', { name: 'Search models' }).fill('trio')
   await page.getByRole('button', { name: 'Delete: trio', exact: true }).click()
