@@ -135,7 +135,8 @@ class ImportService {
       role,
       data: { parts },
       status: 'success',
-      setAsActive: false,
+      // A chat whose import is cut short would else look empty.
+      setAsActive: true,
       ...(siblingsGroupId !== undefined && { siblingsGroupId }),
       ...(role === 'assistant' && model && { messageSnapshot: { id, name, emoji, model } }),
     }
