@@ -73,6 +73,7 @@ it.each([
   ['gpt-4o-mini', 'silicon', 'gpt'],
   ['llama3:8b', undefined, 'llama3'],
   ['Sonar', undefined, 'sonar'],
+  [String.raw`C:\models\llama-3-8b.gguf`, undefined, 'llama-3'],
 ])('%s of %s belongs to the group %s', (id, providerId, expected) => {
   expect(getDefaultGroupName(id, providerId)).toBe(expected)
 })

@@ -197,7 +197,8 @@ const SINGLE_WORD_GROUP_PROVIDERS = ['aihubmix', 'silicon', 'ocoolai', 'o3', 'dm
 
 /** The group of a new model: "qwen/qwen3-8b" → "qwen", "gpt-4o-mini" → "gpt-4o". */
 export function getDefaultGroupName(modelId: string, providerId?: string): string {
-  const id = modelId.toLowerCase()
+  // Servers on Windows name a model by its file.
+  const id = modelId.toLowerCase().split('\\').at(-1)!
   const takesOneWord = SINGLE_WORD_GROUP_PROVIDERS.includes(providerId?.toLowerCase() ?? '')
   for (const delimiter of takesOneWord ? ['/', ' ', '-', '_', ':'] : ['/', ' ', ':']) {
     if (id.includes(delimiter)) return id.slice(0, id.indexOf(delimiter))
