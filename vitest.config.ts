@@ -61,6 +61,8 @@ export default defineConfig({
       {
         extends: true,
         plugins: [react(), tailwindcss()],
+        // Only a worker loads it, where it isn't found beforehand: all pages would be loaded anew in the middle of tests.
+        optimizeDeps: { include: ['@viz-js/viz'] },
         test: {
           name: 'page',
           include: ['renderer/**/*.test.tsx'],
