@@ -2,7 +2,7 @@ import '@renderer/services/testing'
 
 import { useState } from 'react'
 import { expect, it, vi } from 'vitest'
-import { page, userEvent } from 'vitest/browser'
+import { cdp, page, userEvent } from 'vitest/browser'
 
 import { renderUi } from '@renderer/components/kit/testing'
 
@@ -125,4 +125,39 @@ it('shows only what was found for the last search, and says when nothing could b
   await vi.waitFor(() => expect(rows()).toEqual(['Abe']))
   await userEvent.keyboard('c')
   await expect.element(list.getByText('offline')).toBeVisible()
+})
+
+it('sends a word that begins like a search and finds nothing', async () => {
+  const nothing: ComposerTool[] = [{ id: 'none', label: 'Nobody', isDisabled: true }]
+  const answers: (() => void)[] = []
+  const search = () => new Promise<ComposerTool[]>((resolve) => void answers.push(() => resolve(nothing)))
+  await renderUi(<Scene editor={new ComposerEditor()} menus={[{ trigger: '@', label: 'People', search }]} />)
+  await field.click()
+  send.mockClear()
+  await userEvent.keyboard('see @')
+  answers.at(-1)!()
+  await expect.element(list.getByText('Nobody')).toBeVisible()
+  await userEvent.keyboard('home{Enter}')
+  // Somebody may be found yet.
+  expect(send).not.toHaveBeenCalled()
+  answers.at(-1)!()
+  await vi.waitFor(async () => {
+    await userEvent.keyboard('{Enter}')
+    expect(send).toHaveBeenCalledExactlyOnceWith('see @home')
+  })
+})
+
+it('searches for a whole word of an input method', async () => {
+  const search = vi.fn(() => Promise.resolve<ComposerTool[]>([{ id: '1', label: '你好' }]))
+  await renderUi(<Scene editor={new ComposerEditor()} menus={[{ trigger: '@', label: 'People', search }]} />)
+  await field.click()
+  await userEvent.keyboard('@')
+  await expect.element(list).toBeVisible()
+  const compose = (text: string) =>
+    cdp().send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await compose('ni')
+  await compose('ni hao')
+  await cdp().send('Input.insertText', { text: '你好' })
+  await vi.waitFor(() => expect(search).toHaveBeenLastCalledWith('你好'))
+  expect(search).not.toHaveBeenCalledWith('ni hao')
 })

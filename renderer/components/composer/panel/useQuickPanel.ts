@@ -1,4 +1,4 @@
-import { useEffect, useEffectEvent, useId, useMemo, useState } from 'react'
+import { useEffect, useEffectEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { formatErrorMessage } from '@renderer/services/errors'
@@ -24,6 +24,8 @@ interface Opened {
 
 const NOTHING: readonly ComposerTool[] = []
 const ROWS_A_PAGE = 7
+/** The editor takes over a composed word a little after its end. */
+const WORD_MS = 50
 
 /** The list that opens above a composer. The search for it is typed into the text and taken out of it again. */
 export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMenu[]) {
@@ -39,7 +41,7 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
     if (list) lists.push(list)
   }
   const { items: given = NOTHING, search } = lists.at(-1) ?? {}
-  const found = useSearch(search, query)
+  const { found, isAnswered } = useSearch(search, query)
   const { t } = useTranslation()
   const toPinyin = usePinyin(query)
   const rows = [...searchTools(given, query, toPinyin), ...(found ?? NOTHING)]
@@ -115,12 +117,22 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
       if (!isComposing) follow(cause === 'user-input' && length === before + 1)
     })
     const { tiptap } = editor
-    const onMove = () => follow(false)
+    const onMove = () => {
+      if (!editor.isComposing) follow(false)
+    }
+    let timer: ReturnType<typeof setTimeout> | undefined
+    const onWord = () => {
+      clearTimeout(timer)
+      timer = setTimeout(onMove, WORD_MS)
+    }
     const onBlur = () => leave()
     tiptap.on('selectionUpdate', onMove)
     tiptap.on('blur', onBlur)
+    editor.element.addEventListener('compositionend', onWord)
     return () => {
       endInput()
+      clearTimeout(timer)
+      editor.element.removeEventListener('compositionend', onWord)
       tiptap.off('selectionUpdate', onMove)
       tiptap.off('blur', onBlur)
     }
@@ -161,6 +173,11 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
     }
     if ((key === 'Enter' && !shiftKey) || key === 'Tab') {
       if (active) choose(active)
+      else if (opened.trigger && isAnswered) {
+        // It was a word of the message, as in "see you @home".
+        close()
+        return false
+      }
       return true
     }
     return false
@@ -186,9 +203,9 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
 export type QuickPanelState = ReturnType<typeof useQuickPanel>
 
 /** What somebody else finds for the query; late answers to earlier ones are dropped. */
-function useSearch(search: ComposerTool['search'], query: string): readonly ComposerTool[] | undefined {
+function useSearch(search: ComposerTool['search'], query: string) {
   const { t } = useTranslation()
-  const [found, setFound] = useState<{ search: unknown; items: readonly ComposerTool[] }>()
+  const [answer, setAnswer] = useState<{ search: unknown; query: string; items: readonly ComposerTool[] }>()
   const fail = useEffectEvent((error: unknown): readonly ComposerTool[] => {
     logger.warn('Failed to load composer suggestion items', error)
     const description = formatErrorMessage(error)
@@ -199,9 +216,10 @@ function useSearch(search: ComposerTool['search'], query: string): readonly Comp
     let isWanted = true
     search(query.trim())
       .catch((error: unknown) => fail(error))
-      .then((items) => isWanted && setFound({ search, items }))
+      .then((items) => isWanted && setAnswer({ search, query, items }))
       .catch(() => {}) // Nothing here can fail.
     return () => void (isWanted = false)
   }, [search, query])
-  return useMemo(() => (found && found.search === search ? found.items : undefined), [found, search])
+  const current = answer?.search === search ? answer : undefined
+  return { found: current?.items, isAnswered: !search || current?.query === query }
 }

@@ -113,6 +113,8 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
       if (sendBlockedReason) void toast.info(sendBlockedReason)
     } else if (editor.isWaiting) setAwaitedIds(editor.tokens.filter(editor.isAwaited).map(({ id }) => id))
     else {
+      // The blank that was filled in goes with the draft, and who writes on at once would lose the first letter.
+      if (editor.element.contains(document.activeElement)) editor.focus()
       saveToInputHistory(editor.getText())
       onSendDraft(editor.draft)
     }

@@ -99,6 +99,7 @@ it('goes on to the next blank of a text before it sends it', async () => {
   await expect.element(field().getByRole('textbox', { name: 'tone' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
   expect(onSendDraft.mock.lastCall![0].text).toBe('To Ann in French, ${tone}')
+  await expect.element(field()).toHaveFocus()
 })
 
 it('walks through what was sent, and comes back to the draft', async () => {
