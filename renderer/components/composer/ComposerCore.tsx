@@ -48,17 +48,39 @@ export function ComposerCore({ fallback, className }: ComposerCoreProps) {
         {fallback}
       </div>
       {override && (
-        <div
-          key={override.id}
-          ref={substitute}
-          tabIndex={-1}
-          data-composer-override-layer
-          data-composer-active-layer
-          className="outline-none"
-        >
-          {override.render({ className })}
-        </div>
+        <Substitute key={override.id} ref={substitute} override={override} className={className} />
       )}
+    </div>
+  )
+}
+
+interface SubstituteProps {
+  ref: RefObject<HTMLDivElement | null>
+  override: ComposerOverride
+  className: string | undefined
+}
+
+function Substitute({ ref, override: { title, question, render }, className }: SubstituteProps) {
+  const [isHeard, setIsHeard] = useState(false)
+  const name = `${title}: ${question}`
+  return (
+    <div
+      ref={ref}
+      tabIndex={-1}
+      role="group"
+      aria-label={name}
+      data-composer-override-layer
+      data-composer-active-layer
+      className="outline-none"
+      onFocus={() => setIsHeard(true)}
+    >
+      {/* Whoever doesn't see it come hears of it; with the focus comes the name of the group. */}
+      {!isHeard && (
+        <p role="alert" className="sr-only">
+          {name}
+        </p>
+      )}
+      {render({ className })}
     </div>
   )
 }

@@ -6,6 +6,8 @@ export interface ComposerOverride {
   id: string
   /** Says what it is while it waits. */
   title: string
+  /** What it asks, for who can't see it. */
+  question: string
   render: (props: { className?: string }) => ReactNode
 }
 

@@ -27,10 +27,7 @@ export function RequestFrame({ topicId, title, children, ...rest }: RequestFrame
           className="flex flex-col gap-2 rounded-2xl border border-input bg-field p-2 shadow-md"
         >
           <div className="flex h-7 items-center justify-between pl-3 text-xs text-muted-foreground">
-            {/* Whoever doesn't see it come hears of it. */}
-            <div role="alert">
-              <h4 id={titleId}>{title}</h4>
-            </div>
+            <h4 id={titleId}>{title}</h4>
             <StopButton topicId={topicId} />
           </div>
           {children}

@@ -7,6 +7,7 @@ import {
   useMessageListState,
   useOptionalMessageListTopicId,
 } from '@renderer/components/message-list'
+import { useCallName } from '@renderer/components/message/tools/useCallName'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { tellFailure } from '@renderer/services/tellFailure'
 
@@ -33,6 +34,8 @@ function useToolApprovalComposerOverrides(): readonly ComposerOverride[] {
     ({ partsByMessageId, streamingLayers }) =>
       findConversationRequests(partsByMessageId, streamingLayers).permission,
   )
+  const { getCallName } = useCallName()
+  const permissionName = permission && getCallName(permission.toolResponse)
   /** Answered, though the part may not say so yet. */
   const [dismissed, setDismissed] = useState<ReadonlySet<string>>(new Set())
 
@@ -65,6 +68,7 @@ function useToolApprovalComposerOverrides(): readonly ComposerOverride[] {
       overrides.push({
         id: `question:${question.approvalId}`,
         title: t('message.tools.approval.question_title'),
+        question: question.input.questions[0]!.question,
         render: () => (
           <AskUserQuestionComposer
             topicId={topicId}
@@ -78,6 +82,7 @@ function useToolApprovalComposerOverrides(): readonly ComposerOverride[] {
       overrides.push({
         id: `permission:${permission.approvalId}`,
         title: t('message.tools.approval.title'),
+        question: permissionName!,
         render: () => (
           <PermissionRequest
             topicId={topicId}
@@ -88,5 +93,5 @@ function useToolApprovalComposerOverrides(): readonly ComposerOverride[] {
       })
     }
     return overrides
-  }, [question, permission, dismissed, topicId, respond, respondAtOnce, t])
+  }, [question, permission, permissionName, dismissed, topicId, respond, respondAtOnce, t])
 }

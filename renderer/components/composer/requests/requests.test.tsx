@@ -74,6 +74,7 @@ it('asks the newest question first, shows all that a tool would do, and gives th
   const screen = await render(scene([]))
   const region = page.getByRole('region', { name: 'Permission needed' })
   await expect.element(region.getByText('files : delete')).toBeVisible()
+  await expect.element(page.getByRole('alert')).toHaveTextContent('Permission needed: files : delete: /tmp/x')
   await expect.element(region.getByText('/tmp/x')).toBeVisible()
 
   await screen.rerender(scene([asking('a2', 'Bash', { command, description: 'Tidy up', timeout: 7 })]))

@@ -2,33 +2,24 @@ import { isRecord } from '@shared/utils/isRecord'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
-import { useMcpServerTitle } from '@renderer/hooks/mcpServers'
 
 import { withoutLongBlanks } from '../code/directionMarks'
 import { getText } from './agent/fields'
 import { renderTool } from './agent/renderTool'
-import { getToolDisplayName } from './agent/UnknownTool'
-import { getToolLabelKey } from './activity/toolLooks'
 import { Sections } from './pieces/Section'
 import { toArgs, ToolArgsTable } from './pieces/ToolArgsTable'
 import { type AgentToolsType, isValidAgentToolsType } from './toolNames'
 import type { ToolResponse } from './toolResponse'
+import { useCallName } from './useCallName'
 
 /** What a tool is about to do, in full: what isn't shown can't be consented to. */
-export function ToolCallPreview({
-  toolResponse: { tool, arguments: input },
-}: {
-  toolResponse: ToolResponse
-}) {
-  const { t } = useTranslation()
-  const getTitle = useMcpServerTitle()
-  const labelKey = getToolLabelKey(tool.name)
-  const name =
-    tool.type === 'mcp' ? `${getTitle(tool.serverName ?? '')} : ${tool.name}` : getToolDisplayName(tool.name)
+export function ToolCallPreview({ toolResponse }: { toolResponse: ToolResponse }) {
+  const { tool, arguments: input } = toolResponse
+  const { getToolName } = useCallName()
   return (
     <>
       <div data-ui="chat.permission-preview-header" className="px-3 text-sm">
-        <div className="truncate font-medium">{labelKey ? t(labelKey) : name}</div>
+        <div className="truncate font-medium">{getToolName(toolResponse)}</div>
         {tool.description && <p className="line-clamp-2 text-xs text-muted-foreground">{tool.description}</p>}
       </div>
       <div
