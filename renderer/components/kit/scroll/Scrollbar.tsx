@@ -53,7 +53,8 @@ export function Scrollbar({ onScroll, thumb = 'auto', className, style, ...rest 
   return (
     <div
       className={cn(
-        'overflow-y-auto [scrollbar-gutter:stable]',
+        // What is hidden from the eye alone lies absolutely. It must scroll along, or the page around could be scrolled away.
+        'relative overflow-y-auto [scrollbar-gutter:stable]',
         thumb === 'styled' &&
           'data-[scrolling=false]:transition-[scrollbar-color] data-[scrolling=false]:duration-2000',
         className,

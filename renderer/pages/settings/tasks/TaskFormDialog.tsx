@@ -117,7 +117,7 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
       onClose={onClose}
     >
       <UnsavedInput when={draft.name !== (task?.name ?? '') || draft.prompt !== (task?.prompt ?? '')} />
-      <Scrollbar className="relative -mx-1 min-h-0 flex-1 px-1">
+      <Scrollbar className="-mx-1 min-h-0 flex-1 px-1">
         <div className="flex flex-col gap-5">
           {!task && (
             <Choice
