@@ -197,9 +197,10 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
           onClose={() => setIsSearching(false)}
         />
       )}
-      <MultiSelectBar conversationId={conversationId} />
+      <MultiSelectBar conversationId={conversationId} viewport={viewport} />
       {isAway && (
         <Button
+          ref={viewport.passWheelOn}
           variant="outline"
           size="icon"
           aria-label={t('chat.scroll_to_end')}

@@ -47,6 +47,7 @@ export function MessageAnchorLine({ viewport, scroller }: AnchorLineProps) {
   const focused = focusedIndex === undefined ? undefined : turns[focusedIndex]
   return (
     <nav
+      ref={viewport.passWheelOn}
       data-ui="chat.message-anchor-line"
       className="absolute top-1/2 right-3 z-10 flex -translate-y-1/2 flex-col items-end"
       onPointerLeave={() => setFocusedIndex(undefined)}

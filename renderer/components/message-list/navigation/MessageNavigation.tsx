@@ -81,6 +81,7 @@ export function MessageNavigation({ viewport, scroller }: MessageNavigationProps
 
   return (
     <div
+      ref={viewport.passWheelOn}
       role="toolbar"
       data-ui="chat.message-navigation"
       aria-label={t('chat.navigation.label')}

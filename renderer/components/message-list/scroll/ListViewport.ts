@@ -213,6 +213,20 @@ export class ListViewport {
     this.hold()
   }
 
+  /** The `ref` of whatever lies over the list, so that the wheel turns the list there, too. */
+  passWheelOn = (element: HTMLElement | null): (() => void) | undefined => {
+    if (!element) return undefined
+    const pass = (event: WheelEvent) => {
+      if (event.ctrlKey || !this.scroller) return
+      // On some screens the browser turns what is below by itself.
+      event.preventDefault()
+      this.onWheel(event)
+      this.scroller.scrollTop += event.deltaY
+    }
+    element.addEventListener('wheel', pass, { passive: false })
+    return () => element.removeEventListener('wheel', pass)
+  }
+
   /** A view is about to change its height under the reader's eyes: it stays where it is. */
   requestReadingControl = (anchor: Element): void => {
     if (!this.scroller) return

@@ -59,7 +59,11 @@ function List({ first = 0, count, id = 'list', children }: ListProps) {
           )}
         </div>
       </div>
-      {list.isAway && <button onClick={viewport.goToEnd}>To the end</button>}
+      {list.isAway && (
+        <button ref={list.viewport.passWheelOn} onClick={viewport.goToEnd}>
+          To the end
+        </button>
+      )}
     </>
   )
 }
@@ -129,7 +133,11 @@ it('follows what is added until the reader turns the wheel up, and again from th
   expect(page.getByText('To the end').query()).toBeNull()
 
   await turnWheel(-200)
-  await expect.element(page.getByText('To the end')).toBeVisible()
+  const button = page.getByText('To the end')
+  await expect.element(button).toBeVisible()
+  const { scrollTop } = list()
+  await button.wheel({ delta: { y: -100 } })
+  await vi.waitFor(() => expect(list().scrollTop).toBe(scrollTop - 100))
   const row = reading()
   const before = topOf(row)
   await screen.rerender(<List count={110} />)

@@ -142,6 +142,7 @@ export function MessageListSearch({ field, viewport, content, scroller, onClose 
   const count = `${matches.length ? index + 1 : 0}/${matches.length}${older.count ? '+' : ''}`
   return (
     <search
+      ref={viewport.passWheelOn}
       data-ui="chat.message-list-search"
       className="absolute top-2 right-4 z-10 flex max-w-[calc(100%-2rem)] items-center gap-0.5 rounded-xl border bg-popover p-1 shadow-lg"
       onKeyDown={handleKey}

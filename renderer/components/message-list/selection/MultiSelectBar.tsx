@@ -7,26 +7,28 @@ import { classifyTurn } from '@renderer/services/turnState'
 
 import { copyMessages } from '../copyMessages'
 import { useMessageListActions, useMessageListReader, useMessageListState } from '../context'
+import type { ListViewport } from '../scroll/ListViewport'
 import { MessageButton } from '../toolbar/MessageButton'
 import { getOrderedSelectedMessageIds } from './useMessageSelection'
 
+interface MultiSelectBarProps {
+  conversationId: string
+  viewport: ListViewport
+}
+
 /** What can be done with several messages at once. */
-export function MultiSelectBar({ conversationId }: { conversationId: string }) {
+export function MultiSelectBar(props: MultiSelectBarProps) {
   const selection = useMessageListState((state) => state.selection)
   return selection?.isMultiSelectMode ? (
-    <MultiSelectActionPopup
-      conversationId={conversationId}
-      selectedMessageIds={selection.selectedMessageIds}
-    />
+    <MultiSelectActionPopup {...props} selectedMessageIds={selection.selectedMessageIds} />
   ) : null
 }
 
-interface ActionPopupProps {
-  conversationId: string
+interface ActionPopupProps extends MultiSelectBarProps {
   selectedMessageIds: readonly string[]
 }
 
-function MultiSelectActionPopup({ conversationId, selectedMessageIds }: ActionPopupProps) {
+function MultiSelectActionPopup({ conversationId, viewport, selectedMessageIds }: ActionPopupProps) {
   const { t } = useTranslation()
   const actions = useMessageListActions()
   const { copyText, saveMessages, deleteMessages, endSelection } = actions
@@ -58,6 +60,7 @@ function MultiSelectActionPopup({ conversationId, selectedMessageIds }: ActionPo
 
   return (
     <div
+      ref={viewport.passWheelOn}
       role="toolbar"
       data-ui="chat.multi-select-action-popup"
       className="absolute bottom-14 left-1/2 z-10 flex -translate-x-1/2 items-center gap-1 rounded-full border bg-popover py-1 pr-1 pl-4 text-sm whitespace-nowrap shadow-lg"
