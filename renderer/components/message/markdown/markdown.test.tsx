@@ -245,6 +245,14 @@ it('copies formulas as they were written, and code without its bar', async () =>
   expect(markdown().innerHTML).toBe(before)
 })
 
+it('numbers the equations of each answer by themselves', async () => {
+  const equations = (count: number) => '$$\\begin{equation} a \\end{equation}$$\n\n'.repeat(count)
+  await render([2, 35].map((count) => <Answer key={count} content={equations(count)} />))
+  await vi.waitFor(isComplete)
+  const numbers = Array.from(document.querySelectorAll('.eqn-num'), ({ textContent }) => textContent)
+  expect(numbers).toEqual([2, 35].flatMap((count) => Array.from({ length: count }, (_, at) => `(${at + 1})`)))
+})
+
 it('takes the colours of a drawing from itself, whatever others call theirs', async () => {
   const drawing =
     '<svg width="9" height="9"><linearGradient id="a"><stop offset="0"/></linearGradient><g fill="url(#a)"/></svg>'

@@ -7,6 +7,8 @@ export interface FormulaProps {
   tex: string
   /** In the middle of a line of its own. */
   isDisplay?: boolean
+  /** Of its first equation, as many before it have one. */
+  firstNumber?: number
 }
 
 export const Formula = (props: FormulaProps) => (

@@ -6,6 +6,7 @@ import { use, useMemo, useState } from 'react'
 
 import { IsStreamingContext } from '../context'
 import { copyFormulas } from './copyFormulas'
+import { numberEquations } from './equationNumbers'
 import { type FormulaProps, FormulaSource } from './Formula'
 
 document.addEventListener('copy', copyFormulas)
@@ -22,7 +23,7 @@ const OPTIONS = {
 /** Shorter ones fit into any window. */
 const LONG = 40
 
-export default function TypesetFormula({ tex, isDisplay = false }: FormulaProps) {
+export default function TypesetFormula({ tex, isDisplay = false, firstNumber = 1 }: FormulaProps) {
   const markup = useMemo(() => typeset(tex, isDisplay), [tex, isDisplay])
   // While a formula is being written, it is wrong most of the time; the last one that made sense stays meanwhile.
   const [sound, setSound] = useState(markup)
@@ -35,7 +36,7 @@ export default function TypesetFormula({ tex, isDisplay = false }: FormulaProps)
       data-display={isDisplay || undefined}
       data-long={(!isDisplay && tex.length > LONG) || undefined}
       tabIndex={isDisplay ? 0 : undefined} // A long one scrolls, by keyboard too.
-      dangerouslySetInnerHTML={{ __html: shown }}
+      dangerouslySetInnerHTML={{ __html: numberEquations(shown, firstNumber) }}
     />
   )
 }

@@ -31,6 +31,9 @@ const classesOf = ({ properties: { className } }: Element): string[] =>
 
 const isElement = (node: unknown, tagName: string): node is Element => (node as Element).tagName === tagName
 
+/** As `MarkdownWriter` has counted. */
+const firstNumberOf = ({ properties }: Element) => properties['data-first-number'] as number | undefined
+
 interface CodeMarks {
   'data-code-block-id'?: string
   'data-open'?: string
@@ -43,7 +46,7 @@ function Preformatted({ node, children, ...rest }: ElementProps<'pre'> & CodeMar
     .find((name) => name.startsWith('language-'))
     ?.slice('language-'.length)
   const text = textOf(code).replace(/\n$/, '')
-  if (language === 'math') return <Formula tex={text} isDisplay />
+  if (language === 'math') return <Formula tex={text} isDisplay firstNumber={firstNumberOf(code)} />
   const block = {
     id: rest['data-code-block-id'],
     code: text,
@@ -59,7 +62,13 @@ function Preformatted({ node, children, ...rest }: ElementProps<'pre'> & CodeMar
 function InlineCode({ node, ...rest }: ElementProps<'code'>) {
   const classes = node ? classesOf(node) : []
   if (node && classes.includes('language-math'))
-    return <Formula tex={textOf(node)} isDisplay={classes.includes('math-display')} />
+    return (
+      <Formula
+        tex={textOf(node)}
+        isDisplay={classes.includes('math-display')}
+        firstNumber={firstNumberOf(node)}
+      />
+    )
   const { children } = rest
   return (
     <code {...rest} className="inline-code">

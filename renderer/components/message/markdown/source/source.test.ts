@@ -1,9 +1,11 @@
 import { processLatexBrackets } from '@shared/markdown/latexBrackets'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+import katex from 'katex'
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import { expect, it } from 'vitest'
 
 import { markdownToPlainHtml } from '../copyMarkdown'
+import { countEquations } from '../elements/equationNumbers'
 import { rewriteSvgReference } from '../html/svg'
 import { getCodeBlockId, updateCodeBlock } from './codeBlocks'
 import { completeMarkdown } from './completeMarkdown'
@@ -141,4 +143,19 @@ it('copies an answer for other programs without what only this one has', async (
   expect(html).toContain('<td><code>a|b</code></td>\n<td>1<br>\n2</td>')
   expect(html).toContain('A &#x3C;i>note&#x3C;/i>')
   expect(html).not.toMatch(/(?:href|src)="(?!https:)/)
+})
+
+it.each([
+  'a = b',
+  '\\begin{equation} a \\end{equation}',
+  '\\begin{equation*} a \\end{equation*}',
+  '\\begin{align} a &= b \\\\ c &= d \\nonumber \\\\[2pt] e &= f \\end{align}',
+  '\\begin{align} a &= \\begin{pmatrix} 1 \\\\ 2 \\end{pmatrix} \\\\ \\sum_{\\substack{i \\\\ j}} c &= d \\tag{*} \\end{align}',
+  '\\begin{gather} a \\\\ b \\\\ \\end{gather}',
+  '\\begin{equation} \\begin{aligned} a &= \\{ b \\\\ c &= d \\} \\end{aligned} \\end{equation}',
+  '\\begin{equation} \\begin{split} a &= b \\\\ c &= d \\end{split} % \\end{equation}\n \\end{equation}',
+  '\\begin{alignat}{2} a &= b \\cr c &= d \\end{alignat}',
+])('knows how many numbers a formula has: %s', (tex) => {
+  const typeset = katex.renderToString(tex, { displayMode: true, strict: 'ignore' })
+  expect(countEquations(tex)).toBe(typeset.split('class="eqn-num"').length - 1)
 })

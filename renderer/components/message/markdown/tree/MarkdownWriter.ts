@@ -15,6 +15,7 @@ import { markdownSyntax } from '@shared/markdown/readMarkdown'
 import { remarkCjk } from '@shared/markdown/remarkCjk'
 import type { Pluggable, PluggableList, Processor } from 'unified'
 
+import { countEquations } from '../elements/equationNumbers'
 import { createSlugger, rehypeHeadingIds } from '../html/headingIds'
 import { createMarkdownSanitizeSchema } from '../html/sanitizeSchema'
 import { closeDrawings, rehypePrefixSvgReferences, rehypeScalableSvg } from '../html/svg'
@@ -43,6 +44,8 @@ interface Place {
   blocks: number
   codeBlocks: number
   drawings: number
+  /** Those with numbers. */
+  equations: number
   headings: ReadonlyMap<string, number>
   /** In the order of their first mention. */
   footnotes: readonly string[]
@@ -58,7 +61,14 @@ interface Written {
 
 const schema = createMarkdownSanitizeSchema()
 const svgPlugins: PluggableList = [rehypeScalableSvg, [rehypePrefixSvgReferences, schema.clobberPrefix]]
-const START: Place = { blocks: 0, codeBlocks: 0, drawings: 0, headings: new Map(), footnotes: [] }
+const START: Place = {
+  blocks: 0,
+  codeBlocks: 0,
+  drawings: 0,
+  equations: 0,
+  headings: new Map(),
+  footnotes: [],
+}
 /** So many blocks stand together. */
 const STRETCH = 32
 const EMPTY_NOTE = describePassage('', { type: 'root', children: [] })
@@ -162,7 +172,7 @@ export class MarkdownWriter {
       return count
     }
     const footnotes = [...from.footnotes]
-    let { codeBlocks, drawings } = from
+    let { codeBlocks, drawings, equations } = from
 
     const { id, components, disallowedElements } = this.options
     const { extraRemarkPlugins = [], extraRehypePlugins = [] } = this.options
@@ -185,6 +195,7 @@ export class MarkdownWriter {
         ...(hasHtml ? [...svgPlugins, closeAll] : []),
         [rehypeHeadingIds, { prefix: `heading-${id}`, slugger: createSlugger(countHeading) }],
         () => (html: HtmlRoot) => void (codeBlocks = nameCodeBlocks(html, source, codeBlocks)),
+        () => (html: HtmlRoot) => void (equations = markEquations(html, equations)),
         ...extraRehypePlugins,
       ],
       components,
@@ -198,7 +209,7 @@ export class MarkdownWriter {
       .map((block, index) =>
         isValidElement(block) ? cloneElement(block, { key: from.blocks + index }) : block,
       )
-    const to = { blocks: from.blocks + blocks.length, codeBlocks, drawings, headings, footnotes }
+    const to = { blocks: from.blocks + blocks.length, codeBlocks, drawings, equations, headings, footnotes }
     return { from, to, lacksHtml: hasHtml && !rehypeRaw, blocks }
   }
 
@@ -282,6 +293,18 @@ function nameCodeBlocks(html: HtmlRoot, source: string, count: number): number {
   return count
 }
 
+/** Tells displayed formulas with which number they begin; answers how many equations have one now. */
+function markEquations(html: HtmlRoot, count: number): number {
+  forEachElement(html, (code) => {
+    const classes = String(code.properties.className)
+    if (!classes.includes('language-math') || classes.includes('math-inline')) return
+    const own = countEquations(textOf(code))
+    if (own) code.properties['data-first-number'] = count + 1
+    count += own
+  })
+  return count
+}
+
 function isOpenFence(block: string): boolean {
   const [, fence] = /^(`{3,}|~{3,})/.exec(block) ?? []
   if (!fence) return false
@@ -303,6 +326,7 @@ function isSamePlace(a: Place, b: Place): boolean {
     a.blocks === b.blocks &&
     a.codeBlocks === b.codeBlocks &&
     a.drawings === b.drawings &&
+    a.equations === b.equations &&
     a.footnotes.join() === b.footnotes.join() &&
     JSON.stringify([...a.headings]) === JSON.stringify([...b.headings])
   )
