@@ -13,11 +13,12 @@ import { type Connection, useConnection } from './useConnection'
 const FEW = 8
 
 interface ModelChoiceProps {
+  title: string
   connection: Connection
   onDone: () => void
 }
 
-export function ModelChoice({ connection, onDone }: ModelChoiceProps) {
+export function ModelChoice({ title, connection, onDone }: ModelChoiceProps) {
   const { t } = useTranslation()
   const { adoptModels } = useConnection()
   const { provider, offered } = connection
@@ -65,7 +66,7 @@ export function ModelChoice({ connection, onDone }: ModelChoiceProps) {
 
   return (
     <>
-      <StepHeading title={t('setup.models.title')}>
+      <StepHeading title={title}>
         {t(all.length ? 'setup.models.description' : 'setup.models.none')}
       </StepHeading>
       <form onSubmit={pickFound}>

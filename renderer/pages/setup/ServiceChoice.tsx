@@ -10,7 +10,12 @@ import { getProviderDisplayName, useProviders } from '@renderer/hooks/providers'
 import { listServices } from './services'
 import { StepHeading } from './StepHeading'
 
-export function ServiceChoice({ onChoose }: { onChoose: (provider?: Provider) => void }) {
+interface ServiceChoiceProps {
+  title: string
+  onChoose: (provider?: Provider) => void
+}
+
+export function ServiceChoice({ title, onChoose }: ServiceChoiceProps) {
   const { t } = useTranslation()
   const { providers, isLoading } = useProviders()
   const [search, setSearch] = useState('')
@@ -18,7 +23,7 @@ export function ServiceChoice({ onChoose }: { onChoose: (provider?: Provider) =>
 
   return (
     <>
-      <StepHeading title={t('setup.service.title')}>{t('setup.service.description')}</StepHeading>
+      <StepHeading title={title}>{t('setup.service.description')}</StepHeading>
       <form
         onSubmit={(event) => {
           event.preventDefault()

@@ -31,11 +31,12 @@ import { StepHeading } from './StepHeading'
 import { type Connection, isKeyRefused, useConnection } from './useConnection'
 
 interface ServiceFormProps {
+  title: string
   provider: Provider | undefined
   onConnect: (connection: Connection) => void
 }
 
-export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
+export function ServiceForm({ title, provider, onConnect }: ServiceFormProps) {
   const { t } = useTranslation()
   const { connect } = useConnection()
   const [name, setName] = useState(provider?.name ?? '')
@@ -64,14 +65,10 @@ export function ServiceForm({ provider, onConnect }: ServiceFormProps) {
   }
 
   return (
-    <form className="flex flex-col gap-5" onSubmit={(event) => void submit(event)}>
+    <form aria-label={title} className="flex flex-col gap-5" onSubmit={(event) => void submit(event)}>
       <StepHeading
         icon={provider && <ProviderAvatar provider={provider} size={40} className="border" />}
-        title={
-          provider
-            ? t('setup.key.title', { name: getProviderDisplayName(provider) })
-            : t('setup.service.other')
-        }
+        title={title}
       >
         {!provider
           ? t('setup.service.other_description')

@@ -1,9 +1,11 @@
 import type { Provider } from '@shared/data/provider'
+import type { TFunction } from 'i18next'
 import { ArrowLeftIcon } from 'lucide-react'
 import { type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, Scrollbar } from '@renderer/components/kit'
+import { getProviderDisplayName } from '@renderer/hooks/providers'
 
 import { ModelChoice } from './ModelChoice'
 import { ServiceChoice } from './ServiceChoice'
@@ -52,6 +54,7 @@ export function SetupPage({ provider, onDone, onSkip, onOpenSettings }: SetupPag
     goBack?.()
   }
 
+  const title = getTitle(step, t)
   return (
     // It takes the focus from a press beside its fields, so that Escape is heard then, too.
     <div
@@ -60,6 +63,10 @@ export function SetupPage({ provider, onDone, onSkip, onOpenSettings }: SetupPag
       className="flex h-full flex-col bg-background outline-none"
       onKeyDown={leave}
     >
+      {/* The focus leads past the heading of the next step, to its field. */}
+      <p role="status" className="sr-only">
+        {title}
+      </p>
       <div className="flex h-12 shrink-0 items-center px-3">
         {goBack && (
           <Button variant="ghost" size="sm" onClick={goBack}>
@@ -72,7 +79,7 @@ export function SetupPage({ provider, onDone, onSkip, onOpenSettings }: SetupPag
         <div className="mx-auto flex min-h-full w-full max-w-xl flex-col pt-[6vh] pb-8">
           {step.name === 'service' && (
             <>
-              <ServiceChoice onChoose={choose} />
+              <ServiceChoice title={title} onChoose={choose} />
               <div className="mt-6 -ml-3 flex">
                 <Button variant="ghost" size="sm" onClick={() => onOpenSettings('/settings/data')}>
                   {t('setup.restore')}
@@ -85,13 +92,24 @@ export function SetupPage({ provider, onDone, onSkip, onOpenSettings }: SetupPag
           )}
           {step.name === 'key' && (
             <ServiceForm
+              title={title}
               provider={step.provider}
               onConnect={(connection) => setStep({ name: 'models', connection })}
             />
           )}
-          {step.name === 'models' && <ModelChoice connection={step.connection} onDone={onDone} />}
+          {step.name === 'models' && (
+            <ModelChoice title={title} connection={step.connection} onDone={onDone} />
+          )}
         </div>
       </Scrollbar>
     </div>
   )
+}
+
+function getTitle(step: Step, t: TFunction): string {
+  if (step.name !== 'key') return t(`setup.${step.name}.title`)
+  const { provider } = step
+  return provider
+    ? t('setup.key.title', { name: getProviderDisplayName(provider) })
+    : t('setup.service.other')
 }

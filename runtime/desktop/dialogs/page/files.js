@@ -58,6 +58,8 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
   const firstDisk = places.findIndex((place) => place.icon === 'disk')
   if (firstDisk > 0) placeButtons[firstDisk].before(element('hr'))
 
+  // Screen readers would take the arrow keys to read the page with them.
+  document.body.setAttribute('role', 'application')
   document.body.replaceChildren(
     element(
       'main',
