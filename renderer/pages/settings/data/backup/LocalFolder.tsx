@@ -9,6 +9,8 @@ import { loggerService } from '@renderer/services/LoggerService'
 const logger = loggerService.withContext('LocalBackupSettings')
 
 const DAY = 24 * 60
+/** A backup a day would fill the disk. */
+const KEPT = 10
 
 /** The folder of automatic backups. Choosing one switches them on. */
 export function LocalFolder() {
@@ -17,6 +19,7 @@ export function LocalFolder() {
     folder: 'data.backup.local.dir',
     isOn: 'data.backup.local.auto_sync',
     interval: 'data.backup.local.sync_interval',
+    kept: 'data.backup.local.max_backups',
   })
 
   const handleBrowseDirectory = async () => {
@@ -27,8 +30,11 @@ export function LocalFolder() {
     if (!chosen || chosen === folder) return
     const fault = await findFault(chosen)
     if (fault) return void toast.error(t(`settings.data.local.directory.${fault}`))
-    // Without an interval nothing would ever be made.
-    await store({ folder: chosen, isOn: true, interval: interval || DAY })
+    if (interval) return store({ folder: chosen, isOn: true })
+    await store({ folder: chosen })
+    // Where there are some already, nobody has said that old ones may go: they may be there to be restored.
+    const isNew = (await ipcApi.request('backup.list', { target: 'local' })).length === 0
+    await store({ isOn: true, interval: DAY, ...(isNew && { kept: KEPT }) })
   }
   const logFailure = (error: unknown) => logger.error('Failed to select directory:', error)
 

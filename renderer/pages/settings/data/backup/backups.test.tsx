@@ -7,6 +7,7 @@ import { PopupHost } from '@renderer/components/kit'
 import { renderUi } from '@renderer/components/kit/testing'
 
 import { BackupManagerPopup } from './BackupManagerPopup'
+import { LocalFolder } from './LocalFolder'
 import { NutstorePathPopup } from './NutstorePathPopup'
 import { RestorePopup } from './RestorePopup'
 
@@ -36,6 +37,30 @@ it('can delete the rest when one of several backups could not be deleted', async
   expect(names).toEqual([])
   BackupManagerPopup.hide()
 })
+
+it.each([
+  ['none', [], 10],
+  ['some, which may be wanted back', [{ fileName: 'old.zip', modifiedTime: '', size: 1 }], 0],
+])(
+  'switches backups on with their folder, where old ones go later if there are %s now',
+  async (_, files, kept) => {
+    mainProcess.setPreference('data.backup.local.dir', '')
+    mainProcess.setPreference('data.backup.local.sync_interval', 0)
+    mainProcess.setPreference('data.backup.local.max_backups', 0)
+    Object.assign(window.api, {
+      select: async () => '/backups',
+      resolvePath: async (path: string) => path,
+      isPathInside: async () => false,
+      hasWritePermission: async () => true,
+    })
+    mainProcess.answer('app.get_info', () => ({ appDataPath: '/data', installPath: '/program' }))
+    mainProcess.answer('backup.list', () => files)
+    await renderUi(<LocalFolder />)
+    await page.getByRole('button').last().click()
+    await expect.poll(() => mainProcess.preferences['data.backup.local.sync_interval']).toBe(24 * 60)
+    expect(mainProcess.preferences['data.backup.local.max_backups']).toBe(kept)
+  },
+)
 
 it('asks for the passphrase of a backup until it is right, and can do without it', async () => {
   const tried: unknown[] = []
