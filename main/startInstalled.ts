@@ -30,6 +30,7 @@ const PATIENCE_A_MEGABYTE_MS = 1000
 const [order, ...rest] = process.argv.slice(2)
 if (order === '--self-test') await testSelf()
 else if (order === '--watch-trial') await watchTrial(Number(rest[0]), rest.slice(1))
+else if (order === '--receive-backups') await receive(rest[0])
 else await start()
 
 async function start(): Promise<void> {
@@ -66,6 +67,19 @@ async function testSelf(): Promise<void> {
   const { default: Database } = await import('better-sqlite3')
   const version = new Database(':memory:').prepare('SELECT sqlite_version()').pluck().get()
   process.stdout.write(`${PROGRAM_VERSION} works with SQLite ${String(version)}\n`)
+}
+
+/** For a backup that another computer sends. The starter of Windows has no console, in which the pairing code could stand. */
+async function receive(folder?: string): Promise<void> {
+  const hasConsole = process.platform !== 'win32' || process.env.HAS_CONSOLE !== undefined
+  if (hasConsole) {
+    const { receiveBackups } = await import('./backup/lan/receiveBackups')
+    return receiveBackups(process.env.RECEIVED_BACKUPS ?? folder)
+  }
+  // Through the environment: in the words of a command, some letters of a path would mean something.
+  const env = { ...process.env, HAS_CONSOLE: '1', ...(folder && { RECEIVED_BACKUPS: path.resolve(folder) }) }
+  const command = `start "Vorelith" "${process.execPath}" "${process.argv[1]}" --receive-backups`
+  spawn('cmd.exe', ['/d', '/c', command], { env, windowsVerbatimArguments: true, windowsHide: true })
 }
 
 // ---- the trial of an update -------------------------------------------------------------------------------

@@ -9,9 +9,9 @@ import { type TestApp, testApp } from '@tests/support/testApp'
 
 import { backupErrorCodes } from '@shared/ipc/backup'
 
-import { startLanReceiver } from '../../../tools/lanReceiver'
 import { deleteLanTransferBackup, LanTransferService } from './LanTransferService'
 import { createFrameHeader } from './protocol'
+import { startLanReceiver } from './receiveBackups'
 
 const services = { LanTransferService }
 let app: TestApp<typeof services>

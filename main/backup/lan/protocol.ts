@@ -3,7 +3,7 @@ import type { SecureVersion } from 'node:tls'
 
 /**
  * What both sides of a transfer over the local network agree on. The sender connects; lines of JSON go both ways, and
- * between those of the sender stand frames with pieces of the file. tools/lanReceiver.ts is the other side.
+ * between those of the sender stand frames with pieces of the file. receiveBackups.ts is the other side.
  */
 
 export const DISCOVERY_SERVICE_TYPE = 'zentri-studio'

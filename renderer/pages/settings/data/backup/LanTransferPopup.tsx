@@ -6,6 +6,8 @@ import {
   createPopup,
   FormDialog,
   Input,
+  isMac,
+  isWin,
   type PopupComponentProps,
   RadioGroup,
   RadioGroupItem,
@@ -20,6 +22,11 @@ import { tellFailure } from '@renderer/services/tellFailure'
 import { StageProgress, useStage } from './StageProgress'
 
 const logger = loggerService.withContext('LanTransferPopup')
+
+/** As on this computer. */
+const RECEIVE = isWin
+  ? String.raw`"%LOCALAPPDATA%\Programs\Vorelith\Vorelith.exe" --receive-backups "%USERPROFILE%\Backups"`
+  : `${isMac ? '/Applications/Vorelith.app/Contents/MacOS/Vorelith' : 'vorelith'} --receive-backups ~/Backups`
 
 const logFailure = (error: unknown) => logger.warn('LAN transfer request failed', error)
 
@@ -78,13 +85,19 @@ function LanTransferDialog({ open, resolve }: PopupComponentProps<void>) {
         isSending && stage && <StageProgress {...stage} texts="backup.progress" />
       )}
       {!isSending && peers.length === 0 && (
-        <p role="status" className="flex items-center gap-2 py-2 text-sm text-muted-foreground">
-          {lastError ?? (
-            <>
-              <Spinner aria-hidden /> {t('settings.data.lan.searching')}
-            </>
-          )}
-        </p>
+        <div className="flex flex-col gap-2 py-2 text-sm text-muted-foreground">
+          <p role="status" className="flex items-center gap-2">
+            {lastError ?? (
+              <>
+                <Spinner aria-hidden /> {t('settings.data.lan.searching')}
+              </>
+            )}
+          </p>
+          <p>{t('settings.data.lan.receive')}</p>
+          <code className="rounded-lg bg-muted px-3 py-2 text-xs break-all text-foreground select-text">
+            {RECEIVE}
+          </code>
+        </div>
       )}
       {!isSending && peer && (
         <>

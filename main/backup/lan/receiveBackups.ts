@@ -19,15 +19,20 @@ import {
   LAN_TRANSFER_MAX_FILE_SIZE,
   readMessage,
   TLS_OPTIONS,
-} from '../main/backup/lan/protocol.ts'
+} from './protocol.ts'
 
 /**
- * Takes backups that the application sends over the local network:
+ * Takes backups that the application sends over the local network, and shows a pairing code, which that asks for. An
+ * installed program does it by the order `--receive-backups FOLDER`, the sources by
  *
- *     npx node tools/lanReceiver.ts ~/Backups
- *
- * It shows a pairing code, which the application asks for.
+ *     npx node main/backup/lan/receiveBackups.ts FOLDER
  */
+export async function receiveBackups(wished = 'Backups'): Promise<void> {
+  const folder = path.resolve(wished)
+  const { code } = await startLanReceiver(folder)
+  process.stdout.write(`Backups go to ${folder}\nPairing code: ${code}\n`)
+}
+
 export async function startLanReceiver(folder: string, { isAnnounced = true } = {}) {
   await mkdir(folder, { recursive: true })
   const code = createPairingCode()
@@ -142,8 +147,4 @@ function receive(socket: TLSSocket, folder: string): void {
   socket.on('close', () => void giveUp())
 }
 
-if (import.meta.main) {
-  const folder = path.resolve(process.argv[2] ?? 'backups')
-  const { code } = await startLanReceiver(folder)
-  process.stdout.write(`Backups go to ${folder}\nPairing code: ${code}\n`)
-}
+if (import.meta.main) await receiveBackups(process.argv[2])
