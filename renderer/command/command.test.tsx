@@ -7,6 +7,7 @@ import { beforeAll, beforeEach, describe, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render, renderHook } from 'vitest-browser-react'
 
+import { ConfirmDialog } from '@renderer/components/kit'
 import { initI18n } from '@renderer/i18n'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
@@ -41,6 +42,25 @@ beforeAll(async () => {
 beforeEach(() => ran.mockClear())
 
 describe('a shortcut', () => {
+  it('of the page waits until the question over it is answered', async () => {
+    const Asking = ({ open }: { open: boolean }) => (
+      <Page>
+        <Handler />
+        <Handler command="app.settings.open" by="settings" />
+        <ConfirmDialog open={open} onOpenChange={() => {}} title="Really?" />
+      </Page>
+    )
+    const press = () => userEvent.keyboard('{Control>}n,{/Control}')
+    const screen = await render(<Asking open />)
+    await expect.element(screen.getByText('Really?')).toBeVisible()
+    await press()
+    expect(ran.mock.calls).toEqual([['settings']])
+    await screen.rerender(<Asking open={false} />)
+    await expect.element(screen.getByText('Really?')).not.toBeInTheDocument()
+    await press()
+    expect(ran.mock.calls).toEqual([['settings'], ['page'], ['settings']])
+  })
+
   it('is another one at once for key, tooltip and menu when the user changes it', async () => {
     const screen = await render(
       <Page>

@@ -1,12 +1,13 @@
 import {
   type CommandContext,
+  findCommandDefinition,
   getShortcutBindingFromKeyboardEvent,
   isValidShortcut,
   REGISTERED_KEYBINDINGS,
   resolveCommandByKeybinding,
 } from '@shared/command'
 
-import { isMac, platform } from '@renderer/components/kit'
+import { isDialogOpen, isMac, platform } from '@renderer/components/kit'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
 import type { CommandRuntime } from './CommandRuntime'
@@ -32,6 +33,8 @@ export function createKeyHandler(runtime: CommandRuntime, getContext: () => Comm
     })
     if (!command) return
     event.preventDefault()
+    // Its page is out of reach until the question over it is answered.
+    if (isDialogOpen('page') && findCommandDefinition(command)?.scope === 'page') return
     runtime.execute(command)
   }
 }

@@ -88,6 +88,7 @@ export interface CommandDefinition {
   titleKey: string
   categoryKey: string
   iconKey?: string
+  scope: CommandScope
   /** Absent: always enabled. */
   enablement?: ContextExpr
 }
@@ -98,10 +99,11 @@ export const commandRows = Object.entries(commands) as [CommandId, CommandRow][]
 const CATEGORY_KEY = 'settings.shortcuts.groups.'
 
 const definitions: ReadonlyMap<string, CommandDefinition> = new Map(
-  commandRows.map(([id, { category, enablement, titleKey }]) => [
+  commandRows.map(([id, { category, scope, enablement, titleKey }]) => [
     id,
     {
       id,
+      scope,
       titleKey: titleKey ?? `settings.shortcuts.commands.${id.replaceAll('.', '_')}`,
       categoryKey: CATEGORY_KEY + category,
       enablement: enablement === undefined ? undefined : parseContextExpr(enablement),

@@ -90,6 +90,10 @@ function VirtualRows<Item>({
   const handle = useRef<VirtualListHandle>(null)
   useImperativeHandle(listRef, () => handle.current!, [])
   useRevealRequestScroll(getItemId, groups, view.revealRequest, handle)
+  const { query } = useResourceListControls()
+  useEffect(() => {
+    if (query.trim()) handle.current?.scrollToIndex(0)
+  }, [query])
   const keys = useListboxKeys(groups, handle)
   const getItemKey = useMemo(() => {
     const names = nameRows(groups, getItemId)

@@ -125,13 +125,15 @@ export function ResourceListProvider<Item>(props: ResourceListProviderProps<Item
     ui.setViewGroups([...view.groups, ...buildSectionStateGroups(view.sections)], getItemId)
   }, [ui, view, getItemId])
   useLayoutEffect(() => ui.setSelectedId(selectedId), [ui, selectedId])
-  const isSelectedListed = useMemo(
-    () => selectedId !== null && view.items.some((item) => getItemId(item) === selectedId),
-    [view, selectedId, getItemId],
-  )
+  /** Where the chosen item stands; undefined while it is not listed. */
+  const selectedPlace = useMemo(() => {
+    const item = view.items.find((candidate) => getItemId(candidate) === selectedId)
+    return item && (groupBy?.(item)?.id ?? '')
+  }, [view, selectedId, getItemId, groupBy])
+  const isSearching = query.trim() !== ''
   useEffect(() => {
-    if (selectedId !== null && isSelectedListed) ui.scrollTo(selectedId)
-  }, [ui, selectedId, isSelectedListed])
+    if (selectedId !== null && selectedPlace !== undefined && !isSearching) ui.scrollTo(selectedId)
+  }, [ui, selectedId, selectedPlace, isSearching])
 
   const latest = useLatest({ props, view, collapsedIds, defaultGroupVisibleCount })
   const actions = useMemo<ResourceListActions>(() => {

@@ -12,6 +12,7 @@ export { copyBy, copyText } from './copyText'
 export { joinPath } from './joinPath'
 export { chooseByArrows, leaveBackwards, walkByArrows } from './listKeys'
 export {
+  isDialogOpen,
   DialogPortalContainerProvider,
   layers,
   PortalContainerProvider,

@@ -36,16 +36,20 @@ export function LayerScope({ level, children }: LayerScopeProps) {
   return <LayerContext value={level}>{children}</LayerContext>
 }
 
-const openDialogLayers = new Set<{ level: number }>()
+const openDialogLayers = new Set<{ level: number; isInTab: boolean }>()
 
 /** Tells that a dialog stands at this level while the caller is mounted. */
-export function useOpenDialogLayer(level: number): void {
+export function useOpenDialogLayer(level: number, isInTab: boolean): void {
   useEffect(() => {
-    const entry = { level }
+    const entry = { level, isInTab }
     openDialogLayers.add(entry)
     return () => void openDialogLayers.delete(entry)
-  }, [level])
+  }, [level, isInTab])
 }
+
+/** Whether a dialog wants its answer before anything else: from the page that is seen, or from the whole window. */
+export const isDialogOpen = (over: 'page' | 'window'): boolean =>
+  [...openDialogLayers].some(({ isInTab }) => over === 'page' || !isInTab)
 
 /** The level for a question that must lie above every dialog now open, wherever it was asked. */
 export function layerAboveDialogs(own: number): number {

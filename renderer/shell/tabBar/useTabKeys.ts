@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 
-import { isMac } from '@renderer/components/kit'
+import { isDialogOpen, isMac } from '@renderer/components/kit'
 
 import { LAUNCHPAD_ROUTE_PATH } from '../tabs/tabList'
 import { useTabs } from '../tabs/TabsProvider'
@@ -12,13 +12,15 @@ export function useTabKeys(): void {
     if (event.defaultPrevented) return
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event
     const place = tabs.findIndex(({ id }) => id === activeTabId)
+    // Still kept from the browser.
+    const isHeldUp = isDialogOpen('window')
     const hasCommandKey = (isMac ? metaKey && !ctrlKey : ctrlKey && !metaKey) && !altKey
     if (key === 'Tab' && ctrlKey) {
-      setActiveTab(tabs.at((place + (shiftKey ? -1 : 1)) % tabs.length)!.id)
+      if (!isHeldUp) setActiveTab(tabs.at((place + (shiftKey ? -1 : 1)) % tabs.length)!.id)
     } else if (hasCommandKey && !shiftKey && key.toLowerCase() === 'w') {
-      closeTab(activeTabId)
+      if (!isHeldUp) closeTab(activeTabId)
     } else if (hasCommandKey && !shiftKey && key.toLowerCase() === 't') {
-      openTab(LAUNCHPAD_ROUTE_PATH)
+      if (!isHeldUp) openTab(LAUNCHPAD_ROUTE_PATH)
     } else return
     event.preventDefault()
   })

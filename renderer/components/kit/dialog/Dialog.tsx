@@ -242,8 +242,9 @@ function endSearch(target: Element): boolean {
 }
 
 function OpenLayer({ level }: { level: number }) {
-  useOpenDialogLayer(level)
-  useInertPage(useTabPageElement())
+  const page = useTabPageElement()
+  useOpenDialogLayer(level, page !== null)
+  useInertPage(page)
   // The panel of the dialog that this one was opened from; elsewhere both are the same.
   const [around, root] = [usePortalContainer(), useDialogPortalContainer()]
   useInertPage(around === root ? null : around)
