@@ -3,7 +3,7 @@ import { type CSSProperties, useCallback, useEffect, useLayoutEffect, useMemo, u
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
-import { Button, Scrollbar } from '@renderer/components/kit'
+import { Button, cn, Scrollbar } from '@renderer/components/kit'
 import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
 import { ReadOut } from '@renderer/components/message/ReadOut'
 import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
@@ -157,7 +157,8 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
             role="log"
             aria-live="off"
             aria-label={t('chat.messages')}
-            className="pt-6 pb-4"
+            // The bar for what is selected lies over the end.
+            className={cn('pt-6', isSelecting ? 'pb-28' : 'pb-4')}
             style={letters}
             onCopy={copySelection}
           >

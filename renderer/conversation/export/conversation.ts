@@ -4,7 +4,7 @@ import { copyBy } from '@renderer/components/kit'
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
 import { markdownToPlainDocument } from '@renderer/components/message/markdown/source/markdownToPlainText'
 
-import { type ExportedMessage, getMainTextContent, messagesToMarkdown } from './messageMarkdown'
+import { type ExportedMessage, getMainTextContent, hasContent, messagesToMarkdown } from './messageMarkdown'
 import { saveMarkdown } from './saveMarkdown'
 
 /** A chat or a session of an agent, as every export takes it. */
@@ -23,7 +23,8 @@ export async function conversationToMarkdown(
 
 /** What was said, without any formatting of the answers. */
 async function conversationToPlainText({ name, getMessages }: ExportedConversation): Promise<string> {
-  const texts = (await getMessages()).map((message) => {
+  const told = (await getMessages()).filter((message) => hasContent(message))
+  const texts = told.map((message) => {
     const text = getComposerTextFromMessage(message, getMainTextContent(message))
     return message.role === 'user'
       ? `User:\n${text.trim()}`

@@ -205,12 +205,19 @@ export const messageToMarkdownWithReasoning = (
   excludeCitations?: boolean,
 ): Promise<string> => toMarkdown(message, true, excludeCitations)
 
+/** An answer that has failed would be a heading with nothing below it. */
+export const hasContent = (message: ExportedMessage, includesReasoning = false): boolean =>
+  message.role !== 'assistant' ||
+  getMainTextContent(message).trim() !== '' ||
+  (includesReasoning && getThinkingContent(message) !== '')
+
 export async function messagesToMarkdown(
   messages: readonly ExportedMessage[],
   includesReasoning = false,
   excludeCitations?: boolean,
 ): Promise<string> {
   const texts: string[] = []
-  for (const message of messages) texts.push(await toMarkdown(message, includesReasoning, excludeCitations))
+  const told = messages.filter((message) => hasContent(message, includesReasoning))
+  for (const message of told) texts.push(await toMarkdown(message, includesReasoning, excludeCitations))
   return texts.map((text) => text.trimEnd()).join('\n\n')
 }

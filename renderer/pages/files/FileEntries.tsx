@@ -153,7 +153,7 @@ export function FileEntries({
             name={file.name}
             getItems={getMenu}
             tabIndex={-1}
-            aria-label={labelled(t('files.actions'), file.name)}
+            aria-label={labelled(t('common.actions'), file.name)}
             className="opacity-0 group-focus-within/file:opacity-100 group-hover/file:opacity-100 data-[state=open]:opacity-100"
           />
         </span>

@@ -43,7 +43,7 @@ export function FileListHeader({ visibleSelectionState, onSelectAll, ...sorting 
         className={DETAIL_CLASS_NAME}
         {...sorting}
       />
-      <span role="columnheader" aria-label={t('files.actions')} />
+      <span role="columnheader" aria-label={t('common.actions')} />
     </div>
   )
 }

@@ -48,7 +48,7 @@ export function FileToolbar({
         align="end"
       >
         <Button variant="outline" size="sm">
-          {t('files.actions')}
+          {t('common.actions')}
           <ChevronDownIcon aria-hidden size={14} />
         </Button>
       </CommandPopupMenu>

@@ -108,6 +108,8 @@ const always: Extension = [
   highlightSpecialChars(),
   drawSelection(),
   bracketMatching(),
+  // A page may fade out at its end, and nobody can see what is typed there.
+  EditorView.scrollMargins.of(() => ({ bottom: 24 })),
 ]
 const editing: Extension = [
   history(),

@@ -57,7 +57,8 @@ export function ConfirmPopupItem({ entry }: { entry: ConfirmEntry }) {
           icon={icon}
           title={props.title}
           content={props.content}
-          contentClassName="max-h-[60dvh] overflow-y-auto"
+          // With room for focus rings.
+          contentClassName="-mx-1 max-h-[60dvh] overflow-y-auto p-1"
         />
         {(showOk || showCancel) && (
           <DialogFooter>

@@ -213,7 +213,11 @@ export function DataTable<T extends object>({
                   )}
                 </TableHead>
               )}
-              {canExpand && <TableHead className="h-10 w-9" />}
+              {canExpand && (
+                <TableHead className="h-10 w-9">
+                  <span className="sr-only">{t('common.actions')}</span>
+                </TableHead>
+              )}
               {group.headers.map((header) => (
                 <HeadCell key={header.id} header={header} />
               ))}

@@ -1,3 +1,4 @@
+import { useTranslation } from 'react-i18next'
 import {
   type Cell,
   type ColumnDef,
@@ -48,9 +49,18 @@ export type DataTableColumn<T extends object> = ColumnDef<Features, T, unknown>
 const alignments = { center: 'text-center', right: 'text-right' }
 
 export function HeadCell<T extends object>({ header }: { header: Header<Features, T, unknown> }) {
+  const { t } = useTranslation()
   const { column } = header
   const { meta } = column.columnDef
   const content = header.isPlaceholder ? null : flexRender(column.columnDef.header, header.getContext())
+  // Who sees the buttons below needs no word for them.
+  if (column.columnDef.header === '') {
+    return (
+      <TableHead style={sizeStyle(meta)}>
+        <span className="sr-only">{t('common.actions')}</span>
+      </TableHead>
+    )
+  }
   const sorted = column.getIsSorted()
   const Arrow = sorted === 'asc' ? ArrowUpIcon : sorted === 'desc' ? ArrowDownIcon : ChevronsUpDownIcon
   return (

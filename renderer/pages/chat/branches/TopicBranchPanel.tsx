@@ -1,5 +1,6 @@
 import '@xyflow/react/dist/base.css'
 
+import { extractPreview } from '@shared/data/message'
 import type { UniqueModelId } from '@shared/data/model'
 import {
   type Edge,
@@ -31,6 +32,7 @@ import { useModelById } from '@renderer/hooks/models'
 import { useTopicMutations } from '@renderer/hooks/topics'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { tellFailure } from '@renderer/services/tellFailure'
 import { useRightPanelState } from '@renderer/shell/conversation-shell'
@@ -92,7 +94,7 @@ function BranchMap({
 }: TopicBranchPanelProps & { graph: FlowGraph }) {
   const { t } = useTranslation()
   const { presentationMaximized: isMaximized } = useRightPanelState()
-  const { setCenter, getZoom } = useReactFlow()
+  const { setCenter, getZoom, fitView } = useReactFlow()
   const width = useViewportStore((state) => state.width)
   const box = useRef<HTMLDivElement>(null)
   const nodes = useMemo(() => graph.nodes.map(toCard), [graph])
@@ -112,9 +114,12 @@ function BranchMap({
   useEffect(() => {
     const { graph: current, lookAt: look } = latest.current
     const active = current.byId.get(activeNodeId ?? '') ?? current.nodes[0]
-    if (active && width) look(active, width === seenWidth.current ? MOTION : { duration: 0 })
+    const isSameWidth = width === seenWidth.current
     seenWidth.current = width
-  }, [activeNodeId, width, latest])
+    // There is room for all of it.
+    if (isMaximized && width && !isSameWidth) void fitView({ maxZoom: 1, padding: 0.1 })
+    else if (active && width) look(active, isSameWidth ? MOTION : { duration: 0 })
+  }, [activeNodeId, width, isMaximized, fitView, latest])
 
   const menu = useBranchMenu(topicId, onOpenTopic)
   const handlers = useLatest({ menu, onShowMessage })
@@ -169,7 +174,7 @@ function BranchMap({
 /** The library brings colours of its own. */
 const mapLook = cn(
   '[--xy-attribution-background-color:var(--background)] [--xy-background-color:transparent]',
-  '[&_.react-flow\\_\\_attribution]:px-2 [&_.react-flow\\_\\_attribution_a]:text-muted-foreground',
+  String.raw`[&_.react-flow\_\_attribution]:px-2 [&_.react-flow\_\_attribution_a]:text-muted-foreground`,
 )
 
 const toCard = (message: FlowNode): FlowCard => ({
@@ -218,7 +223,10 @@ function MessageCard({ data: { message } }: NodeProps<FlowCard>) {
         : status === 'paused'
           ? t('message.chat.completion.paused')
           : undefined
-  const text = isContextBoundary ? t('chat.message.flow.context_boundary') : previewMarkdown(preview)
+  const failure = useFailureOf(message)
+  const text = isContextBoundary
+    ? t('chat.message.flow.context_boundary')
+    : (failure ?? previewMarkdown(preview))
   const onKeyDown = (event: KeyboardEvent) => {
     if (step(message, event.key)) event.preventDefault()
   }
@@ -252,6 +260,14 @@ function MessageCard({ data: { message } }: NodeProps<FlowCard>) {
       </button>
     </CommandContextMenu>
   )
+}
+
+/** Why an answer has failed that says nothing else, in the words of the conversation. */
+function useFailureOf({ id, status }: FlowNode): string | undefined {
+  const { data } = useQuery('/messages/:id', { params: { id }, enabled: status === 'error' })
+  const [failure] = data?.data.parts.filter((part) => part.type === 'data-error') ?? []
+  const hasText = data && extractPreview(data.data.parts.filter((part) => part !== failure)) !== ''
+  return failure && !hasText ? formatErrorMessage(failure.data) : undefined
 }
 
 /** What a card offers besides being shown. A failure is told to the user. */
