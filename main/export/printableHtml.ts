@@ -76,7 +76,7 @@ pre {
 }
 pre code { padding: 0; background: none; }
 table { width: 100%; border-collapse: collapse; break-inside: avoid; }
-th, td { padding: 6pt 8pt; border: 1px solid #d8dee4; vertical-align: top; overflow-wrap: anywhere; }
+th, td { padding: 6pt 8pt; border: 1px solid #d8dee4; vertical-align: top; overflow-wrap: anywhere; min-width: 3em; }
 /* Each goes the way of its own letters: Arabic from the right. */
 p, li, h1, h2, h3, h4, h5, h6, th, td { unicode-bidi: plaintext; }
 th:not([align]) { text-align: start; }

@@ -78,6 +78,8 @@ type FlowCard = Node<{ message: FlowNode }, 'message'>
 
 const nodeTypes = { message: MessageCard }
 const MOTION = { duration: 200 }
+/** Around a map that covers the conversation; the composer stays at its lower end. */
+const WHOLE = { x: '24px', top: '24px', bottom: '150px' } as const
 
 interface CardActions {
   open: (message: FlowNode) => Promise<void>
@@ -117,7 +119,7 @@ function BranchMap({
     const isSameWidth = width === seenWidth.current
     seenWidth.current = width
     // There is room for all of it.
-    if (isMaximized && width && !isSameWidth) void fitView({ maxZoom: 1, padding: 0.1 })
+    if (isMaximized && width && !isSameWidth) void fitView({ maxZoom: 1, padding: WHOLE })
     else if (active && width) look(active, isSameWidth ? MOTION : { duration: 0 })
   }, [activeNodeId, width, isMaximized, fitView, latest])
 
