@@ -173,7 +173,7 @@ export interface MessageListActions {
   exportMessageAsMarkdown?: (message: MessageListItem, includeReasoning?: boolean) => Outcome
   exportToNotes?: (message: MessageListItem) => Promise<unknown>
   /** Of the element that shows the message. */
-  exportMessageAsImage?: (message: MessageListItem, element: HTMLElement | null) => Outcome
+  exportMessageAsImage?: (message: MessageListItem) => Outcome
   exportToWord?: (message: MessageListItem) => Outcome
   exportToNotion?: (message: MessageListItem) => Outcome
   exportToYuque?: (message: MessageListItem) => Outcome

@@ -1,12 +1,11 @@
 import { extractAgentSessionId } from '@shared/data/agent'
 
-import { ContentPopup, toast } from '@renderer/components/kit'
+import { ContentPopup } from '@renderer/components/kit'
 import type { MessageListActions, MessageListItem } from '@renderer/components/message-list'
 import { CitationsPanel } from '@renderer/components/message/citations/CitationCards'
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import i18n from '@renderer/i18n'
 import { readConversationName } from '@renderer/services/conversationName'
-import { captureScrollableAsDataUrl } from '@renderer/services/images'
 import { telling } from '@renderer/services/tellFailure'
 
 import {
@@ -20,6 +19,7 @@ import {
   messageToMarkdown,
   saveDocument,
 } from '../export'
+import { captureMessage } from '../capture/captureConversation'
 import type { MessageStore } from './editMessage'
 import { messageTranslations } from './MessageTranslations'
 import { createOpenErrorDetail } from './openErrorDetail'
@@ -49,12 +49,9 @@ export function createContentActions(messages: MessageStore) {
     exportMessageAsMarkdown: exporting(async (item: MessageListItem, includesReasoning?: boolean) =>
       exportMessageAsMarkdown(await readWhole(item), includesReasoning),
     ),
-    exportMessageAsImage: exporting(async (item: MessageListItem, element: HTMLElement | null) => {
-      const image = await captureScrollableAsDataUrl({ current: element })
-      if (!image) throw new Error(i18n.t('message.error.unknown'))
-      const title = await getMessageTitle(await readWhole(item))
-      if (await window.api.file.saveImage(title, image))
-        toast.success(i18n.t('chat.topics.export.image_saved'))
+    exportMessageAsImage: exporting(async (item: MessageListItem) => {
+      const message = await readWhole(item)
+      await captureMessage(item, message.parts, await getMessageTitle(message))
     }),
     exportToWord: exporting(async (item: MessageListItem) => {
       const message = await readWhole(item)

@@ -1,4 +1,5 @@
 import { type AgentSession, buildAgentSessionTopicId } from '@shared/data/agent'
+import type { MessagePart } from '@shared/data/message'
 import type { Topic } from '@shared/data/topic'
 import { toError } from '@shared/utils/errorMessage'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
@@ -40,6 +41,9 @@ export const captureAgentSession = (session: AgentSession, action: CaptureAction
     () => readSession(session).then(takePicture),
     action,
   )
+
+export const captureMessage = (message: MessageListItem, parts: MessagePart[], name: string): Promise<void> =>
+  sharePicture(name, () => takePicture({ messages: [message], parts: { [message.id]: parts } }), 'export')
 
 interface Content {
   messages: readonly MessageListItem[]

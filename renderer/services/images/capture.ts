@@ -65,10 +65,6 @@ export async function captureScrollable(
   }
 }
 
-export const captureScrollableAsDataUrl = async (
-  ref: RefObject<HTMLElement | null>,
-): Promise<string | undefined> => (await captureScrollable(ref))?.toDataURL('image/png')
-
 const isDrawn = (node: Node): boolean => {
   if (!(node instanceof HTMLElement)) return true
   if ('htmlArtifact' in node.dataset || node.style.display === 'none') return false

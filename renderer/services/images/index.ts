@@ -1,5 +1,5 @@
 export { blobToDataUrl, decodeDataUrlBytes, getImageBlobFromSource } from './blobs'
-export { captureScrollable, captureScrollableAsDataUrl, inlineLocalImageSources } from './capture'
+export { captureScrollable, inlineLocalImageSources } from './capture'
 export {
   checkEntityImageSize,
   convertImageToPng,

@@ -1,4 +1,4 @@
-import { type ReactNode, useRef } from 'react'
+import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
@@ -23,10 +23,8 @@ export function Answer({ message, header, isCopy = false }: AnswerProps) {
   const isComing = useMessageListState((state) => state.getMessageActivityState(message).isProcessing)
   const isAsking = useMessageListState((state) => state.getMessageActivityState(message).isApprovalAnchor)
   const { messageStyle } = useMessageRenderConfig()
-  const frame = useRef<HTMLElement>(null)
   return (
     <article
-      ref={frame}
       id={isCopy ? undefined : `message-${message.id}`}
       data-message-id={isCopy ? undefined : message.id}
       aria-label={getMessageListItemModelName(message)}
@@ -43,7 +41,7 @@ export function Answer({ message, header, isCopy = false }: AnswerProps) {
           isComing ? (
             <div className="h-8" />
           ) : (
-            <AnswerToolbar message={message} frame={frame} isNamed={header !== undefined} />
+            <AnswerToolbar message={message} isNamed={header !== undefined} />
           )
         }
       >
@@ -53,12 +51,13 @@ export function Answer({ message, header, isCopy = false }: AnswerProps) {
   )
 }
 
-interface AnswerToolbarProps extends Pick<Parameters<typeof MessageToolbar>[0], 'message' | 'frame'> {
+interface AnswerToolbarProps {
+  message: MessageListItem
   /** Who answered stands above it. */
   isNamed: boolean
 }
 
-function AnswerToolbar({ message, frame, isNamed }: AnswerToolbarProps) {
+function AnswerToolbar({ message, isNamed }: AnswerToolbarProps) {
   const { t } = useTranslation()
   const parts = useMessageParts(message.id)
   const name = isNamed ? '' : getMessageListItemModelName(message)
@@ -67,7 +66,7 @@ function AnswerToolbar({ message, frame, isNamed }: AnswerToolbarProps) {
   const hasText = parts.some((part) => part.type === 'text' && part.text)
   const cut = hasText && !hasReason ? CUT[message.status] : undefined
   return (
-    <MessageToolbar message={message} frame={frame} isKept={cut !== undefined}>
+    <MessageToolbar message={message} isKept={cut !== undefined}>
       {(name || cut) && (
         <span className="truncate px-1.5 text-xs text-muted-foreground">
           {[name, cut && t(cut)].filter(Boolean).join(' · ')}

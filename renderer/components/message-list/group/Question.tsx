@@ -1,7 +1,8 @@
 import type { MessagePart } from '@shared/data/message'
-import { useMemo, useRef, useState } from 'react'
+import { use, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
 import { LabelledRule } from '@renderer/components/message/notices/LabelledRule'
 import { CollapsibleUserMessageContent } from '@renderer/components/message/question/CollapsibleUserMessageContent'
 import { previewQuestion } from '@renderer/components/message/question/questionPreview'
@@ -24,7 +25,6 @@ export function Question({ message }: { message: MessageListItem }) {
     message.topicId,
     (turn) => isLast === true && !classifyTurn(turn?.status).isStreamLive,
   )
-  const frame = useRef<HTMLElement>(null)
 
   if (message.isContextBoundary) {
     return (
@@ -35,7 +35,6 @@ export function Question({ message }: { message: MessageListItem }) {
   }
   return (
     <article
-      ref={frame}
       id={`message-${message.id}`}
       data-message-id={message.id}
       aria-label={t('common.you')}
@@ -45,7 +44,7 @@ export function Question({ message }: { message: MessageListItem }) {
         messageId={message.id}
         className="max-w-[85%] rounded-2xl bg-secondary message-text px-4 py-2.5 text-secondary-foreground"
         footer={
-          <MessageToolbar message={message} frame={frame} isKept={isUnanswered} isUnanswered={isUnanswered}>
+          <MessageToolbar message={message} isKept={isUnanswered} isUnanswered={isUnanswered}>
             <MessageTokens message={message} />
           </MessageToolbar>
         }
@@ -60,7 +59,8 @@ export function Question({ message }: { message: MessageListItem }) {
 function QuestionBody({ message, parts }: { message: MessageListItem; parts: MessagePart[] }) {
   const preview = useMemo(() => previewQuestion(parts), [parts])
   const [isExpanded, setIsExpanded] = useState(false)
-  if (preview === parts) return <MessageBody message={message} />
+  const isWhole = use(DrawsWholeContext) || preview === parts
+  if (isWhole) return <MessageBody message={message} />
   return (
     <CollapsibleUserMessageContent isExpanded={isExpanded} onToggle={() => setIsExpanded(!isExpanded)}>
       <MessagePartsScopeProvider messageId={message.id} parts={isExpanded ? parts : preview}>

@@ -1,5 +1,5 @@
 import { EllipsisIcon, SendIcon } from 'lucide-react'
-import { type ReactNode, type RefObject, useState } from 'react'
+import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
@@ -27,7 +27,6 @@ import { VersionSwitch } from './VersionSwitch'
 interface MessageToolbarProps {
   message: MessageListItem
   /** Shows the message. */
-  frame: RefObject<HTMLElement | null>
   /** Stands there also without the pointer. */
   isKept?: boolean
   /** Nobody has answered this question. */
@@ -42,7 +41,7 @@ export function MessageToolbar(props: MessageToolbarProps) {
   return useHasBeenIdle() ? <Toolbar {...props} /> : <div className="h-8" />
 }
 
-function Toolbar({ message, frame, isKept = false, isUnanswered = false, children }: MessageToolbarProps) {
+function Toolbar({ message, isKept = false, isUnanswered = false, children }: MessageToolbarProps) {
   const { t } = useTranslation()
   const actions = useMessageListActions()
   const parts = useMessageParts(message.id)
@@ -55,7 +54,6 @@ function Toolbar({ message, frame, isKept = false, isUnanswered = false, childre
     text: textOf(parts),
     menuConfig,
     isAnswerable,
-    findElement: () => frame.current,
     t,
   }
   const isQuestion = message.role === 'user'

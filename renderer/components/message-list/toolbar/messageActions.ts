@@ -35,8 +35,6 @@ export interface MessageActionContext {
   menuConfig: MessageMenuConfig
   /** There is a question to it that can be asked again. */
   isAnswerable: boolean
-  /** The element that shows the message. */
-  findElement: () => HTMLElement | null
   t: TFunction
 }
 
@@ -164,7 +162,7 @@ export const MENU_ACTIONS: readonly MessageAction[] = [
     group: 'export',
     isOffered: ({ actions, menuConfig }) =>
       Boolean(actions.exportMessageAsImage) && menuConfig.exportMenuOptions.image,
-    run: ({ actions, message, findElement }) => actions.exportMessageAsImage?.(message, findElement()),
+    run: ({ actions, message }) => actions.exportMessageAsImage?.(message),
   },
   {
     id: 'message.exportMarkdown',
