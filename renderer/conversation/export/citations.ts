@@ -73,6 +73,7 @@ function findMarks(text: string): Mark[] {
       visit(child)
     }
   }
+  // Numbers are found by their places in this very text; formulas and tables don't matter to them.
   visit(fromMarkdown(text))
   return marks.toSorted((a, b) => a.start - b.start)
 }

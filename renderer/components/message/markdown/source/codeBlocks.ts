@@ -20,6 +20,7 @@ function hash(text: string): string {
 export function updateCodeBlock(stored: string, id: string, code: string): string {
   const markdown = nestFences(stored)
   const blocks: Code[] = []
+  // Places in the text as it is stored, so it isn't read as everywhere else.
   forEachNode(fromMarkdown(markdown, { extensions: [knownTagsOnly] }), (node) => {
     if (node.type === 'code') blocks.push(node)
   })

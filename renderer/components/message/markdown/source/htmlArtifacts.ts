@@ -3,6 +3,7 @@ import { fromMarkdown } from 'mdast-util-from-markdown'
 import type { VFile } from 'vfile'
 
 import { PassageReader } from '../tree/PassageReader'
+import { limitMarks } from '@shared/markdown/limitMarks'
 import { replaceRanges, type TextRange } from '@shared/markdown/ranges'
 
 const HTML_LANGUAGE_REGEX = /^(?:html|htm|xhtml)$/i
@@ -45,7 +46,9 @@ export function transformMarkdownOutsideHtmlArtifacts(
   transform: (text: string) => string,
   findRanges = findHtmlRanges,
 ): string {
-  const ranges = MAY_HOLD_HTML.test(source) ? findRanges(source) : []
+  // The places are those of the stored text, which nobody has rid of its loops.
+  const isReadable = MAY_HOLD_HTML.test(source) && limitMarks(source) === source
+  const ranges = isReadable ? findRanges(source) : []
   if (ranges.length === 0) return transform(source)
 
   let prefix = 'ZSHTML'
