@@ -352,6 +352,27 @@ describe('a restore', () => {
     expect(readData(`Files/${picture}`)).toBe('a beach')
   })
 
+  it('puts its notes beside those that lay there before the program came', async () => {
+    writeData('Notes/Day.md', 'of the backup')
+    writeData('Notes/Trips/Rome.md', 'of the backup')
+    writeData('Notes/Work/Plan.md', 'of the backup')
+    const { result: archive } = await backUpIntoFolder(disk, 'all', false)
+    rmSync(application.getPath('feature.notes.data'), { recursive: true })
+    writeData('Notes/Day.md', 'mine')
+    writeData('Notes/Trips/Riga.md', 'mine')
+    writeFileSync(application.getPath('app.userdata', 'earlier-files.json'), '["Data/Notes"]')
+    expect(await backupManager.restore({ path: archive })).toEqual({ needs: 'restart' })
+    await app.restart(runBackupRestoreGate)
+    expect(await readRestoreOutcome()).toMatchObject({ state: 'completed' })
+    const notes = ['Day.md', 'Trips/Riga.md', 'Trips/Rome.md', 'Work/Plan.md']
+    expect(notes.map((name) => readData(`Notes/${name}`))).toEqual([
+      'mine',
+      'mine',
+      'of the backup',
+      'of the backup',
+    ])
+  })
+
   it('is refused when somebody wrote after it was staged, and says so', async () => {
     const { result } = await backUpIntoFolder(disk, 'old', false)
     await backupManager.restore({ path: result })

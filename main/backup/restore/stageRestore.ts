@@ -175,7 +175,7 @@ const bringsFiles = (metadata: BackupMetadata): boolean => !isSlim(metadata) && 
 
 /**
  * Every entry of ours comes to hold what the archive has of it, also nothing. What somebody else keeps in the data
- * folder stays as it is.
+ * folder stays, and gets what it lacks: notes may have lain there before the program came.
  */
 export async function createDataJournalResources(folder: string, staged: string): Promise<FileResource[]> {
   const live = application.getPath('app.userdata.data')
@@ -191,26 +191,34 @@ export async function createDataJournalResources(folder: string, staged: string)
   const resources: FileResource[] = []
   for (const name of [...names].toSorted((a, b) => (a < b ? -1 : 1))) {
     if (isReservedDataRelativePath(name)) continue
-    const livePath = path.join(live, name)
-    if (isThere(livePath) && !isOurs(name)) {
+    const isForeign = isThere(path.join(live, name)) && !isOurs(name)
+    if (isForeign)
       logger.warn('[restoreDirect] An entry that is not of the application keeps its content', { name })
-      continue
+    for (const place of isForeign ? await listMissing(staged, live, name) : [name]) {
+      const stats = lstatSync(path.join(staged, place))
+      if (!stats.isDirectory() && !stats.isFile()) {
+        throw new Error(`Backup Data entry is not a regular file or directory: ${place}`)
+      }
+      resources.push(
+        createJournalResource({
+          restoreDir: folder,
+          stagingPath: path.join(staged, place),
+          livePath: path.join(live, place),
+          directory: stats.isDirectory(),
+          isOurs: isOurs(name),
+        }),
+      )
     }
-    const stats = lstatSync(path.join(staged, name))
-    if (!stats.isDirectory() && !stats.isFile()) {
-      throw new Error(`Backup Data entry is not a regular file or directory: ${name}`)
-    }
-    resources.push(
-      createJournalResource({
-        restoreDir: folder,
-        stagingPath: path.join(staged, name),
-        livePath,
-        directory: stats.isDirectory(),
-        isOurs: isOurs(name),
-      }),
-    )
   }
   return resources
+}
+
+/** What a folder lacks of the backup, at any depth. */
+async function listMissing(staged: string, live: string, name: string): Promise<string[]> {
+  if (!isThere(path.join(live, name))) return [name]
+  if (![staged, live].every((root) => isRealFolder(path.join(root, name)))) return []
+  const inner = await readdir(path.join(staged, name))
+  return (await Promise.all(inner.map((each) => listMissing(staged, live, path.join(name, each))))).flat()
 }
 
 function createJournalResource({
