@@ -120,10 +120,13 @@ export class KnownError extends Error {
 
 /** The kind that an error, or the record of one, has of its own. */
 export function kindOf(failure: object): FailureKind | undefined {
-  const { kind, i18nKey, code, name, syscall } = failure as Record<string, unknown>
+  const { kind, i18nKey, code, name, syscall, errors } = failure as Record<string, unknown>
   // A program that isn't there is no file that somebody misses.
   const given = [kind, i18nKey, String(syscall).startsWith('spawn') ? undefined : code, name]
-  return given.map((word) => kindsByCode.get(word as string)).find(Boolean)
+  const found = given.map((word) => kindsByCode.get(word as string)).find(Boolean)
+  // A firewall refuses connections by the same codes; of several addresses Node.js tells all errors together.
+  const isConnection = syscall === 'connect' || Array.isArray(errors)
+  return found === 'file_refused' && isConnection ? 'network' : found
 }
 
 export interface FailureFacts {

@@ -138,6 +138,13 @@ describe('a failure, for people', () => {
       'Nothing answers at this address. Check the address, and that the service is running.',
     ],
     [
+      'a connection that a firewall refuses',
+      new TypeError('fetch failed', {
+        cause: Object.assign(new Error('connect EACCES 1.2.3.4:443'), { code: 'EACCES', syscall: 'connect' }),
+      }),
+      'The service could not be reached. Check the network connection and the proxy settings.',
+    ],
+    [
       'more than its cause',
       new Error('The diagram server is away', {
         cause: Object.assign(new Error('x'), { code: 'ENOTFOUND' }),
