@@ -11,11 +11,19 @@ const said = (role: string, text: string) => ({ author: { role }, content: { par
 
 const created: Record<string, unknown>[] = []
 let active: unknown
+const names: unknown[] = []
 
 beforeEach(() => {
   created.length = 0
   active = undefined
-  mainProcess.serve('POST', '/assistants', ({ body }) => ({ id: 'assistant', ...(body as object) }))
+  names.length = 0
+  const keep = ({ body }: { body?: unknown }) => {
+    const assistant = { id: 'assistant', ...(body as { name: string }) }
+    names.push(assistant.name)
+    return assistant
+  }
+  mainProcess.serve('POST', '/assistants', keep)
+  mainProcess.serve('PATCH', '/assistants/assistant', keep)
   mainProcess.serve('POST', '/topics', ({ body }) => ({ id: 'topic', ...(body as object) }))
   mainProcess.serve('POST', '/topics/topic/messages', ({ body }) => {
     const { parentId, siblingsGroupId, role, data } = body as Record<string, unknown>
@@ -49,6 +57,17 @@ it('brings the newest conversation to the top, and each answer with its model', 
   await importService.importConversations(JSON.stringify(exported))
   expect(topics).toEqual(['Old', 'Odd', 'New'])
   expect(models).toEqual(['o3', undefined, 'gpt-4o'])
+})
+
+it('names its assistant as incomplete until everything is there', async () => {
+  const exported = JSON.stringify([{ name: 'Sum', chat_messages: [{ sender: 'human', text: 'Hello' }] }])
+  await importService.importConversations(exported)
+  expect(names.splice(0)).toEqual(['Claude import (incomplete)', 'Claude import'])
+  mainProcess.serve('POST', '/topics', () => {
+    throw new Error('The disk is full')
+  })
+  expect(await importService.importConversations(exported)).toMatchObject({ success: false })
+  expect(names).toEqual(['Claude import (incomplete)'])
 })
 
 const text = (content: string) => [{ type: 'text', text: content }]

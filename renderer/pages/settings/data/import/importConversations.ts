@@ -73,13 +73,17 @@ class ImportService {
       if (!importer.validate(text)) throw new Error(t('import.error.invalid_format'))
 
       onProgress(5)
-      const assistant = await dataApiService.post('/assistants', {
-        body: { name: t(`import.${importer.name.toLowerCase()}.assistant_name`), emoji: importer.emoji },
+      const name = t(`import.${importer.name.toLowerCase()}.assistant_name`)
+      // After a crash nothing else would say that a part is missing, and which chats another import brings once more.
+      const unfinished = await dataApiService.post('/assistants', {
+        body: { name: t('import.incomplete', { name }), emoji: importer.emoji },
       })
       onProgress(10)
       const record = await importer.parse(text)
       onProgress(20)
-      const messagesCount = await this.persistImport(record, assistant, onProgress)
+      const messagesCount = await this.persistImport(record, { ...unfinished, name }, onProgress)
+      const params = { id: unfinished.id }
+      const assistant = await dataApiService.patch('/assistants/:id', { params, body: { name } })
       onProgress(100)
       const topicsCount = record.conversations.length
       logger.info(`Imported ${topicsCount} topics with ${messagesCount} messages`)

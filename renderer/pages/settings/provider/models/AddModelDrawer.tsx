@@ -1,4 +1,4 @@
-import { type CreateModelDto, getDefaultGroupName } from '@shared/data/model'
+import { type CreateModelDto, getDefaultGroupName, isUsableModelId } from '@shared/data/model'
 import { type Provider } from '@shared/data/provider'
 import { type FormEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -71,6 +71,7 @@ export function AddModelDrawer({ provider, onClose }: { provider: Provider; onCl
     if (isSubmitting) return
     const ids = splitModelIds(form.modelId)
     if (ids.length === 0) return setIdError(t('common.required_field'))
+    if (!ids.every(isUsableModelId)) return setIdError(t('settings.models.add.model_id_signs'))
     const added = ids.filter((id) => !models.some(({ apiModelId }) => apiModelId === id))
     if (added.length === 0) return setIdError(t('error.model.exists'))
     setIsSubmitting(true)
