@@ -218,6 +218,22 @@ describe('a document without text', () => {
   const bomb = (claimed: number) =>
     zip({ 'word/document.xml': Buffer.alloc(1024 * 1024) }, { 'word/document.xml': claimed })
 
+  /** Its end says nothing, but leads to another one with longer numbers. */
+  function inLongForm(archive: Buffer): Buffer {
+    const end = archive.subarray(-22)
+    const [size, from] = [end.readUInt32LE(12), end.readUInt32LE(16)]
+    const long = Buffer.alloc(56 + 20)
+    long.writeUInt32LE(0x06064b50, 0)
+    long.writeUInt32LE(44, 4)
+    for (const at of [24, 32]) long.writeUInt32LE(1, at)
+    long.writeUInt32LE(size, 40)
+    long.writeUInt32LE(from, 48)
+    long.writeUInt32LE(0x07064b50, 56)
+    long.writeUInt32LE(archive.length - 22, 64)
+    long.writeUInt32LE(1, 72)
+    return Buffer.concat([archive.subarray(0, -22), long, Buffer.from(end).fill(0xff, 8, 20)])
+  }
+
   it.each<[string, string, () => Buffer | Promise<Buffer>, string]>([
     ['a locked PDF', 'pdf', () => makePdf(['x'], lock), 'locked with a password'],
     ['a locked Word file', 'docx', () => lockedWord, 'locked with a password'],
@@ -234,6 +250,7 @@ describe('a document without text', () => {
       () => Buffer.concat([Buffer.from('PK'), bomb(1000)]),
       'too large',
     ],
+    ['the same in the form of very large archives', 'docx', () => inLongForm(bomb(1000)), 'too large'],
     ['an old presentation', 'ppt', () => oldFormat, 'cannot be read'],
     ['an unknown format', 'exe', () => Buffer.from('MZ'), 'cannot be read'],
   ])('says why: %s', async (_name, ext, make, sentence) => {

@@ -14,6 +14,9 @@ export function unpacksSafely(zip: Uint8Array): boolean {
   const bytes = Buffer.from(zip.buffer, zip.byteOffset, zip.byteLength)
   const end = bytes.lastIndexOf(Buffer.from('PK\x05\x06', 'latin1'))
   if (end < 0 || end + 22 > bytes.length || bytes.readUInt32LE(end) !== END) return true // No archive: the reader says so.
+  // Only what has more parts or bytes than these numbers can hold says elsewhere where its list begins.
+  if ([4, 6, 8, 10].some((at) => bytes.readUInt16LE(end + at) === 0xffff)) return false
+  if ([12, 16].some((at) => bytes.readUInt32LE(end + at) === 0xffffffff)) return false
   const declared = bytes.readUInt32LE(end + 16)
   // Other bytes may stand before an archive. Readers then shift all its offsets, some of them only when they must.
   const shift = end - bytes.readUInt32LE(end + 12) - declared
