@@ -2,6 +2,7 @@ import { type FailureKind, kindOf } from '@shared/errors/failureKinds'
 import { type BackupErrorCode, backupErrorCodes } from '@shared/ipc/backup'
 import { IpcError } from '@shared/ipc/IpcError'
 
+import { isDamage } from '../data/db/damagedDatabase'
 import { runInThread, type ThreadOptions } from '../files/archive/archiveThread'
 import type { ArchiveOrder } from '../files/archive/archiveWorker'
 import { UNFINISHED_ENDING } from './archiveNames'
@@ -21,10 +22,6 @@ export function explainDiskFailure(error: unknown): unknown {
   return known ? new IpcError(known, error.message) : error
 }
 
-/** What a thread hands over is no error of a class any more. */
-export const isDamagedDatabase = (error: unknown): boolean =>
-  /^SQLITE_(?:CORRUPT|NOTADB)/.test((error as NodeJS.ErrnoException).code ?? '')
-
 /** Reads what a backup holds. Whatever is wrong with the archive itself has no code of the system. */
 export async function readInThread(order: ArchiveOrder, options: ThreadOptions): Promise<void> {
   try {
@@ -32,7 +29,7 @@ export async function readInThread(order: ArchiveOrder, options: ThreadOptions):
   } catch (error) {
     options.signal?.throwIfAborted()
     const { code, message } = error as NodeJS.ErrnoException
-    if (code && !isDamagedDatabase(error)) throw error
+    if (code && !isDamage(error)) throw error
     throw new IpcError(backupErrorCodes.INCOMPLETE, message)
   }
 }

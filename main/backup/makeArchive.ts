@@ -13,10 +13,11 @@ import { untilFree } from '../core/atomicFiles/heldFiles'
 import { isNodeError } from '../core/fs'
 import { loggerService } from '../core/logger'
 import { carrySecretKeys, readBackupPassphrase, signCopy } from '../data/db/carriedKeys'
+import { isDamage } from '../data/db/damagedDatabase'
 import { runInThread } from '../files/archive/archiveThread'
 import type { PackedEntry } from '../files/archive/archiveWorker'
 import { listDataFiles } from './dataFiles'
-import { isDamagedDatabase, readInThread } from './failures'
+import { readInThread } from './failures'
 import { createDirectBackupMetadata } from './metadata'
 import { createWorkFolder } from './workFolders'
 
@@ -104,7 +105,7 @@ async function copyOwnDatabase(folder: string, signal: AbortSignal | undefined):
   try {
     await runInThread({ task: 'copyDatabase', input }, { signal })
   } catch (error) {
-    throw isDamagedDatabase(error) ? damagedData(error) : error
+    throw isDamage(error) ? damagedData(error) : error
   }
   const passphrase = readBackupPassphrase(application.get('DbService').getDb())
   if (passphrase) await carrySecretKeys(copy, passphrase)

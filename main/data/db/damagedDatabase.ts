@@ -1,3 +1,4 @@
+import { kindOf } from '@shared/errors/failureKinds'
 import Database from 'better-sqlite3'
 import { existsSync, readdirSync, renameSync, statSync } from 'node:fs'
 import path from 'node:path'
@@ -23,7 +24,7 @@ function hasEverHeldData(): boolean {
 }
 
 export const isDamage = (error: unknown): boolean =>
-  error instanceof Database.SqliteError && /^SQLITE_(?:CORRUPT|NOTADB)/.test(error.code)
+  error instanceof Error && kindOf(error) === 'data_damaged'
 
 /** For a database that can't be read any more: without a way out nobody could even restore a backup. */
 export function offerNewDatabase(file: string, error: unknown): unknown {
