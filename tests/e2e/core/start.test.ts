@@ -7,6 +7,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
+import { damageTable } from '@tests/support/damageTable'
 import { isAlive, lastProcess, removeProfile, type StartedApp, startApp } from '@tests/support/startApp'
 
 let folder: string
@@ -55,6 +56,15 @@ it('says which service keeps it from starting', async () => {
   const app = await startApp({ folder, env: answer(null), waitForWindow: false })
   expect(await app.ended).toBe(1)
   expect(app.log()).toContain('User chose to exit due to DbService initialization failure')
+})
+
+it('goes on where the models can not be read, so that the person can restore a backup', async () => {
+  const first = await startApp({ folder })
+  await first.quit()
+  damageTable(path.join(first.userData, 'Data/zentri-studio.sqlite'), 'user_model')
+  await using app = await startApp({ folder })
+  await vi.waitFor(() => expect(app.log()).toContain('The models can not be read'))
+  expect(await app.quit()).toBe(0)
 })
 
 it('says by its code that its browser does not start', async () => {
