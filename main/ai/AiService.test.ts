@@ -234,6 +234,11 @@ describe('what a service sends', () => {
     expect(parts.at(-1)).toMatchObject({ type: 'text', text: 'Good day' })
   })
 
+  it('is an answer although its pieces are called JSON', async () => {
+    const events = [piece({ content: 'Good day' }), end].map((data) => `data: ${data}\n\n`)
+    expect(textOf(await hear(events, 'application/json'))).toBe('Good day')
+  })
+
   it('may be a call of a tool, though it came in one piece', async () => {
     const { addModel, answer, server } = await testAi()
     const tool_calls = [

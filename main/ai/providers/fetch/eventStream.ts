@@ -17,10 +17,13 @@ export function tidyChatCompletions(response: Response): Response {
   return new Response(response.body.pipeThrough(createTidyStream()), response)
 }
 
-/** Some servers answer in one piece although they were asked for many. */
+/** Some servers answer in one piece although they were asked for many; others only call their pieces JSON. */
 export async function toEventStream(response: Response): Promise<Response> {
-  const answer = parseJSON(await response.text())
-  const { choices = [], ...others } = isRecord(answer) ? answer : {}
+  const headers = { 'content-type': 'text/event-stream' }
+  const text = await response.text()
+  const answer = parseJSON(text)
+  if (!isRecord(answer)) return new Response(text, { headers })
+  const { choices = [], ...others } = answer
   const pieces = (choices as Record<string, unknown>[]).map(({ message, ...choice }) => {
     const { tool_calls: calls, ...said } = isRecord(message) ? message : {}
     const tool_calls = Array.isArray(calls)
@@ -28,10 +31,8 @@ export async function toEventStream(response: Response): Promise<Response> {
       : undefined
     return { ...choice, delta: { ...said, tool_calls } }
   })
-  const headers = { 'content-type': 'text/event-stream' }
-  return new Response(`data: ${JSON.stringify({ ...others, choices: pieces })}\n\ndata: [DONE]\n\n`, {
-    headers,
-  })
+  const events = `data: ${JSON.stringify({ ...others, choices: pieces })}\n\ndata: [DONE]\n\n`
+  return new Response(events, { headers })
 }
 
 function createTidyStream(): TransformStream<Uint8Array, Uint8Array> {
