@@ -163,6 +163,16 @@ it.each([
   expect(server.requests.at(-1)!.body).toMatchObject(expected)
 })
 
+it('takes no wish from later questions over a refusal that had another reason', async () => {
+  const { addModel, answer, server } = await testAi()
+  const model = addModel('gpt-5', { provider: { providerId: 'relay' } })
+  const refuse = { status: 400, message: 'Unknown parameter "a". Known: reasoning_effort, stream_options' }
+  server.next({ refuse }, { refuse }, { refuse })
+  await expect(answer(model, { reasoningEffort: 'high' })).rejects.toThrow('Unknown parameter')
+  await answer(model, { reasoningEffort: 'high' })
+  expect(server.requests.at(-1)!.body).toMatchObject({ reasoning_effort: 'high' })
+})
+
 describe('files that services refuse', () => {
   const asUrl = (mediaType: string, bytes: Uint8Array) =>
     `data:${mediaType};base64,${Buffer.from(bytes).toString('base64')}`

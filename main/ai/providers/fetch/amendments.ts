@@ -9,7 +9,8 @@ type Body = Record<string, unknown>
 type Amend = (body: Body) => Body
 
 function without(name: string): Amend {
-  return (body) => Object.fromEntries(Object.entries(body).filter(([member]) => member !== name))
+  return (body) =>
+    name in body ? Object.fromEntries(Object.entries(body).filter(([member]) => member !== name)) : body
 }
 
 /** Wishes without which a question can be answered, too. */
@@ -66,7 +67,7 @@ const AMENDMENTS: readonly Amendment[] = [
 ]
 
 /** By whom was asked, and whether for tools: the next request goes out in that form at once. */
-const learnt = new Map<string, readonly Amend[]>()
+const learnt = new Map<string, readonly Amendment[]>()
 
 /** Sends a request, and again in another form when the service has said what is wrong with it. */
 export async function sendAmended(
@@ -74,18 +75,33 @@ export async function sendAmended(
   init: RequestInit,
   send: (init: RequestInit) => Promise<Response>,
 ): Promise<Response> {
-  const keyOf = (body: Body) => `${host}${pathname} ${String(body['model'])} ${'tools' in body}`
-  let body = learnt.size > 0 ? parseJsonBody(init.body) : undefined
-  let amends = (body && learnt.get(keyOf(body))) ?? []
+  const place = `${host}${pathname} `
+  const keyOf = (body: Body) => `${place}${String(body['model'])} ${'tools' in body}`
+  // Long conversations take time to read: only where something was learnt.
+  const isKnown = [...learnt.keys()].some((key) => key.startsWith(place))
+  let body = isKnown ? parseJsonBody(init.body) : undefined
+  let amendments = (body && learnt.get(keyOf(body))) ?? []
   for (;;) {
-    const amended = body && amends.length > 0 && amends.reduce((given, amend) => amend(given), body)
-    const response = await send(amended ? { ...init, body: JSON.stringify(amended) } : init)
-    if (response.status !== 400 && response.status !== 422) return response
+    const amended = body && amendments.reduce((given, { amend }) => amend(given), body)
+    const response = await send(amended === body ? init : { ...init, body: JSON.stringify(amended) })
+    if (response.status !== 400 && response.status !== 422) {
+      const lasting = amendments.filter(({ isOnce }) => !isOnce)
+      // Only an answer proves that the words of the refusal were understood.
+      if (response.ok && body && lasting.length > 0) learnt.set(keyOf(body), lasting)
+      return response
+    }
     const refusal = await response.text()
     body ??= parseJsonBody(init.body)
-    const next = AMENDMENTS.find(({ says, amend }) => !amends.includes(amend) && says.test(refusal))
-    if (!body || !next) return new Response(refusal, response)
-    amends = [...amends, next.amend]
-    if (!next.isOnce) learnt.set(keyOf(body), amends)
+    const refused = amended ?? body
+    const next =
+      refused &&
+      AMENDMENTS.find(
+        (amendment) =>
+          !amendments.includes(amendment) &&
+          amendment.says.test(refusal) &&
+          amendment.amend(refused) !== refused,
+      )
+    if (!next) return new Response(refusal, response)
+    amendments = [...amendments, next]
   }
 }
