@@ -183,12 +183,27 @@ const relay: Habit[] = unknownFields('{at}: Extra inputs are not permitted', [
   'tools.*.eager_input_streaming',
 ])
 
-const mistralIds: Habit[] = ['messages.*.tool_calls.*.id', 'messages.*.tool_call_id'].map((at) => ({
-  at,
-  models: /(?:^|[/.])(?:mistral|magistral|ministral|codestral|devstral|pixtral)/i,
-  takes: z.string().regex(/^[a-zA-Z0-9]{9}$/),
-  says: 'Tool call id was {value} but must be a-z, A-Z, 0-9, with a length of 9.',
-}))
+const MISTRAL = /(?:^|[/.])(?:mistral|magistral|ministral|codestral|devstral|pixtral)/i
+
+/** Whoever passes them on. */
+const mistralModels: Habit[] = [
+  ...['messages.*.tool_calls.*.id', 'messages.*.tool_call_id'].map((at) => ({
+    at,
+    models: MISTRAL,
+    takes: z.string().regex(/^[a-zA-Z0-9]{9}$/),
+    says: 'Tool call id was {value} but must be a-z, A-Z, 0-9, with a length of 9.',
+  })),
+  {
+    at: 'messages',
+    models: MISTRAL,
+    takes: z
+      .array(z.looseObject({ role: z.string() }))
+      .refine((messages) =>
+        messages.every(({ role }, at) => role !== 'user' || messages[at - 1]?.role !== 'tool'),
+      ),
+    says: "Unexpected role 'user' after role 'tool'",
+  },
+]
 
 const moonshotSchema = `${CHAT_TOOLS}.**`
 const NO_MOONSHOT_SCHEMA =
@@ -439,7 +454,7 @@ export function refuseAs(service: string | undefined, { body, headers }: WireReq
   const of = model || String((body as { model?: unknown }).model)
   for (const { at, takes, models, says, status = 400 } of [
     ...(SERVICES[service ?? ''] ?? [...relay, boundThoughts]),
-    ...mistralIds,
+    ...mistralModels,
   ]) {
     if (models && !models.test(of)) continue
     for (const { place, value } of placesOf(request, at)) {

@@ -163,6 +163,19 @@ it.each([
   expect(server.requests.at(-1)!.body).toMatchObject(expected)
 })
 
+it.each([
+  ['mistral', 'mistral-large-4'],
+  ['perplexity', 'sonar-pro'],
+  ['deepseek', 'deepseek-v4-pro'],
+])('goes on at %s where answers were stopped behind two calls or at once', async (service, modelId) => {
+  const { addService, answer, server } = await testAi()
+  const stopped = fromElsewhere('call_1', [])
+  stopped.parts = [stopped.parts[0]!, { ...stopped.parts[0]!, toolCallId: 'call_2' } as MessagePart]
+  const messages = [userMessage('One?'), stopped, userMessage('Two?'), userMessage('Three?')]
+  await answer(addService(service, modelId), { messages })
+  expect(JSON.stringify(server.requests[0]!.body)).toMatch(/Sun.*Two\?.*\\n\\nThree\?/)
+})
+
 it('takes no wish from later questions over a refusal that had another reason', async () => {
   const { addModel, answer, server } = await testAi()
   const model = addModel('gpt-5', { provider: { providerId: 'relay' } })

@@ -166,7 +166,7 @@ export function dataText(data: unknown): string {
   return dataText(bytes ?? url ?? text)
 }
 
-function stringifyToolOutput(output: unknown): string {
+export function stringifyToolOutput(output: unknown): string {
   const { type, value } = output as { type: string; value?: unknown }
   switch (type) {
     case 'text':

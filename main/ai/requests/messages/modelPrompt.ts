@@ -152,8 +152,8 @@ export function coalesceConsecutiveSameRole(messages: readonly ModelMessage[]): 
     } else {
       const [said, more] = [partsOf(last), partsOf(message)]
       const first = more[0]
-      // Many services get all that an assistant has said as one text.
-      const isGlued = message.role === 'assistant' && said.at(-1)?.type === 'text' && first?.text
+      // Many services get all that somebody has said as one text.
+      const isGlued = said.at(-1)?.type === 'text' && first?.text
       if (isGlued) more[0] = { ...first, text: `\n\n${first.text}` }
       merged[merged.length - 1] = { ...last, content: [...said, ...more] } as ModelMessage
     }

@@ -6,10 +6,12 @@ import type {
   LanguageModelV4Middleware,
   SharedV4ProviderOptions,
 } from '@ai-sdk/provider'
+import type { ModelMessage } from 'ai'
 
 import {
   isAnthropicModel,
   isClaude51SeriesModel,
+  isFunctionCallingModel,
   isGeminiModel,
   isMistralModel,
   type Model,
@@ -17,6 +19,8 @@ import {
 import { matchesPreset, type Provider, type SystemProviderId } from '@shared/data/provider'
 import { isRecord } from '@shared/utils/isRecord'
 
+import { stringifyToolOutput } from '../messages/history'
+import { coalesceConsecutiveSameRole } from '../messages/modelPrompt'
 import { isAnthropicItself } from '../providerOptions'
 
 /**
@@ -63,11 +67,17 @@ const CALL_IDS: readonly { of(model: Model): boolean; takes: RegExp }[] = [
 ]
 
 export function createHistoryMiddleware(target: Target): LanguageModelV4Middleware {
-  const change = THOUGHTS.find(({ to }) => to(target))?.change ?? ((call: Call) => call)
-  const ids = CALL_IDS.find(({ of }) => of(target.model))?.takes
+  const { model } = target
+  const ids = CALL_IDS.find(({ of }) => of(model))?.takes
+  const changes = [
+    ids && ((call: Call) => withFittingIds(call, ids)),
+    THOUGHTS.find(({ to }) => to(target))?.change,
+    isMistralModel(model) && withAnsweredResults,
+    !isFunctionCallingModel(model) && withSpokenResults,
+  ].filter((change) => change !== undefined && change !== false)
   return {
     specificationVersion: 'v4',
-    transformParams: async ({ params }) => change(ids ? withFittingIds(params, ids) : params),
+    transformParams: async ({ params }) => changes.reduce((call, change) => change(call), params),
   }
 }
 
@@ -193,3 +203,39 @@ function withFittingIds(call: Call, takes: RegExp): Call {
 }
 
 const shortIdOf = (id: string) => createHash('sha256').update(id).digest('hex').slice(0, 9)
+
+// ---- results ------------------------------------------------------------------------------------------------------
+
+/** Mistral's models refuse a question right behind a result: an answer was stopped there, or a program adds a remark. */
+function withAnsweredResults(call: Call): Call {
+  const text = 'OK.'
+  const prompt = call.prompt.flatMap((message, index): LanguageModelV4Message[] =>
+    message.role === 'user' && call.prompt[index - 1]?.role === 'tool'
+      ? [{ role: 'assistant', content: [{ type: 'text', text }] }, message]
+      : [message],
+  )
+  return { ...call, prompt }
+}
+
+/**
+ * For models without tools: some services refuse them the calls of others, so the answer itself says what came of those.
+ * Programs that bring tools over the gateway may know better.
+ */
+function withSpokenResults(call: Call): Call {
+  if (call.tools?.length || !call.prompt.some(({ role }) => role === 'tool')) return call
+  const prompt = call.prompt.map((message): LanguageModelV4Message => {
+    if (message.role === 'assistant')
+      return {
+        ...message,
+        content: message.content.filter((part) => part.type !== 'tool-call' || part.providerExecuted),
+      }
+    if (message.role !== 'tool') return message
+    const results = message.content.filter((part) => part.type === 'tool-result')
+    const texts = results.map(({ toolName, output }) => `[${toolName}: ${stringifyToolOutput(output)}]`)
+    return { role: 'assistant', content: [{ type: 'text', text: texts.join('\n\n') }] }
+  })
+  return {
+    ...call,
+    prompt: coalesceConsecutiveSameRole(prompt as ModelMessage[]) as LanguageModelV4Message[],
+  }
+}
