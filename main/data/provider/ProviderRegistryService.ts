@@ -119,13 +119,15 @@ export class ProviderRegistryService {
     stored: EndpointConfigs | null,
     providerId: string,
     presetProviderId?: string | null,
-    usual?: EndpointType,
+    defaultChatEndpoint?: EndpointType,
   ): EndpointConfigs | null {
     try {
       const preset = buildPersistedEndpointConfigs(
         this.resolveProviderPreset(providerId, presetProviderId, false)?.endpointConfigs,
       )
-      const types = new Set([...keysOf(preset), ...keysOf(stored)])
+      const types = [...new Set([...keysOf(preset), ...keysOf(stored)])]
+      // Pages show its address as that of the service.
+      const usual = defaultChatEndpoint ?? types[0]
       const merged: EndpointConfigs = {}
       for (const type of types) {
         const [ofPreset, ofRow] = [preset?.[type], stored?.[type]]

@@ -129,6 +129,13 @@ describe('a provider and its preset', () => {
     expect(stored(api, 'deepseek').endpointConfigs).not.toHaveProperty('anthropic-messages')
   })
 
+  it('moves all endpoints with the first one, also where nobody chats', async () => {
+    const api = await testApi()
+    const endpointConfigs = { 'openai-embeddings': { baseUrl: 'https://relay' } }
+    const moved = await create(api, 'voyageai', { presetProviderId: 'voyageai', endpointConfigs })
+    expect(moved.endpointConfigs).toMatchObject({ 'jina-rerank': { movedUrl: 'https://relay' } })
+  })
+
   it('changes settings one by one', async () => {
     const api = await testApi()
     await create(api, 'mine', { providerSettings: { notes: 'a', rateLimit: 2 } })
