@@ -2,7 +2,7 @@ import { randomUUID } from 'node:crypto'
 
 import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
-import { CreateProviderSchema, maskApiKey, type Provider } from '@shared/data/provider'
+import { CreateProviderSchema, getEndpointUrl, maskApiKey, type Provider } from '@shared/data/provider'
 import type { HandlersOf } from '@shared/ipc/define'
 import type { ProviderImport, providerImportRoutes } from '@shared/ipc/providerImport'
 import { parseJSON } from '@shared/utils/parseJson'
@@ -68,7 +68,9 @@ export const providerImportHandlers: HandlersOf<typeof providerImportRoutes> = {
 function describe({ id, apiKey, baseUrl, name }: LinkedProvider): ProviderImport {
   const provider = findProvider(id)
   const endpoints = provider?.endpointConfigs ?? {}
-  const isKnown = Object.values(endpoints).some((endpoint) => isSameAddress(endpoint?.baseUrl, baseUrl))
+  const isKnown = Object.values(endpoints).some((endpoint) =>
+    isSameAddress(getEndpointUrl(endpoint), baseUrl),
+  )
   const movesKeys = provider !== undefined && !isKnown
   const current = provider?.defaultChatEndpoint && endpoints[provider.defaultChatEndpoint]
   return {
