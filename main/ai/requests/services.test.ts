@@ -221,6 +221,18 @@ describe('files that services refuse', () => {
     ] as const)
       await answer(addService(service, modelId), { messages })
   })
+
+  it('end no chat: several of them that are too much together', async () => {
+    const { addService, answer, server } = await testAi()
+    const scan = asUrl('application/pdf', Buffer.alloc(9_000_000, '%PDF /Type /Page '.padEnd(1_000_000)))
+    const pdf = { type: 'file', mediaType: 'application/pdf', url: scan, filename: 'a.pdf' } as const
+    const photo = asUrl('image/png', picture(900, 900, true))
+    const photos = Array(5).fill({ type: 'file', mediaType: 'image/png', url: photo, filename: 'a.png' })
+    const messages = [{ ...userMessage(''), parts: [pdf, ...photos, pdf, pdf] as MessagePart[] }]
+    await answer(addService('anthropic', 'claude-opus-5-5'), { messages })
+    expect(JSON.stringify(server.requests[0]!.body).match(/"type":"document"/g)).toHaveLength(1)
+  })
+
   it.each([
     ['anthropic-messages', 'anthropic', ['video/mp4', 'audio/wav']],
     ['openai-responses', 'openai', ['video/mp4', 'audio/wav']],

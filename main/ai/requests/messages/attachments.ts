@@ -66,9 +66,12 @@ export async function prepareChatMessages(
   messages: readonly ChatMessage[],
   options: PrepareOptions,
 ): Promise<ChatMessage[]> {
-  const files = messages.flatMap(({ parts }) => parts.filter((part) => part.type === 'file'))
-  const pictureLimits = pictureLimitsFor(files.filter((part) => kindOf(part) === 'image').length)
-  return Promise.all(
+  const kinds = messages.flatMap(({ parts }) =>
+    parts.flatMap((part) => (part.type === 'file' ? kindOf(part) : [])),
+  )
+  const hasPdf = options.nativeSupport.pdf && kinds.includes('pdf')
+  const pictureLimits = pictureLimitsFor(kinds.filter((kind) => kind === 'image').length, hasPdf)
+  const prepared = await Promise.all(
     messages.map(async (message) => {
       if (!message.parts.some((part) => part.type === 'file')) return message
       const parts = await Promise.all(
@@ -81,6 +84,7 @@ export async function prepareChatMessages(
       return { ...message, parts: parts.flat() }
     }),
   )
+  return limitPdfs(prepared, options)
 }
 
 function namePicture(part: FilePart, { canEditPictures, mayReadLocalFiles }: PrepareOptions): MessagePart[] {
@@ -95,7 +99,8 @@ export async function prepareDocuments(message: ChatMessage, options: PrepareOpt
     part.type === 'file' && !['image', 'audio', 'video'].includes(kindOf(part))
   if (!message.parts.some(isDocument)) return message
   const parts = message.parts.map((part) => (isDocument(part) ? prepareFile(part, options) : part))
-  return { ...message, parts: await Promise.all(parts) }
+  const [prepared] = await limitPdfs([{ ...message, parts: await Promise.all(parts) }], options)
+  return prepared!
 }
 
 async function prepareFile(
@@ -128,18 +133,35 @@ async function prepareFile(
   }
   const file = await load()
   if (!file) return note(missing)
-  if (kind !== 'pdf') return file
-  if (documentUpload && file.url.startsWith('data:'))
-    return uploadQuorTempDocument(file, documentUpload, signal)
-  return isTooLong(file, nativeSupport.maxPdfPages) ? describeAsText(part, name, options) : file
+  return kind === 'pdf' && documentUpload && file.url.startsWith('data:')
+    ? uploadQuorTempDocument(file, documentUpload, signal)
+    : file
 }
 
-/** Services refuse a request of more than 32 MB. */
+/** In Base64, of the 32 MB that a request may have. */
 const MAX_PDF_LENGTH = 20_000_000
 
-const isTooLong = ({ url }: FilePart, maxPages = Infinity): boolean =>
-  url.startsWith('data:') &&
-  (url.length > MAX_PDF_LENGTH || countPdfPages(url.slice(url.indexOf(',') + 1)) > maxPages)
+/** PDF files for which the request has no room go as text, the later ones first: services keep what they have read. */
+async function limitPdfs(messages: readonly ChatMessage[], options: PrepareOptions): Promise<ChatMessage[]> {
+  const { maxPdfPages = Infinity } = options.nativeSupport
+  let [length, pages] = [0, 0]
+  const limit = (part: MessagePart): MessagePart | Promise<MessagePart> => {
+    if (part.type !== 'file' || !part.url.startsWith('data:') || kindOf(part) !== 'pdf') return part
+    const lengthWith = length + part.url.length
+    const pagesWith = pages + countPdfPages(part.url.slice(part.url.indexOf(',') + 1))
+    if (lengthWith > MAX_PDF_LENGTH || pagesWith > maxPdfPages)
+      return describeAsText(part, part.filename ?? 'file', options)
+    ;[length, pages] = [lengthWith, pagesWith]
+    return part
+  }
+  return Promise.all(
+    messages.map(async (message) => {
+      const parts = message.parts.map(limit)
+      const isChanged = parts.some((part) => part instanceof Promise)
+      return isChanged ? { ...message, parts: await Promise.all(parts) } : message
+    }),
+  )
+}
 
 /** The words in a picture, for a model that can't see it. */
 async function ocrNonVisionImage(

@@ -10,14 +10,14 @@ import { parseDataUrl } from './dataUrl'
  * What all services take: at most 5 MB in Base64 a picture and 32 MB a request, and smaller pictures where there are many.
  * Steps, so that a conversation goes out as before when one picture is added: services keep what they have read.
  */
-const LIMITS: readonly ({ count: number } & PictureLimits)[] = [
-  { count: 5, bytes: 3_750_000, side: 8000 },
-  { count: 20, bytes: 900_000, side: 8000 },
-  { count: Infinity, bytes: 180_000, side: 2000 },
+const LIMITS: readonly ({ count: number; besidePdf: number } & PictureLimits)[] = [
+  { count: 5, besidePdf: 2, bytes: 3_750_000, side: 8000 },
+  { count: 20, besidePdf: 8, bytes: 900_000, side: 8000 },
+  { count: Infinity, besidePdf: Infinity, bytes: 180_000, side: 2000 },
 ]
 
-export const pictureLimitsFor = (pictures: number): PictureLimits =>
-  LIMITS.find(({ count }) => pictures <= count)!
+export const pictureLimitsFor = (pictures: number, hasPdf = false): PictureLimits =>
+  LIMITS.find(({ count, besidePdf }) => pictures <= (hasPdf ? besidePdf : count))!
 
 const CACHE_TTL_MS = 60 * 60 * 1000
 
