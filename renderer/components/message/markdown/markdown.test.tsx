@@ -245,6 +245,33 @@ it('copies formulas as they were written, and code without its bar', async () =>
   expect(markdown().innerHTML).toBe(before)
 })
 
+it('copies tables with their formulas as they were written, a row a line', async () => {
+  const copyRichContent = vi.fn()
+  const exportTableAsExcel = vi.fn((table: HTMLTableElement) => table.rows[1]!.innerText)
+  const value = {
+    state: {},
+    actions: { copyRichContent, exportTableAsExcel },
+    meta: { selectionLayer: false },
+  }
+  const screen = await render(
+    <MessageListProvider value={value as never}>
+      <Answer content={'| No | What |\n|--|--|\n| 1 | $\\frac{1}{x^2}$ or<br>`a\\|b` |'} />
+    </MessageListProvider>,
+  )
+  await vi.waitFor(() => expect(document.querySelector('.katex')).not.toBeNull())
+  await vi.waitFor(() => expect(document.querySelector('td br')).not.toBeNull())
+  const before = markdown().querySelector('table')!.innerHTML
+  await screen.getByRole('table').hover()
+  await screen.getByRole('button', { name: 'Copy table' }).click()
+  const [{ plainText, html }] = copyRichContent.mock.lastCall as [{ plainText: string; html: string }]
+  expect(plainText).toBe('No\tWhat\n1\t$\\frac{1}{x^2}$ or a|b')
+  expect(html).toMatch(/\$\\frac\{1}\{x\^2}\$.* or<br>.*a\|b/)
+  expect(html).not.toContain('katex')
+  await screen.getByRole('button', { name: 'Save as Excel document' }).click()
+  expect(exportTableAsExcel).toHaveLastReturnedWith('1\t$\\frac{1}{x^2}$ or\na|b')
+  expect(markdown().querySelector('table')!.innerHTML).toBe(before)
+})
+
 it('numbers the equations of each answer by themselves', async () => {
   const equations = (count: number) => '$$\\begin{equation} a \\end{equation}$$\n\n'.repeat(count)
   await render([2, 35].map((count) => <Answer key={count} content={equations(count)} />))

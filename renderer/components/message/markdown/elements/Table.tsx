@@ -6,6 +6,7 @@ import { Button } from '@renderer/components/kit'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
 import { useColumnWidths } from './columnWidths'
+import { htmlOf, showSources } from './copyFormulas'
 import type { ElementProps } from './types'
 
 interface TableProps extends ElementProps<'table'> {
@@ -33,18 +34,29 @@ export function Table({ node: _node, isLong = false, ...rest }: TableProps) {
   )
 }
 
-/** Rows that the browser leaves out have no words until they are laid out. */
+/** Rows that the browser leaves out have no words until they are laid out, and formulas are read as they were written. */
 function readWhole(table: HTMLTableElement, reader: (table: HTMLTableElement) => void): void {
   table.toggleAttribute('data-whole', true)
+  const restore = showSources([...table.querySelectorAll('.formula')])
   reader(table)
+  restore()
   table.removeAttribute('data-whole')
 }
+
+/** A cell stands on one line, or whoever takes the text would begin a new row. */
+const textOfTable = ({ rows }: HTMLTableElement): string =>
+  Array.from(rows, ({ cells }) =>
+    Array.from(cells, ({ innerText }) => innerText.trim().replaceAll(/\s+/g, ' ')).join('\t'),
+  ).join('\n')
 
 function TableActions({ read }: { read: (reader: (table: HTMLTableElement) => void) => void }) {
   const { t } = useTranslation()
   const { copyRichContent, exportTableAsExcel } = useOptionalMessageListActions() ?? {}
   const copy = () =>
-    read((table) => void copyRichContent?.({ plainText: table.innerText, html: table.outerHTML }))
+    read((table) => {
+      const html = `<table>${htmlOf(table.cloneNode(true) as Element)}</table>`
+      void copyRichContent?.({ plainText: textOfTable(table), html })
+    })
   if (!copyRichContent && !exportTableAsExcel) return null
   return (
     <div className="pointer-events-none absolute inset-y-0 right-0">

@@ -12,25 +12,38 @@ export function copyFormulas(event: ClipboardEvent): void {
   // Whoever selects a part of a formula wants just that.
   if (formulas.length === 0 || formulas[0]!.contains(range.commonAncestorContainer)) return
 
-  // The sources take the place of the formulas until the browser has read the selection.
+  const restore = showSources(formulas, range.startContainer)
+  const copy = document.createElement('div')
+  copy.append(range.cloneContents())
+  event.clipboardData.setData('text/plain', selection.toString())
+  event.clipboardData.setData('text/html', htmlOf(copy))
+  event.preventDefault()
+  restore()
+}
+
+/** The sources take the place of the formulas until the answered function is called. */
+export function showSources(formulas: readonly Element[], start?: Node): () => void {
   const sources = formulas.map((formula) => {
     const source = document.createElement('span')
     source.textContent = sourceOf(formula)
-    if (formula.contains(range.startContainer)) formula.append(source)
+    // Behind where the selection begins, or it would not be selected.
+    if (start && formula.contains(start)) formula.append(source)
     else formula.prepend(source)
     formula.toggleAttribute('data-copied', true)
     return source
   })
-  const copy = document.createElement('div')
-  copy.append(range.cloneContents())
-  for (const element of copy.querySelectorAll('.katex, .code-bar, button')) element.remove()
-  event.clipboardData.setData('text/plain', selection.toString())
-  event.clipboardData.setData('text/html', copy.innerHTML)
-  event.preventDefault()
-  for (const [index, formula] of formulas.entries()) {
-    sources[index]!.remove()
-    formula.removeAttribute('data-copied')
+  return () => {
+    for (const [index, formula] of formulas.entries()) {
+      sources[index]!.remove()
+      formula.removeAttribute('data-copied')
+    }
   }
+}
+
+/** Of a copy in which formulas show their sources. */
+export function htmlOf(copy: Element): string {
+  for (const element of copy.querySelectorAll('.katex, .code-bar, button')) element.remove()
+  return copy.innerHTML
 }
 
 function sourceOf(formula: Element): string {
