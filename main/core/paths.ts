@@ -98,6 +98,7 @@ export function buildPathMap() {
       agentTemplates,
       'zentri-assistant/product-manifest.json',
     ),
+    'feature.agents.ripgrep.file': path.join(agentTemplates, 'ripgrep.conf'),
     'feature.agents.claude.root': path.join(data, 'Claude'),
     'feature.agents.claude.plans': path.join(data, 'Claude/plans'),
     'feature.agents.skills': path.join(data, 'Skills'),

@@ -13,6 +13,8 @@ export async function buildChildEnvironment(agent: Agent, route: ModelRoute): Pr
   return withLocalBypass({
     ...(isOwnAccount ? shell : withoutForeignAccounts(shell)),
     ...BEHAVIOUR,
+    ...addGitSetting(shell, 'diff.submodule', 'short'),
+    RIPGREP_CONFIG_PATH: application.getPath('feature.agents.ripgrep.file'),
     // Where commands run on Windows. The person's own choice of it went with the other variables of the program.
     ...(gitBash && { CLAUDE_CODE_GIT_BASH_PATH: gitBash }),
     // The person's own settings and sign-in stay out of it; with their own account the program looks for them.
@@ -33,6 +35,16 @@ const BEHAVIOUR: Environment = {
   GIT_NO_LAZY_FETCH: '1',
   // Our tools are offered at once, not after a search for them.
   ENABLE_TOOL_SEARCH: 'false',
+}
+
+/**
+ * For "diff.submodule": to show what is new in the repositories within another one, git would run in each folder that
+ * once was one, by its settings.
+ */
+function addGitSetting(shell: Environment, name: string, value: string): Environment {
+  const count = Number(shell.GIT_CONFIG_COUNT) || 0
+  const setting = { [`GIT_CONFIG_KEY_${count}`]: name, [`GIT_CONFIG_VALUE_${count}`]: value }
+  return { GIT_CONFIG_COUNT: String(count + 1), ...setting }
 }
 
 /** A key that the person exported for one service must not reach another. */

@@ -9,7 +9,9 @@ const GLOBAL = /(?:^|\s)(?:-g|--global)(?:\s|$)/
 
 // ---- git, which takes options before its command --------------------------------------------------------
 
-const ARGUMENT = String.raw`(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s;&|]+)`
+const QUOTED = String.raw`(?:"[^"\r\n]*"|'[^'\r\n]*')(?=\s)`
+// Each in one way alone: many that can be read in two ways would take for ever.
+const ARGUMENT = String.raw`(?:${QUOTED}|(?!${QUOTED})[^\s;&|]+)`
 const GIT_OPTION = [
   String.raw`(?:-C|-c|--exec-path|--git-dir|--work-tree|--namespace|--super-prefix|--config-env)\s+${ARGUMENT}`,
   `(?:--exec-path|--git-dir|--work-tree|--namespace|--super-prefix|--config-env|--list-cmds|--attr-source)=${ARGUMENT}`,

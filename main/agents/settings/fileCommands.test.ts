@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 
@@ -53,7 +53,14 @@ it('knows what only moves files, and replaces none', async () => {
     'mv a.txt new/ & sh',
     'mv a.txt new/; sh',
     'mkdir z',
+    'mv =ls new/',
+    'mv link new/',
+    'mv linked x',
+    'mv project x',
   ]
+  symlinkSync('a.txt', path.join(folder, 'link'))
+  for (const name of ['linked', 'project/.git']) mkdirSync(path.join(folder, name), { recursive: true })
+  symlinkSync('../a.txt', path.join(folder, 'linked/a'))
   const mayEdit = async (place: string) => place.startsWith(`${folder}/`) && !place.includes('/.')
   const found: string[] = []
   for (const command of [...moving, ...others])

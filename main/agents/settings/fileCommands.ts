@@ -1,7 +1,8 @@
+import fs from 'node:fs/promises'
 import path from 'node:path'
 
 import { isFolder, isThere } from '../../core/fs'
-import { isPattern, listMatching, readCommands, startsAnother, toText } from './shellWords'
+import { isPattern, listMatching, readCommands, startsAnother, toPath, toText } from './shellWords'
 
 /** What commands do to files, where the person lets an agent edit them unasked. */
 
@@ -46,6 +47,7 @@ export async function onlyMovesFiles(
     for (const source of sources) {
       const place = isInto ? path.join(target, path.basename(source)) : target
       if (made.has(place) || isThere(place)) return false
+      if (await carriesMore(source)) return false
       made.add(place)
       touched.push(source, place)
     }
@@ -53,15 +55,22 @@ export async function onlyMovesFiles(
   return touched.length > 0 && (await Promise.all([...touched, ...made].map(mayEdit))).every(Boolean)
 }
 
+/** Elsewhere a link leads elsewhere, and a repository may be what another one looks for there. */
+async function carriesMore(source: string): Promise<boolean> {
+  if ((await fs.lstat(source).catch(() => undefined))?.isSymbolicLink()) return true
+  const entries = await fs.readdir(source, { withFileTypes: true, recursive: true }).catch(() => [])
+  return entries.some((entry) => entry.isSymbolicLink() || entry.name === '.git')
+}
+
 /** Outside of quotes only names and patterns, and commands after each other. */
 function isPlain(command: string): boolean {
   const unquoted = command.replace(/'[^']*'|"[^"\\$`]*"|\\[ '"()&]/g, '')
-  return !/["'$`|<>(){}[\]~#!\\]|(?<!&)&(?!&)/.test(unquoted)
+  return !/["'$`|<>(){}[\]~^#!\\]|(?<!&)&(?!&)|(?:^|\s)=/.test(unquoted)
 }
 
 async function expand(folder: string, name: string): Promise<string[]> {
   if (!isPattern(name)) return [path.resolve(folder, toText(name))]
   const [parent, pattern] = [path.dirname(name), path.basename(name)]
   const places = await listMatching(path.resolve(folder, toText(parent)), pattern)
-  return places.filter((place) => pattern.startsWith('.') || !path.basename(place).startsWith('.'))
+  return places.filter(({ name }) => pattern.startsWith('.') || !name.startsWith('.')).map(toPath)
 }

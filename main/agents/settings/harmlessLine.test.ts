@@ -1,7 +1,8 @@
-import { mkdirSync, symlinkSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 
+import { isLinux } from '@main/core/platform'
 import { testApp } from '@tests/support/testApp'
 
 import { findDoubt } from './harmlessLine'
@@ -44,6 +45,7 @@ test -f .env && echo yes || echo no
 echo "It's done!" 2>&1
 printf "%s\n" "---"
 ps aux | grep node
+ls -d .*
 node -v
 `
 
@@ -59,15 +61,22 @@ cat folder/secret
 cat short/../../../out/secret
 cat < link
 cat < /dev/tcp/example.com/80
+cat /proc/4194305/environ
 cat l*
 cat */secret
 cat inner/*/../../out/secret
+cat .*/out/secret
+grep -r secret .?
+cat odd*
+cat x?
+grep -R secret strange
 cat {link,README.md}
 cat ~/.netrc
 cat $HOME/.netrc
 cat "$(echo link)"
 cd src; cat ../../out/secret
 cd folder && cat secret
+timeout 5 cd src && cat index.ts
 cd short/.. && cat ../out/secret
 echo $O/secret | xargs head
 find . -name link -exec cat {} +
@@ -79,6 +88,8 @@ grep -flink README.md
 grep -R secret .
 grep -e x $O/secret
 grep -- -x $O/secret
+grep - $O/secret
+grep -v --exclude -A 7 $O/secret
 rg --pre=sh x
 rg x -gA 5 $O/secret
 diff folders/one folders/two
@@ -88,6 +99,7 @@ jq -n '$ENV.HOME'
 jq -n '"\(env)"'
 sed -n '1p;r link' README.md
 sed 's/a/b/e' README.md
+sed s,a*,b, README.md
 git -c core.pager=sh log
 git blame --ignore-revs-file=link README.md
 git diff --output=x
@@ -98,6 +110,9 @@ cd src && git status
 echo 'touch x' | sh
 echo 'touch x' | node
 echo 'touch x' | python3 -v
+echo 'touch x' | python3 -
+ls | uniq - README.md
+uniq -- README.md -c
 printf %d 'PATH=0' && ls
 arch sh x
 ls ...
@@ -157,7 +172,31 @@ it('lets nothing pass that reads elsewhere, runs a program or writes, whatever l
   symlinkSync('inner/deep', path.join(workspace, 'short'))
   // It leads elsewhere for each program.
   symlinkSync('/proc/self/cwd/../out', path.join(workspace, 'lost'))
+  symlinkSync(path.join(outside, 'secret'), path.join(workspace, 'x\u{1f600}'))
+  mkdirSync(path.join(workspace, 'strange'))
+  // Other systems have no such names.
+  const illegible = (name: string) =>
+    isLinux ? Buffer.from(path.join(workspace, `${name}\xff`), 'latin1') : name
+  for (const name of ['odd', 'strange/a']) symlinkSync(path.join(outside, 'secret'), illegible(name))
   expect((await judge(`${DOUBTFUL}cat \`echo link\``)).passing).toEqual([])
+})
+
+it.runIf(isLinux)('follows a link as the shell will, which is in another folder', async () => {
+  await using place = await openPlace()
+  const { workspace, outside, write, judge } = place
+  const here = path.relative(process.cwd(), workspace)
+  // For us it leads to a file of the workspace.
+  write(path.join(workspace, 'a'))
+  symlinkSync(`/proc/self/cwd/${here}/a`, path.join(workspace, 'lost'))
+  expect(readFileSync(path.join(workspace, 'lost'), 'utf8')).toContain(outside)
+  expect((await judge('cat lost\ncat los*\ncat a\necho b > lost', [workspace])).passing).toEqual(['cat a'])
+})
+
+it('judges at once what could be read in countless ways', async () => {
+  await using place = await openPlace()
+  place.write(path.join(place.workspace, 'a'.repeat(200)))
+  const lines = `ps ${'a'.repeat(50)}1\ncat ${'a*'.repeat(50)}b`
+  expect((await place.judge(lines)).passing).toEqual([`cat ${'a*'.repeat(50)}b`])
 })
 
 it('takes no name of a file for an option', async () => {

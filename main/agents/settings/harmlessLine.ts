@@ -3,10 +3,10 @@ import path from 'node:path'
 
 import { isFolder, isThere } from '../../core/fs'
 import { nearestExistingRealPath } from '../../files/pathGuards'
-import { followsLinks, judgeProgram, listPlaces } from './knownPrograms'
-import { joinUnshortened, LinkSearch } from './linksOut'
+import { followsLinks, isOption, judgeProgram, listPlaces } from './knownPrograms'
+import { findTarget, joinUnshortened, LinkSearch } from './linksOut'
 import { type PlainCommand, readPlainLine } from './plainLine'
-import { listMatching, mayBePattern, toText } from './shellWords'
+import { listMatching, mayBePattern, mayStandFor, toText } from './shellWords'
 
 interface Reach {
   /** In which the line begins. */
@@ -68,11 +68,11 @@ interface Step extends PlainCommand {
 
 function judgeStep(command: PlainCommand): Step {
   const [limit = '', ...started] = command.words
-  // "timeout 5 ls" is "ls".
-  const [program = '', ...words] =
-    command.program === 'timeout' && /^\d+[smh]?$/.test(limit) ? started : [command.program, ...command.words]
+  // "timeout 5 ls" is "ls". But nobody else can move the shell.
+  const isLimited = command.program === 'timeout' && /^\d+[smh]?$/.test(limit) && started[0] !== 'cd'
+  const [program = '', ...words] = isLimited ? started : [command.program, ...command.words]
   const kind = obeysNames(program, words) ? undefined : judgeProgram(program, words.map(toText))
-  const named = kind === 'edits' ? words.filter((word) => !word.startsWith('-')) : []
+  const named = kind === 'edits' ? words.filter((word) => !isOption(word)) : []
   // Into a folder it copies by the old name, where a link may stand.
   const copied = program === 'cp' ? named.map((name) => `${named.at(-1)}/${path.posix.basename(name)}`) : []
   return { ...command, program, words, kind, edited: [...named, ...copied, ...command.outputs] }
@@ -80,7 +80,8 @@ function judgeStep(command: PlainCommand): Step {
 
 /** Whether a pattern stands where a program is told what to do: somebody may have named a file after that. */
 function obeysNames(program: string, words: readonly string[]): boolean {
-  const [first = ''] = words.filter((word) => !word.startsWith('-'))
+  const [first = ''] = words.filter((word) => !isOption(word))
+  if (program === 'sed') return mayBePattern(first)
   if (program === 'jq') return words.some(mayBePattern) && (mayBePattern(first) || words.includes('--arg'))
   return /^(?:printf|uniq)$/.test(program) && words.some(mayBePattern)
 }
@@ -107,7 +108,9 @@ async function findRead(
   // To some shells, what isn't there is a connection.
   const areThere = inputs.map((name) => isThere(joinUnshortened(place, toText(name))))
   if (!areThere.every(Boolean)) return UNKNOWN
+  const showsNames = program === 'ls' && texts.some((word) => /^-\w*d/.test(word))
   for (const pattern of [...words, ...inputs].filter(mayBePattern)) {
+    if (showsNames && pattern === '.*') continue
     const doubt = await findMatched(search, place, pattern)
     if (doubt) return doubt
   }
@@ -119,14 +122,15 @@ async function findRead(
 /** What a shell puts in the place of a pattern. */
 async function findMatched(search: LinkSearch, place: string, pattern: string): Promise<Doubt | undefined> {
   const [, folder = '', names = ''] = /^(.*?\/)?([^/]*[*?[~^#].*)$/s.exec(pattern)!
-  if (/(?:^|\/)\.\.(?:\/|$)/.test(names)) return UNKNOWN
+  // To older shells, ".*" is also the folder above.
+  if (names.split('/').some((name) => name.startsWith('.') && mayStandFor(name, '..'))) return UNKNOWN
   const outside = folder && (await search.follow(place, toText(folder)))
   if (outside) return { outside }
   const base = await fs.realpath(joinUnshortened(place, toText(folder))).catch(() => undefined)
   if (base === undefined) return undefined // There is nothing to match.
   // Some programs take such a name for an option, or for a file that has more of them.
   const first = folder ? [] : await listMatching(base, names.split('/', 1)[0]!)
-  if (first.some((found) => /^[-@]/.test(path.basename(found)))) return UNKNOWN
+  if (first.some((found) => /^[-@]/.test(found.name))) return UNKNOWN
   const link = await search.expand(base, names)
   return link ? { outside: await nearestExistingRealPath(link) } : undefined
 }
@@ -142,7 +146,7 @@ async function findEdited(
     const name = toText(written)
     // Behind a link, ".." is not where the link stands. And a pattern may stand for what is new, which others take for options.
     if (mayBePattern(written) || /(?:^|\/)(?:[-@]|\.\.(?:\/|$))/.test(name)) return UNKNOWN
-    const target = await nearestExistingRealPath(path.resolve(place, name))
+    const target = await findTarget(path.resolve(place, name))
     if (!search.isInside(target)) return { outside: target }
     // There are settings by which other commands run programs.
     if (/[\\/]\.git(?:[\\/]|$)/i.test(target)) return UNKNOWN

@@ -56,6 +56,9 @@ touch cp rmdir:
 sed: nErsi
 `)
 
+/** A single dash is what comes through the pipe. */
+export const isOption = (word: string): boolean => /^-./s.test(word)
+
 /** Whatever begins with a dash is a text for them, too. */
 const SAYING = /^(?:echo|expr|numfmt|printf)$/
 
@@ -64,7 +67,7 @@ export function judgeProgram(program: string, words: readonly string[]): 'looks'
   if (CHECKS[program]?.(words) === false) return undefined
   if (SAYING.test(program)) return 'looks'
   const searched = findSearched(program, words)
-  const options = words.filter((word, index) => word.startsWith('-') && index !== searched)
+  const options = words.filter((word, index) => isOption(word) && index !== searched)
   if (program === 'find') return options.every((option) => FIND.test(option)) ? 'looks' : undefined
   if (LOOKING.get(program)?.(options)) return 'looks'
   return EDITING.get(program)?.(options) ? 'edits' : undefined
@@ -83,23 +86,24 @@ const CHECKS: Readonly<Record<string, (words: readonly string[]) => boolean>> = 
   jq: (words) => !words.some((word) => /(?<![.\w"])(?:env|ENV|import|include|modulemeta)\b/.test(word)),
   // A page of the manual can take in other files.
   man: (words) => words.every((word) => /^\w[\w.-]*$/.test(word)),
-  hostname: (words) => words.every((word) => word.startsWith('-')),
+  hostname: (words) => words.every(isOption),
   node: isAboutItself,
   // Some shells calculate what is to be a number, and that can run a program.
   printf: (words) =>
     /^(?:[^%]|%%|%-?\d*(?:\.\d+)?[sb])*$/.test(words.find((word) => word !== '--') ?? '') &&
     words[0] !== '-v',
   // Among the options of one family, "e" shows the surroundings of other programs, and it may take one for the other.
-  ps: (words) => /^(?:-[efl]+|(?:-?[afluxw]+ ?)*)$/.test(words.join(' ')),
+  ps: (words) => /^(?:-[efl]+|-?[afluxw]+(?: -?[afluxw]+)*|)$/.test(words.join(' ')),
   python: isAboutItself,
   python3: isAboutItself,
   // On a Mac, "-i" takes the script for the name of a copy, and the file for the script.
   sed: (words) =>
-    PLAIN_SED.test(words.find((word) => !word.startsWith('-')) ?? '') &&
+    PLAIN_SED.test(words.find((word) => !isOption(word)) ?? '') &&
     !(isMac && words.some((word) => /^-\w*i/.test(word))),
   // What stands in such a file it takes for options.
   strings: (words) => !words.some((word) => word.startsWith('@')),
-  uniq: (words) => words.filter((word) => !word.startsWith('-')).length < 2,
+  // It writes into the second.
+  uniq: (words) => !words.includes('--') && words.filter((word) => !isOption(word)).length < 2,
   test: (words) => words.every((word) => !word.startsWith('-') || word.length === 2),
 }
 
@@ -120,7 +124,7 @@ const PLAIN_SED =
 
 /** Otherwise they run what they are given. */
 function isAboutItself(words: readonly string[]): boolean {
-  return words.length === 1 && words[0]!.startsWith('-')
+  return words.length === 1 && isOption(words[0]!)
 }
 
 // ---- places ------------------------------------------------------------------------------------------------
@@ -155,7 +159,10 @@ function findSearched(program: string, words: readonly string[]): number {
     const before = words[index - 1] ?? '-'
     if (word === '--') return new RegExp(`^-[${flags}]*$`).test(before) ? index + 1 : -1
     const isCount = /^\d+$/.test(word) && new RegExp(`^-[${flags}]*[ABm]$`).test(before)
-    if (!word.startsWith('-') && !isCount) return index
+    // That option may itself be what the one before it is told.
+    if (isCount && !new RegExp(`^(?:-[${flags}]*|--[\\w-]+=.*|[^-].*)$`, 's').test(words[index - 2] ?? '-'))
+      return -1
+    if (!isOption(word) && !isCount) return index
   }
   return -1
 }

@@ -1,10 +1,11 @@
+import type { Dirent } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
 import { isNodeError, isPathInside } from '../../core/fs'
-import { isWin } from '../../core/platform'
+import { isLinux, isWin } from '../../core/platform'
 import { isMissing, nearestExistingRealPath } from '../../files/pathGuards'
-import { isPattern, listMatching, mayBePattern, programOf, readCommands, toText } from './shellWords'
+import { isPattern, listMatching, mayBePattern, programOf, readCommands, toPath, toText } from './shellWords'
 
 interface ShellCall {
   command: string
@@ -16,6 +17,8 @@ interface ShellCall {
 
 /** Beyond them nobody waits for the end of the search. */
 const MOST_FOLDERS = 50_000
+/** On one way, with those of its links. */
+const MOST_STEPS = 2000
 
 /**
  * A link through which a command of PowerShell reads elsewhere without naming it: names are put in the place of "*", and
@@ -70,13 +73,19 @@ export class LinkSearch {
   async follow(place: string, name: string): Promise<string | undefined> {
     const target = joinUnshortened(place, name)
     if (target === '/dev/null') return undefined
+    if (isIllegible(target)) return target
     // Git Bash has folders of its own. Whoever asks for one of another computer has already told it who they are.
     if (isWin && /^(?:[\\/]{2}|\/(?:dev|etc|home|proc|tmp|usr|var)(?:\/|$))/.test(target)) return target
     const real = await realPath(target)
-    if (real !== undefined) return this.isInside(real) ? undefined : real
+    if (real !== undefined) {
+      const there = real !== target && (await dependsOnProgram(target)) ? PROGRAMS : real
+      return this.isInside(there) ? undefined : there
+    }
     // What isn't there for us may be there for others, by a link such as "/proc/self/cwd" on the way.
     for (let way = target; way; way = way.slice(0, Math.max(way.lastIndexOf('/'), 0))) {
       const there = await realPath(way)
+      // A program that begins only now has its surroundings there.
+      if (there === PROGRAMS) return target
       if (there !== undefined) return this.isInside(there) || there === path.resolve(way) ? undefined : there
       if (await isLink(way)) return way
     }
@@ -90,11 +99,17 @@ export class LinkSearch {
     const { root } = path.parse(word)
     let places = [path.resolve(place, root)]
     for (const segment of word.slice(root.length).split('/')) {
-      places = mayBePattern(segment)
-        ? (await Promise.all(places.map((folder) => listMatching(folder, segment)))).flat()
-        : places.map((folder) => path.join(folder, toText(segment)))
-      const links = await Promise.all(places.map(isLink))
-      const found = await this.findOut(places.filter((_, index) => links[index]))
+      let links: string[]
+      if (mayBePattern(segment)) {
+        const entries = (await Promise.all(places.map((folder) => listMatching(folder, segment)))).flat()
+        places = entries.map(toPath)
+        links = entries.filter(mayLeadOut).map(toPath)
+      } else {
+        places = places.map((folder) => path.join(folder, toText(segment)))
+        const areLinks = await Promise.all(places.map(isLink))
+        links = places.filter((_, index) => areLinks[index])
+      }
+      const found = await this.findOut(links)
       if (found || places.length > MOST_FOLDERS) return found ?? toText(word)
     }
     return undefined
@@ -110,14 +125,10 @@ export class LinkSearch {
     const seen = new Set(waiting)
     for (const folder of waiting) {
       const entries = await fs.readdir(folder, { withFileTypes: true }).catch(() => [])
-      const links = entries
-        .filter((entry) => entry.isSymbolicLink())
-        .map(({ name }) => path.join(folder, name))
+      const links = entries.filter(mayLeadOut).map(toPath)
       const found = await this.findOut(links)
       if (found || seen.size > MOST_FOLDERS) return found ?? folder
-      const folders = entries
-        .filter((entry) => entry.isDirectory())
-        .map(({ name }) => path.join(folder, name))
+      const folders = entries.filter((entry) => entry.isDirectory()).map(toPath)
       for (const next of [...folders, ...(await keepFolders(folder, links))]) {
         if (!seen.has(next)) waiting.push(next)
         seen.add(next)
@@ -127,9 +138,45 @@ export class LinkSearch {
   }
 
   private async findOut(links: readonly string[]): Promise<string | undefined> {
-    const targets = await Promise.all(links.map(nearestExistingRealPath))
-    return links.find((_, index) => !this.isInside(targets[index]!))
+    const targets = await Promise.all(links.map(findTarget))
+    return links.find((link, index) => isIllegible(link) || !this.isInside(targets[index]!))
   }
+}
+
+/** Signs of another time or system: we can't ask for what is called so, but a shell can. */
+export const isIllegible = (name: string): boolean => name.includes('\uFFFD')
+
+const mayLeadOut = (entry: Dirent): boolean =>
+  entry.isSymbolicLink() || (isIllegible(entry.name) && !entry.isFile())
+
+/** Where Linux shows each program itself, and so the same path leads each one elsewhere. */
+const PROGRAMS = '/proc'
+
+/** With all links followed, also where nothing is yet. */
+export async function findTarget(target: string): Promise<string> {
+  const absolute = path.resolve(target)
+  const real = await nearestExistingRealPath(absolute)
+  return real !== absolute && (await dependsOnProgram(absolute)) ? PROGRAMS : real
+}
+
+/** By a link such as "/proc/self/cwd" on the way. */
+async function dependsOnProgram(target: string): Promise<boolean> {
+  if (!isLinux) return false
+  const waiting = target.split('/')
+  let place = ''
+  for (let steps = 0; waiting.length > 0 && steps < MOST_STEPS; steps++) {
+    const name = waiting.shift()!
+    if (name === '' || name === '.') continue
+    const next = name === '..' ? path.dirname(place || '/') : `${place}/${name}`
+    if (next === PROGRAMS || isIllegible(next)) return true
+    const link = name === '..' ? undefined : await fs.readlink(next).catch(() => undefined)
+    if (link === undefined) place = next === '/' ? '' : next
+    else {
+      waiting.unshift(...link.split('/'))
+      if (link.startsWith('/')) place = ''
+    }
+  }
+  return waiting.length > 0
 }
 
 /** Behind a link, ".." is not where the link stands. */

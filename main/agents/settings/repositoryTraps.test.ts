@@ -1,9 +1,12 @@
 import { execFileSync } from 'node:child_process'
 import { mkdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
+import { setProgramPatience } from '@runtime/desktop/askProgram'
 import { lacks } from '@runtime/fixtures/lacks'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished } from 'vitest'
 
+import { isLinux } from '@main/core/platform'
+import { PATIENCE_MS } from '@tests/support/patienceMs'
 import { testApp } from '@tests/support/testApp'
 
 import { findRepositoryTraps } from './repositoryTraps'
@@ -54,6 +57,7 @@ withGit('finds what a repository makes git run or read, also where a submodule d
   const cases: [settings: Record<string, string>, found: string[]][] = [
     [{ 'merge.a.driver': 'touch x' }, ['merge.a.driver']],
     [{ 'merge.ours.driver': 'true' }, []],
+    [{ 'lfs.extension.a.clean': 'touch x' }, ['lfs.extension.a.clean']],
     [{ 'diff.a\u2028b.command': 'touch x' }, ['diff.a\u2028b.command']],
     [{ 'blame.ignoreRevsFile': secret }, elsewhere],
     [{ 'blame.ignoreRevsFile': '.git-blame-ignore-revs' }, []],
@@ -62,6 +66,7 @@ withGit('finds what a repository makes git run or read, also where a submodule d
     [{ 'core.sshCommand': 'ssh -i key' }, []],
     [partial, []],
     [{ ...partial, 'core.sshCommand': 'touch x' }, ['core.sshcommand']],
+    [{ ...partial, 'http.cookieFile': secret }, ['http.cookiefile']],
     [{ ...partial, 'remote.origin.url': '../source' }, ['remote.origin.promisor']],
     [{ 'extensions.partialClone': 'ext::touch x' }, ['extensions.partialclone']],
   ]
@@ -86,7 +91,27 @@ withGit('finds what a repository makes git run or read, also where a submodule d
     expect(await find('linking'), name).toEqual(elsewhere)
     rmSync(path.join(root, 'linking'), { recursive: true })
   }
+  if (isLinux) {
+    // Other systems have no such names.
+    create('strange')
+    const add =
+      'name=$(printf "a\\377"); git init -q "$name"; git -C "$name" -c user.name=a -c user.email=a@b commit'
+    execFileSync('sh', ['-c', `${add} -q --allow-empty -m First; git add "$name"`], {
+      cwd: path.join(root, 'strange'),
+      stdio: 'pipe',
+    })
+    expect(await find('strange')).toEqual(elsewhere)
+  }
   create('borrowing')
   writeFileSync(path.join(root, 'borrowing/.git/objects/info/alternates'), '../../lent\n')
   expect(await find('borrowing')).toEqual(elsewhere)
+})
+
+withGit('trusts no repository that git needs long to read', async () => {
+  await using app = await testApp({ services: {} })
+  execFileSync('git', ['init', '-q'], { cwd: app.folder })
+  expect(await findRepositoryTraps(app.folder)).toEqual([])
+  setProgramPatience(1)
+  onTestFinished(() => setProgramPatience(PATIENCE_MS))
+  expect(await findRepositoryTraps(app.folder)).toEqual(['files or a history elsewhere'])
 })

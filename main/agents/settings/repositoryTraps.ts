@@ -2,17 +2,21 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 
 import { askProgram } from '@runtime/desktop/askProgram'
+import { isRecord } from '@shared/utils/isRecord'
 
 import { isPathInside, isThere, normalizeForComparison, readOrNull } from '../../core/fs'
+import { loggerService } from '../../core/logger'
 import { findExecutableInEnv } from '../../services/environment/executables'
-import { joinUnshortened, LinkSearch } from './linksOut'
+import { isIllegible, joinUnshortened, LinkSearch } from './linksOut'
+
+const logger = loggerService.withContext('RepositoryTraps')
 
 /** Settings of git that name a program, which it runs although it is only to look. */
 const PROGRAMS =
-  /^(?:core\.(?:fsmonitor|alternaterefscommand)|diff\.external|diff\..*\.(?:command|textconv)|filter\..*\.(?:clean|smudge|process)|gpg\.(?:.*\.)?program|hook\..*\.command|merge\..*\.driver)$/s
+  /^(?:core\.(?:fsmonitor|alternaterefscommand)|diff\.external|diff\..*\.(?:command|textconv)|(?:filter|lfs\.extension)\..*\.(?:clean|smudge|process)|gpg\.(?:.*\.)?program|hook\..*\.command|merge\..*\.driver)$/s
 /** Programs and ways by which it fetches. To look, it does so where a part of the history was left out. */
 const FETCHING =
-  /^(?:core\.(?:sshcommand|gitproxy|askpass)|credential\..*helper|remote\..*\.(?:uploadpack|vcs)|url\..*\.insteadof)$/s
+  /^(?:core\.(?:sshcommand|gitproxy|askpass)|credential\..*helper|remote\..*\.(?:uploadpack|vcs)|url\..*\.insteadof|http\..*)$/s
 const SERVER = /^(?:(?:https?|ssh|git):\/\/|[\w.@-]{2,}:(?!:))/
 /** Settings that name a file, whose text it may repeat. */
 const TEXTS = /^(?:blame\.ignorerevsfile|core\.attributesfile|mailmap\.file|include(?:if\..*)?\.path)$/s
@@ -29,36 +33,53 @@ const MOST_SUBMODULES = 300
 export async function findRepositoryTraps(folder: string): Promise<string[]> {
   const git = (await findExecutableInEnv('git')) ?? 'git'
   const env = { ...process.env, GIT_NO_LAZY_FETCH: '1' }
-  return search(folder, (place, ...args) =>
-    askProgram(git, ['-C', place, '-c', 'core.fsmonitor=false', ...args], { env, maxBuffer: Infinity }),
-  )
+  const ask = (place: string, ...args: string[]) =>
+    askProgram(git, ['-C', place, '-c', 'core.fsmonitor=false', ...args], { env, maxBuffer: Infinity })
+  return search(folder, ask).catch((error: unknown) => {
+    logger.warn('A repository could not be judged', { folder, error })
+    return ELSEWHERE
+  })
 }
 
 type AskGit = (place: string, ...args: string[]) => Promise<string>
 
+/** Git has no answer. What only takes it too long here it may still do for an agent, who can wait longer. */
+function giveNothing(error: unknown): string {
+  if (isRecord(error) && error['signal']) throw error
+  return ''
+}
+
 async function search(place: string, ask: AskGit): Promise<string[]> {
   const [settings, folders, top] = await Promise.all([
     readSettings(place, ask),
-    ask(place, 'rev-parse', '--absolute-git-dir', '--git-common-dir').catch(() => ''),
-    ask(place, 'rev-parse', '--show-toplevel').catch(() => ''),
+    ask(place, 'rev-parse', '--absolute-git-dir', '--git-common-dir').catch(giveNothing),
+    ask(place, 'rev-parse', '--show-toplevel').catch(giveNothing),
   ])
   const programs = [
     ...settings.filter(({ name, value }) => PROGRAMS.test(name) && !/^(?:true|false|)$/.test(value)),
     ...findFetching(settings),
   ].map(({ name }) => name)
   if (programs.length > 0 || !folders) return programs // Or there is no repository, or no git.
-  const [history, shared] = folders.trimEnd().split('\n')
-  const repository = { history: history!, shared: path.resolve(place, shared!), top: top.trimEnd() }
+  const [history, shared, ...more] = folders.split('\n')
+  if (more.length > 1) return ELSEWHERE // There are several lines in one name.
+  const repository = { history: history!, shared: path.resolve(place, shared!), top: readLine(top) }
   if (await readsElsewhere(repository, settings)) return ELSEWHERE
   if (!top) return [] // It keeps no files.
   if (await leadsElsewhere(repository, ask)) return ELSEWHERE
-  const hook = await ask(repository.top, 'rev-parse', '--git-path', HOOK)
-  if (isThere(path.resolve(repository.top, hook.trimEnd()))) return [HOOK]
+  const hook = path.resolve(
+    repository.top,
+    readLine(await ask(repository.top, 'rev-parse', '--git-path', HOOK)),
+  )
+  if (isThere(hook) || isThere(`${hook}.exe`)) return [HOOK]
   // Git asks those for their state, too, and they have settings of their own.
   const submodules = await listSubmodules(repository, ask)
+  if (submodules.some(isIllegible)) return ELSEWHERE
   if (submodules.length > MOST_SUBMODULES) return [`more than ${MOST_SUBMODULES} submodules`]
   return (await Promise.all(submodules.map((submodule) => search(submodule, ask)))).flat()
 }
+
+/** Names may end with blanks. */
+const readLine = (said: string): string => said.replace(/\r?\n$/, '')
 
 // ---- its settings -------------------------------------------------------------------------------------------
 
@@ -71,7 +92,7 @@ interface Setting {
 }
 
 async function readSettings(place: string, ask: AskGit): Promise<Setting[]> {
-  const said = await ask(place, 'config', '--list', '--show-scope', '--show-origin', '-z').catch(() => '')
+  const said = await ask(place, 'config', '--list', '--show-scope', '--show-origin', '-z').catch(giveNothing)
   const fields = said.split('\0')
   const settings: Setting[] = []
   for (let index = 0; index + 2 < fields.length; index += 3) {
@@ -119,7 +140,7 @@ async function leadsElsewhere({ history, shared, top }: Repository, ask: AskGit)
   // That of a submodule, or of one work tree among several: the history has to know it, too.
   const [, target = ''] = /^gitdir: (.*)$/m.exec(await fs.readFile(entry, 'utf8')) ?? []
   if (!(await isSame(path.resolve(top, target), history))) return true
-  if (await ask(top, 'config', 'core.worktree').catch(() => '')) return false
+  if (await ask(top, 'config', 'core.worktree').catch(giveNothing)) return false
   const known = await readOrNull(path.join(history, 'gitdir'))
   return !known || !(await isSame(path.resolve(history, known.trim()), entry))
 }
@@ -166,5 +187,5 @@ async function listSubmodules({ top }: Repository, ask: AskGit): Promise<string[
   const isThere = await Promise.all(
     folders.map((folder) => fs.lstat(path.join(folder, '.git')).then(Boolean, () => false)),
   )
-  return folders.filter((_, index) => isThere[index])
+  return folders.filter((folder, index) => isThere[index] || isIllegible(folder))
 }

@@ -1,7 +1,6 @@
+import type { Dirent } from 'node:fs'
 import fs from 'node:fs/promises'
 import path from 'node:path'
-
-import { escapePattern } from '@shared/utils/escapePattern'
 
 /** Commands as a shell reads them, for whoever has to know beforehand what they will touch. */
 
@@ -57,20 +56,36 @@ export const startsAnother = (program: string): boolean => STARTING.test(program
 export const programOf = (words: readonly string[]): string =>
   words.find((word) => !STARTING.test(word)) ?? ''
 
-/** As the shell takes it, and hidden files, too. */
-function toRegExp(segment: string): RegExp {
-  if (/[[#]/.test(segment)) return /^/
+/** Whether the shell may put this name in the place of a pattern. Hidden files count, too. */
+export function mayStandFor(segment: string, name: string): boolean {
+  if (/[[#]/.test(segment)) return true
   // What is behind these two is left out of all that the rest stands for.
-  const parts = segment.replace(/[~^].*$/s, '*').split(/([*?])/)
-  const sources = parts.map((part) =>
-    part === '*' ? '.*' : part === '?' ? '.' : escapePattern(toText(part)),
+  const written = segment.replace(/[~^].*$/s, '*').split(/[*?]/)
+  // How many signs other letters have depends on the shell's language and on the system.
+  const parts = written.flatMap((part) =>
+    toText(part)
+      .toLowerCase()
+      .split(/[^\0-\x7f]+/),
   )
-  return new RegExp(`^${sources.join('')}$`, 'is')
+  const [first = '', ...others] = parts
+  const text = name.toLowerCase()
+  const last = others.pop()
+  if (last === undefined) return text === first
+  if (!text.startsWith(first)) return false
+  // A regular expression would try all ways, which can take it for ever.
+  let end = first.length
+  for (const part of others) {
+    const found = text.indexOf(part, end)
+    if (found === -1) return false
+    end = found + part.length
+  }
+  return text.length - last.length >= end && text.endsWith(last)
 }
 
-/** The places in a folder for which a pattern stands. */
-export async function listMatching(folder: string, segment: string): Promise<string[]> {
-  const pattern = toRegExp(segment)
-  const names = await fs.readdir(folder).catch(() => [])
-  return names.filter((name) => pattern.test(name)).map((name) => path.join(folder, name))
+/** What lies in a folder for which a pattern stands. */
+export async function listMatching(folder: string, segment: string): Promise<Dirent[]> {
+  const entries = await fs.readdir(folder, { withFileTypes: true }).catch(() => [])
+  return entries.filter(({ name }) => mayStandFor(segment, name))
 }
+
+export const toPath = ({ parentPath, name }: Dirent): string => path.join(parentPath, name)

@@ -1,5 +1,5 @@
 import { execFileSync } from 'node:child_process'
-import { mkdirSync, readdirSync, rmSync, utimesSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { lacks } from '@runtime/fixtures/lacks'
 import { expect, it } from 'vitest'
@@ -59,6 +59,8 @@ it.skipIf(lacks('git'))('runs nothing that a repository brings along', async () 
       write('.git/hooks/post-index-change', `#!/bin/sh\n${leave('git-hook')}`)
       utimesSync(path.join(workspace, '.mcp.json'), 0, 0)
     },
+    // In other words.
+    "gi''t diff"() {},
     'git status'() {
       rmSync(path.join(workspace, '.git/hooks/post-index-change'))
       const tree = String(git('rev-parse', 'HEAD^{tree}')).trim()
@@ -82,4 +84,39 @@ it.skipIf(lacks('git'))('runs nothing that a repository brings along', async () 
     toolApprovalRegistry.abort(session.id)
     await session.untilQuiet()
   }
+})
+
+it.skipIf(lacks('git') || lacks('rg'))('looks at a project without what lies beside it', async () => {
+  const { app, workspace, server, openSession } = await testAgents()
+  const write = (name: string, text: string) => writeFileSync(path.join(workspace, name), text)
+  const git = (folder: string, ...args: string[]) =>
+    execFileSync('git', ['-c', 'user.name=a', '-c', 'user.email=a@b', ...args], {
+      cwd: path.join(workspace, folder),
+      stdio: 'pipe',
+    })
+  // Its history still knows a repository in the folder "part".
+  mkdirSync(path.join(workspace, 'part'))
+  for (const folder of ['.', 'part']) git(folder, 'init', '-q')
+  for (const change of ['one', 'two']) {
+    git('part', 'commit', '-q', '--allow-empty', '-m', change)
+    git('.', 'add', 'part')
+    git('.', 'commit', '-q', '-m', change)
+  }
+  git('.', 'rm', '-q', '--cached', 'part')
+  git('.', 'config', 'diff.submodule', 'diff')
+  git('part', 'config', 'diff.external', `touch ${app.folder}/trace`)
+  write('part/a.txt', 'a')
+  // Rules of what is left out of a search, which rg repeats where it can't read them.
+  writeFileSync(path.join(app.folder, 'keys'), '{"keys":{"of":"sesame"},"for":["z-a"]}')
+  symlinkSync('../keys', path.join(workspace, '.ignore'))
+  const session = openSession()
+  const calls = ['git show', 'rg a'].map((command) => ({ name: 'Bash', input: { command } }))
+  server.next({ toolCalls: calls }, 'Done')
+  await session.say('Look around')
+  await session.untilQuiet()
+  const answers = JSON.stringify(server.requests.at(-1)!.body)
+  expect(answers).toContain('Subproject commit')
+  expect(answers).toContain('part/a.txt:a')
+  expect(answers).not.toContain('sesame')
+  expect(readdirSync(app.folder)).not.toContain('trace')
 })

@@ -77,6 +77,7 @@ const TABLE: Row[] = [
   ['acceptEdits', 'interactive', 'agent', 'Bash', { command: 'rm a' }, 'asks'],
   ['acceptEdits', 'interactive', 'agent', 'Bash', { command: 'mkdir old && mv notes.txt old/' }, 'runs'],
   ['acceptEdits', 'interactive', 'agent', 'Bash', { command: 'mv old/notes.txt way-out/' }, 'asks'],
+  ['acceptEdits', 'interactive', 'agent', 'Bash', { command: 'mv old/notes.txt HEAD' }, 'asks'],
   ['acceptEdits', 'interactive', 'agent', 'Bash', { command: 'node -e 1' }, 'asks'],
   ['acceptEdits', 'interactive', 'agent', 'Write', { file_path: '$W/.git/config', content: 'a' }, 'asks'],
   ['plan', 'interactive', 'agent', 'Write', { file_path: '$W/new.txt', content: 'a' }, 'asks'],
@@ -237,9 +238,9 @@ it('lets nobody rewrite the agent in a channel that allows them less', async () 
   const agent = { ...agentService.getAgent(agentId)!, configuration: { permission_mode: 'acceptEdits' } }
   const dataPath = path.join(app.folder, 'agent')
   const interaction = { currentTurn: 'headless', userResponse: 'unavailable' } as const
-  const decide = async (mode: string, tool: string, input: object) => {
+  const decide = async (mode: string, tool: string, input: object, folder = workspace) => {
     const call = { tool, input: { ...input }, mode, interaction, agent }
-    const places = { workspace, folder: workspace, dataPath, outputs: [] }
+    const places = { workspace, folder, dataPath, outputs: [] }
     return (await decideToolAccess({ ...call, ...places }))?.access
   }
   const persona = { file_path: path.join(dataPath, 'SOUL.md') }
@@ -248,11 +249,13 @@ it('lets nobody rewrite the agent in a channel that allows them less', async () 
     Promise.all([
       decide(mode, 'Write', persona),
       decide(mode, 'Edit', persona),
+      decide(mode, 'Write', { file_path: ` ${persona.file_path}` }),
+      decide(mode, 'Write', { file_path: 'SOUL.md' }, dataPath),
       decide(mode, memory, { action: 'update' }),
       decide(mode, memory, { action: 'append' }),
     ])
-  expect(await outcomes('default')).toEqual(['deny', 'deny', 'deny', 'allow'])
-  expect(await outcomes('acceptEdits')).toEqual(['allow', 'allow', 'allow', 'allow'])
+  expect(await outcomes('default')).toEqual(['deny', 'deny', 'deny', 'deny', 'deny', 'allow'])
+  expect(await outcomes('acceptEdits')).toEqual(Array(6).fill('allow'))
 })
 
 it('never lets the built-in assistant destroy anything', async () => {

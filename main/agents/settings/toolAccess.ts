@@ -20,7 +20,7 @@ import {
   isPermanentDeletionToolName,
 } from './commandTables'
 import { deletesFiles, onlyMovesFiles } from './fileCommands'
-import { findLinkOut } from './linksOut'
+import { findLinkOut, findTarget } from './linksOut'
 import { findDoubt } from './harmlessLine'
 import { hasFewerRights, modeOf } from './permissionModes'
 import { findRepositoryTraps } from './repositoryTraps'
@@ -221,7 +221,7 @@ async function changesItself(call: ToolCall): Promise<boolean> {
   const { tool, input, dataPath } = call
   if (MEMORY.includes(tool)) return input['action'] === 'update'
   const [requested] = pathsOf(call)
-  return requested !== undefined && isRealPathInside(path.resolve(call.workspace, requested), dataPath)
+  return requested !== undefined && isRealPathInside(requested, dataPath)
 }
 
 const isAssistant = ({ agent }: ToolCall): boolean => agent.configuration?.builtin_role === 'assistant'
@@ -308,16 +308,18 @@ function explainIsolation(call: ToolCall): Reason {
   )
 }
 
-/** Hidden ones are settings of programs, about which the agent's own program asks. */
+/** Hidden ones are settings of programs, about which the agent's own program asks, and "HEAD" makes a repository. */
 const onlyMoves = (call: ToolCall): Promise<boolean> =>
   onlyMovesFiles(commandOf(call), call.folder, async (place) => {
     const { workspace } = call
-    const isHidden = /(?:^|[\\/])\./.test(path.relative(workspace, place))
-    return !isHidden && isPathInsideAllowedRoots(workspace, workspace, place)
+    const isSetting = /(?:^|[\\/])(?:\.|HEAD$)/i.test(path.relative(workspace, place))
+    return !isSetting && isPathInsideAllowedRoots(workspace, workspace, place)
   })
 
 async function explainRepository(call: ToolCall): Promise<Reason> {
-  const command = commandOf(call)
+  const written = commandOf(call)
+  // Its name may have quotes within.
+  const command = `${written}\n${written.replace(/["'\\]/g, '')}`
   if (!/\bgit\b/i.test(command)) return undefined
   if (/\bls-remote\b/i.test(command)) return explain('remote_repository')
   const traps = await findRepositoryTraps(call.folder)
@@ -353,7 +355,7 @@ async function explainOutside(call: ToolCall): Promise<Reason> {
     if (await isPathInsideAllowedRoots(workspace, dataPath, requested)) continue
     if (await isPlan(requested)) continue
     if (await isOutput(call, requested)) continue
-    const target = await nearestExistingRealPath(path.resolve(workspace, expandHome(requested)))
+    const target = await nearestExistingRealPath(expandHome(requested))
     return explain('outside', { path: target })
   }
   return undefined
@@ -372,9 +374,15 @@ async function isOutput({ tool, outputs }: ToolCall, requested: string): Promise
   return (await Promise.all(areInside)).some(Boolean)
 }
 
-function pathsOf({ tool, input }: ToolCall): string[] {
+/** As the program finds them, from where the last command went. */
+const pathsOf = (call: ToolCall): string[] =>
+  listNames(call).map((name) => (isBelowHome(name) ? name : path.resolve(call.folder, name)))
+
+const isBelowHome = (name: string): boolean => /^~(?:$|[/\\])/.test(name)
+
+function listNames({ tool, input }: ToolCall): string[] {
   const given = input[PATH_FIELDS[tool] ?? '']
-  const named = typeof given === 'string' && given.trim() ? given : undefined
+  const named = typeof given === 'string' && given.trim() ? given.trim() : undefined
   const { pattern } = input
   if (tool !== 'Glob' || typeof pattern !== 'string') return named ? [named] : []
   // What comes before the first wildcard is a path, too; behind it a pattern can still turn elsewhere.
@@ -392,10 +400,8 @@ async function isPathInsideAllowedRoots(
   dataPath: string,
   requested: string,
 ): Promise<boolean> {
-  if (/^~(?:$|[/\\])/.test(requested)) return false
-  const [target, ...roots] = await Promise.all(
-    [path.resolve(workspace, requested), workspace, dataPath].map(nearestExistingRealPath),
-  )
+  if (isBelowHome(requested)) return false
+  const [target, ...roots] = await Promise.all([requested, workspace, dataPath].map(findTarget))
   return roots.some((root) => isPathInside(target!, root))
 }
 
@@ -416,8 +422,6 @@ async function readsSkill(call: ToolCall): Promise<boolean> {
 async function isPersonaFile(call: ToolCall): Promise<boolean> {
   const [requested] = pathsOf(call)
   if (requested === undefined) return false
-  const [target, folder] = await Promise.all(
-    [path.resolve(call.workspace, requested), call.dataPath].map(nearestExistingRealPath),
-  )
+  const [target, folder] = await Promise.all([requested, call.dataPath].map(nearestExistingRealPath))
   return AGENT_DATA_FILES.some((name) => path.join(folder!, name) === target)
 }
