@@ -1,4 +1,4 @@
-import { spawn } from 'node:child_process'
+import { execFileSync, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readlink } from 'node:fs/promises'
 import net from 'node:net'
@@ -6,7 +6,6 @@ import path from 'node:path'
 import type { Readable, Writable } from 'node:stream'
 import { setTimeout as delay } from 'node:timers/promises'
 
-import { askProgram } from '../desktop/askProgram'
 import { reportError } from '../errors'
 import { DevTools, GoneError } from './devtools'
 import { explainMissingBrowser, findBrowser } from './findBrowser'
@@ -44,14 +43,13 @@ export interface Browser {
 export async function startBrowser(options: SwitchOptions): Promise<Browser> {
   const program = findBrowser()
   if (!program) throw new Error(explainMissingBrowser())
-  const names = readableNames()
   const profile = reachableProfile(program, options.profile)
   await freeProfile(profile)
   preparePreferences(profile)
   keepNoSessions(profile)
 
   // Else it would put its crash reports among those of the user's own browser.
-  const env = { ...process.env, ...(await names), BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad') }
+  const env = { ...process.env, ...readableNames(), BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad') }
   const child = spawn(...toBrowserCommand(program, switchesFor({ ...options, profile })), {
     env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
@@ -117,10 +115,15 @@ function usersBrowser(program: string, url: string): [string, string[]] {
  * Where the system names no letters beyond English ones, or those of a language that isn't installed, the browser finds
  * no file with others in its path: neither a dropped one nor its own profile. Pages hear of the language otherwise.
  */
-async function readableNames(): Promise<NodeJS.ProcessEnv> {
+function readableNames(): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return {}
-  const letters = await askProgram('locale', ['charmap']).catch(() => 'UTF-8')
-  return letters.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' }
+  try {
+    // Who waited for the answer would launch the browser only once the services are loaded, 200 ms later.
+    const letters = execFileSync('locale', ['charmap'], { encoding: 'utf8', stdio: 'pipe', timeout: 1000 })
+    return letters.trim() === 'UTF-8' ? {} : { LC_ALL: 'C.UTF-8' }
+  } catch {
+    return {} // Small systems lack the program, and their letters are all the same.
+  }
 }
 
 /**

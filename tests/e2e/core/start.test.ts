@@ -111,7 +111,7 @@ it.runIf(process.platform === 'linux')(
   "speaks the system's language, whatever its browser speaks, also where that isn't installed",
   async () => {
     await using app = await startApp({ folder: path.join(folder, 'jörg'), env: { LC_ALL: 'de_AT.UTF-8' } })
-    await app.page.getByText('Verbinde dich mit einem Dienst').waitFor()
+    await app.page.getByRole('heading', { name: 'Verbinde dich mit einem Dienst' }).waitFor()
   },
 )
 
