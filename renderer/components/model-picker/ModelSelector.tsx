@@ -127,7 +127,7 @@ export function ModelSelector({
         onApproach={approach}
         label={t('common.model')}
         panelRef={setPanel}
-        className="w-90"
+        className="w-100 max-w-(--radix-popover-content-available-width)"
       >
         <ModelPanel
           isOpen={isOpen}

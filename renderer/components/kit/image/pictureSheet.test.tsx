@@ -46,6 +46,31 @@ it('shows what it is given until the sheet is drawn, then the picture in the col
   await expect.element(picture).toBeVisible()
 })
 
+it('draws letters, too', async () => {
+  const Picture = makeSheetPicture({
+    width: 20,
+    height: 20,
+    loadDrawings: async () => ({
+      letter: (_theme, place) => (
+        <svg {...place}>
+          <path d="M0 0h20v20H0z" />
+          <text x="2" y="18" fontSize="20" fontWeight="900" fill="white">
+            M
+          </text>
+        </svg>
+      ),
+    }),
+  })
+  await renderUi(
+    <Picture name="letter" role="img" className="block">
+      soon
+    </Picture>,
+  )
+  const picture = page.getByRole('img')
+  await expect.element(picture).toBeVisible()
+  expect(await readColors(await picture.screenshot({ base64: true, save: false }))).toContain('255 255 255')
+})
+
 async function readColors(png: string): Promise<string[]> {
   const image = new Image()
   image.src = `data:image/png;base64,${png}`

@@ -71,6 +71,7 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
       </svg>,
       drawings.length * Math.round(width * devicePixelRatio),
       2 * Math.round(height * devicePixelRatio),
+      font,
     )
     rules.replaceSync(
       // Shares of the box, which the browser fits to the screen's pixels; it would not fit lengths.
@@ -125,7 +126,12 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
 const SVG = 'http://www.w3.org/2000/svg'
 
 /** As sharp as this screen shows it: drawings would be drawn anew in each place. */
-async function rasterize(drawing: ReactElement, width: number, height: number): Promise<HTMLImageElement> {
+async function rasterize(
+  drawing: ReactElement,
+  width: number,
+  height: number,
+  font: string,
+): Promise<HTMLImageElement> {
   const box = document.createElement('div')
   const root = createRoot(box)
   flushSync(() => root.render(drawing))
@@ -134,6 +140,8 @@ async function rasterize(drawing: ReactElement, width: number, height: number): 
 
   const vector = await load(new Blob([text], { type: 'image/svg+xml' }))
   URL.revokeObjectURL(vector.src)
+  // A picture waits for no font: it finds what the browser has just read, or is drawn without its letters.
+  await new FontFace('Inter Variable', `url(${font})`).load()
   const canvas = new OffscreenCanvas(width, height)
   canvas.getContext('2d')!.drawImage(vector, 0, 0, width, height)
   return load(await canvas.convertToBlob())
