@@ -29,6 +29,7 @@ export function SearchInput({
   disabled,
   placeholder,
   onChange,
+  onKeyDown,
   onValueChange,
   onClear = onValueChange && (() => onValueChange('')),
   clearLabel,
@@ -64,6 +65,13 @@ export function SearchInput({
         onChange={(event) => {
           onChange?.(event)
           onValueChange?.(event.target.value)
+        }}
+        onKeyDown={(event) => {
+          onKeyDown?.(event)
+          if (event.key !== 'Escape' || event.nativeEvent.isComposing || !hasValue || !onClear) return
+          // Whoever goes back by Escape sees that this one meant the search.
+          event.preventDefault()
+          onClear()
         }}
         className={cn('pl-2 [&::-webkit-search-cancel-button]:hidden', className)}
       />

@@ -92,6 +92,26 @@ it('clears a search only where there is something to clear and a name for it', a
   await expect.element(clear).not.toBeInTheDocument()
 })
 
+it('ends a search by Escape, and only then lets the page go back', async () => {
+  const goBack = vi.fn()
+  function Search() {
+    const [text, setText] = useState('notes')
+    return (
+      <div onKeyDown={(event) => !event.defaultPrevented && goBack()}>
+        <SearchInput aria-label="Search" value={text} onValueChange={setText} />
+      </div>
+    )
+  }
+  await renderUi(<Search />)
+  const field = page.getByRole('searchbox')
+  await field.click()
+  await userEvent.keyboard('{Escape}')
+  await expect.element(field).toHaveValue('')
+  expect(goBack).not.toHaveBeenCalled()
+  await userEvent.keyboard('{Escape}')
+  expect(goBack).toHaveBeenCalledOnce()
+})
+
 it('shows no style what is typed, and else does as any input', async () => {
   const onFocus = vi.fn(({ currentTarget }: { currentTarget: HTMLInputElement }) => currentTarget.select())
   function KeyField() {

@@ -11,21 +11,14 @@ interface ProviderListSearchFieldProps {
   trailing?: ReactNode
 }
 
-export function ProviderListSearchField({ value, onValueChange, ...rest }: ProviderListSearchFieldProps) {
+export function ProviderListSearchField(props: ProviderListSearchFieldProps) {
   const { t } = useTranslation()
   return (
     <SearchInput
-      {...rest}
+      {...props}
       data-ui="settings.provider-list-search-field"
       size="sm"
-      value={value}
       placeholder={t('settings.provider.search')}
-      onValueChange={onValueChange}
-      onKeyDown={(event) => {
-        if (event.key !== 'Escape' || !value) return
-        event.stopPropagation()
-        onValueChange('')
-      }}
     />
   )
 }
