@@ -145,6 +145,9 @@ interface CollapsibleHeaderProps extends ComponentProps<'div'> {
   action?: ReactNode
 }
 
+/** The name has the whole line until the pointer or the keyboard comes. */
+const AWAY_AT_REST = 'group-[:not(:hover,:focus-within,:has([data-state=open]))]/header:hidden'
+
 function CollapsibleHeader({ group, icon, action, className, ...rest }: CollapsibleHeaderProps) {
   const { collapsed } = useResourceListGroupState(group.id)
   const { toggleGroup } = useResourceListActions()
@@ -188,22 +191,14 @@ function CollapsibleHeader({ group, icon, action, className, ...rest }: Collapsi
           aria-hidden
           size={14}
           className={cn(
-            'shrink-0 opacity-0 transition-transform duration-150 group-hover/header:opacity-100 group-focus-visible/header:opacity-100',
+            'shrink-0 transition-transform duration-150',
+            AWAY_AT_REST,
             !collapsed && 'rotate-90',
           )}
         />
       </button>
       {action && (
-        <span
-          className={cn(
-            'flex items-center',
-            !isAlwaysVisible &&
-              // Invisible, so that the Tab key doesn't stop at those of all groups.
-              'invisible group-focus-within/header:visible group-hover/header:visible has-[[data-state=open]]:visible',
-          )}
-        >
-          {action}
-        </span>
+        <span className={cn('flex shrink-0 items-center', !isAlwaysVisible && AWAY_AT_REST)}>{action}</span>
       )}
     </div>
   )

@@ -142,7 +142,7 @@ function BottomAction({ type, selected = false, disabled, icon, label, onClick }
       type="button"
       aria-pressed={type === 'selectable' ? selected : undefined}
       disabled={disabled}
-      className="relative flex h-8 items-center gap-2 rounded-md px-2 text-sm hover:bg-accent disabled:opacity-50 aria-pressed:bg-accent [&_svg]:size-4 [&_svg]:text-icon"
+      className="relative flex h-8 items-center gap-2 rounded-md px-2 text-sm hover:bg-accent disabled:opacity-50 aria-pressed:bg-accent [&_svg]:mx-0.75 [&_svg]:size-4 [&_svg]:text-icon"
       onClick={onClick}
     >
       {type === 'selectable' && selected && <SelectedBar />}
