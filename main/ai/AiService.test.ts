@@ -577,6 +577,33 @@ describe('a failure', () => {
     await expect(ai.generateText({ uniqueModelId: only, prompt: 'Hi' })).rejects.toThrow(/^(?!Work)/)
   })
 
+  it('that may pass tells the chat when the service is asked again, until it answers or the person stops', async () => {
+    const { app, addModel, answer, server } = await testAi()
+    const model = addModel('gpt-4o')
+    const readNotice = () => app.get('CacheService').getShared('topic.api_retry.topic-1')
+    const busy: Answer = {
+      refuse: { status: 429, message: 'Too many, key-of-the-test', headers: { 'retry-after-ms': '300' } },
+    }
+    server.next(busy, busy, 'Hello')
+    const answered = answer(model, { chatId: 'topic-1' })
+    for (const attempt of [1, 2]) {
+      await vi.waitFor(() =>
+        expect(readNotice()).toMatchObject({ attempt, maxRetries: 2, retryDelayMs: 300, errorStatus: 429 }),
+      )
+    }
+    expect(readNotice()!.errorCategory).not.toContain('key-of-the-test')
+    expect(textOf(await answered)).toBe('Hello')
+    expect(readNotice()).toBeUndefined()
+
+    server.next({ refuse: { status: 503, headers: { 'retry-after': '30' } } })
+    const stopping = new AbortController()
+    const stopped = answer(model, { chatId: 'topic-1', requestOptions: { signal: stopping.signal } })
+    await vi.waitFor(() => expect(readNotice()).toMatchObject({ attempt: 1, retryDelayMs: 30_000 }))
+    stopping.abort()
+    await stopped
+    expect(readNotice()).toBeUndefined()
+  })
+
   it('is reported by a check at once, without further tries', async () => {
     const { ai, addModel, server } = await testAi()
     server.next({ refuse: { status: 503 } })

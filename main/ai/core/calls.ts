@@ -49,6 +49,7 @@ import { registry } from '../tools/ToolRegistry'
 import { Agent } from './Agent'
 import { hideKeys } from './hideKeys'
 import type { AiPlugin } from './plugins'
+import { createRetryNotice } from './retryNotice'
 import { nameRefusedKey, refusedKeyPlugin } from './refusedKey'
 import { createExecutor } from './RuntimeExecutor'
 
@@ -94,10 +95,14 @@ export async function streamText(
     onToolExecutionStart: sink.onToolExecutionStart,
     onToolExecutionEnd: sink.onToolExecutionEnd,
   }
+  const { maxRetries } = agentParams.options
+  const { providerSettings } = agentParams
+  const notice = chatId ? createRetryNotice({ chatId, maxRetries, providerSettings }) : undefined
   const agent = new Agent({
     ...agentParams,
+    plugins: [...agentParams.plugins, ...(notice ? [notice.plugin] : [])],
     messageId,
-    hookParts: timing ? [timing, ...hookParts] : hookParts,
+    hookParts: [...(notice ? [{ onAbort: notice.forget }] : []), ...(timing ? [timing] : []), ...hookParts],
     mediaCapabilities: resolveMediaCapabilities(model),
   })
   return agent.stream(prepared, signal)

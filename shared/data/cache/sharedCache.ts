@@ -6,15 +6,7 @@ import type { MessagePart } from '../message'
  * written here with a placeholder: `jobs.state.${string}` stands for "jobs.state.4711".
  */
 export interface SharedCacheSchema {
-  [key: `agent.session.api_retry.${string}`]: {
-    status: 'retrying'
-    startedAt: string
-    retryDelayMs: number
-    attempt: number
-    maxRetries: number
-    errorCategory: string
-    errorStatus?: number
-  }
+  [key: `agent.session.api_retry.${string}`]: ApiRetry
   [key: `agent.session.background_tasks.${string}`]: {
     id: string
     type: string
@@ -63,6 +55,7 @@ export interface SharedCacheSchema {
   [key: `mcp.tools.${string}`]: McpCatalogTool[]
   /** By command: what became of the shortcuts that work everywhere in the system. */
   'shortcut.global_states': Record<string, GlobalShortcutState>
+  [key: `topic.api_retry.${string}`]: ApiRetry
   [key: `topic.stream.last_seen_completion.${string}`]: number
   /** By topic id, or "agent-session:" and the session id. */
   [key: `topic.stream.statuses.${string}`]: StreamStatus
@@ -71,6 +64,17 @@ export interface SharedCacheSchema {
 }
 
 export type SharedCacheKey = keyof SharedCacheSchema
+
+/** A service was busy or failed, and will be asked again. */
+export interface ApiRetry {
+  status: 'retrying'
+  startedAt: string
+  retryDelayMs: number
+  attempt: number
+  maxRetries: number
+  errorCategory: string
+  errorStatus?: number | undefined
+}
 
 export interface BackupState {
   isRunning: boolean

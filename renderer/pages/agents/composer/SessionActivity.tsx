@@ -1,7 +1,7 @@
 import { LoaderIcon, WorkflowIcon } from 'lucide-react'
-import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { ApiRetryNotice } from '@renderer/conversation/ApiRetryNotice'
 import { useSharedCacheValue } from '@renderer/hooks/useCache'
 
 import { usePaneActions } from '../rightPane/SessionRightPane'
@@ -13,7 +13,7 @@ export function SessionActivity({ sessionId }: { sessionId: string }) {
   const tasks = useSharedCacheValue(`agent.session.background_tasks.${sessionId}`) ?? []
   return (
     <>
-      <ApiRetry sessionId={sessionId} />
+      <ApiRetryNotice cacheKey={`agent.session.api_retry.${sessionId}`} />
       {tasks.length > 0 && (
         <ul
           data-ui="agents.agent-session-background-tasks"
@@ -52,38 +52,5 @@ export function SessionActivity({ sessionId }: { sessionId: string }) {
         </ul>
       )}
     </>
-  )
-}
-
-const TICK_MS = 500
-
-function ApiRetry({ sessionId }: { sessionId: string }) {
-  const { t, i18n } = useTranslation()
-  const retry = useSharedCacheValue(`agent.session.api_retry.${sessionId}`)
-  const [now, setNow] = useState(Date.now)
-  const isRetrying = retry?.status === 'retrying'
-  useEffect(() => {
-    if (!isRetrying) return
-    const timer = setInterval(() => setNow(Date.now()), TICK_MS)
-    return () => clearInterval(timer)
-  }, [isRetrying])
-  if (!isRetrying) return null
-  const { startedAt, retryDelayMs, attempt, maxRetries: max, errorCategory, errorStatus } = retry
-  const seconds = Math.max(0, Math.ceil((Date.parse(startedAt) + retryDelayMs - now) / 1000))
-  const reasonKey = `error.http.${errorStatus}`
-  return (
-    <p
-      role="status"
-      data-ui="agents.agent-session-api-retry"
-      title={t('agent.session.api_retry.reason', { error: errorCategory, status: errorStatus ?? '—' })}
-      className="px-4 pt-2 text-xs text-muted-foreground"
-    >
-      {i18n.exists(reasonKey) && `${t(reasonKey)} `}
-      {t(seconds > 0 ? 'agent.session.api_retry.retrying_in' : 'agent.session.api_retry.retrying', {
-        attempt,
-        max,
-        seconds,
-      })}
-    </p>
   )
 }

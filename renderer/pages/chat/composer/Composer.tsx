@@ -11,6 +11,7 @@ import type { ComposerEditor } from '@renderer/components/composer/editor/Compos
 import { EditingHeader } from '@renderer/components/composer/surface/EditingHeader'
 import { ComposerSurface } from '@renderer/components/composer/surface/ComposerSurface'
 import { usePinnedTools } from '@renderer/components/composer/toolbar/usePinnedTools'
+import { ApiRetryNotice } from '@renderer/conversation/ApiRetryNotice'
 import type { SendInput } from '@renderer/conversation/useConversationRuntime'
 import { useDraftSending } from '@renderer/conversation/useDraftSending'
 import { useKeysAnywhere } from '@renderer/conversation/useKeysAnywhere'
@@ -136,7 +137,10 @@ export function Composer(props: ComposerProps) {
             onCancel={() => void leaveEditing()}
           />
         ) : (
-          begun && <BranchHeader topicId={topic.id} messageId={begun.id} onLeave={editor.focus} />
+          <>
+            <ApiRetryNotice cacheKey={`topic.api_retry.${topic.id}`} />
+            {begun && <BranchHeader topicId={topic.id} messageId={begun.id} onLeave={editor.focus} />}
+          </>
         )
       }
       queueContent={queueContent}
