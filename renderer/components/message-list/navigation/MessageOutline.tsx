@@ -74,6 +74,7 @@ export function MessageOutline({ viewport, scroller }: MessageOutlineProps) {
   )
   return (
     <nav
+      ref={viewport.passWheelOn}
       data-ui="chat.message-outline"
       aria-label={label}
       className="@container pointer-events-none absolute inset-x-0 top-2 z-10 text-xs"

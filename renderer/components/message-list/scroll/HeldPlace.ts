@@ -8,7 +8,6 @@ export class HeldPlace {
   private constructor(
     private readonly scroller: HTMLElement,
     private readonly elements: readonly { element: Element; top: number }[],
-    private readonly row: Element,
   ) {}
 
   /** What stands at the upper edge of the view. */
@@ -35,18 +34,17 @@ export class HeldPlace {
     for (; row !== content && row.parentElement && row.parentElement !== content; row = row.parentElement)
       add(row.nextElementSibling)
     add(row.nextElementSibling)
-    return new HeldPlace(scroller, elements, row)
+    return new HeldPlace(scroller, elements)
   }
 
   /** For the next time that the list is shown. */
   get place(): ReadingPlace | undefined {
-    const key = keyOf(this.row)
-    const { element, top } = this.elements[0]!
-    if (key === undefined || !this.row.contains(element)) return undefined
+    const { held } = this
     const path: number[] = []
-    for (let inner = element; inner !== this.row; inner = inner.parentElement!)
-      path.unshift([...inner.parentElement!.children].indexOf(inner))
-    return { key, path, top }
+    let element = held?.element
+    for (; element && keyOf(element) === undefined; element = element.parentElement ?? undefined)
+      path.unshift([...(element.parentElement?.children ?? [])].indexOf(element))
+    return held && element && { key: keyOf(element)!, path, top: held.top }
   }
 
   /** The element of a place, or as much of the way to it as there is. */
@@ -60,9 +58,13 @@ export class HeldPlace {
     return element
   }
 
+  private get held() {
+    return this.elements.find(({ element }) => element.isConnected)
+  }
+
   /** By how much it has moved on the screen. */
   getDrift(): number {
-    const held = this.elements.find(({ element }) => element.isConnected)
+    const { held } = this
     if (!held) return 0
     return held.element.getBoundingClientRect().top - this.scroller.getBoundingClientRect().top - held.top
   }

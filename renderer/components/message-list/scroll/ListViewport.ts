@@ -217,7 +217,8 @@ export class ListViewport {
   passWheelOn = (element: HTMLElement | null): (() => void) | undefined => {
     if (!element) return undefined
     const pass = (event: WheelEvent) => {
-      if (event.ctrlKey || !this.scroller) return
+      const isTaken = findVerticalWheelConsumer(event.target as Element, event.deltaY, element)
+      if (event.ctrlKey || isTaken || !this.scroller) return
       // On some screens the browser turns what is below by itself.
       event.preventDefault()
       this.onWheel(event)
