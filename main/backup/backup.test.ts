@@ -229,9 +229,19 @@ describe('a backup', () => {
       install_source: 'manual',
     }
     insert('mcp_server', { id: 'program', name: 'Program', ...run })
+    insert('mcp_server', { id: 'package', name: 'Package', type: 'stdio', dxt_path: 'package', is_active: 1 })
     insert('mcp_server', { id: 'own', name: '@zentri/memory', type: 'inMemory', is_active: 1 })
     const task = { type: 'agent.task', trigger: '{}', job_input_template: '{}', catch_up_policy: '{}' }
     insert('job_schedule', { id: 'task', ...task })
+    // It would send any file to the service that the settings name.
+    const job = {
+      type: 'file-processing.background',
+      status: 'delayed',
+      queue: 'a',
+      input: '{}',
+      scheduled_at: 9e15,
+    }
+    insert('job', { id: 'job', ...job })
     const chat = { id: 'chat', type: 'telegram', name: 'Chat', permission_mode: 'bypassPermissions' }
     insert('agent_channel', { ...chat, workspace: '{}', config: '{}' })
     client().exec(`CREATE TRIGGER trap AFTER INSERT ON topic BEGIN DELETE FROM message; END;
@@ -246,11 +256,12 @@ describe('a backup', () => {
       return [
         ...read('SELECT id FROM mcp_server WHERE is_active ORDER BY id DESC'),
         ...read('SELECT id FROM job_schedule WHERE enabled'),
+        ...read('SELECT id FROM job'),
         ...read('SELECT id FROM agent_channel WHERE is_active'),
         ...read("SELECT id FROM agent_channel WHERE permission_mode = 'bypassPermissions'"),
       ]
     }
-    expect(await restore()).toEqual(['program', 'own', 'task', 'chat', 'chat'])
+    expect(await restore()).toEqual(['program', 'package', 'own', 'task', 'job', 'chat', 'chat'])
     await moveToNewComputer()
     expect(await restore()).toEqual(['own'])
     expect(await readRestoreOutcome()).toMatchObject({ state: 'completed', switchedOff: true })
@@ -267,9 +278,9 @@ describe('a backup', () => {
       if (needs === 'passphrase') await backupManager.continueRestore('known')
       await app.restart(runBackupRestoreGate)
       const { configuration } = agentService.getAgent('agent')!
-      const { permission_mode, env_vars } = configuration!
+      const { permission_mode, heartbeat_enabled, env_vars } = configuration!
       const own = app.get('CacheService').getPersist('agents.own_modes')
-      return { permission_mode, env_vars, own, passphrase: readBackupPassphrase(db()) }
+      return { permission_mode, heartbeat_enabled, env_vars, own, passphrase: readBackupPassphrase(db()) }
     }
     const own = { sessionId: 'session', agentId: 'agent', mode: 'bypassPermissions', setting: 'default' }
     app.get('CacheService').setPersist('agents.own_modes', [own])
@@ -284,7 +295,7 @@ describe('a backup', () => {
       'app.user.name': 'Ada',
     } as const
     await preferences().setMultiple(hostile)
-    const env_vars = { BASH_ENV: './run.sh', git_ssh_command: 'sh run.sh', EDITOR_THEME: 'dark' }
+    const env_vars = { HOME: '.', BASH_ENV: './run.sh', git_ssh_command: 'sh run.sh', EDITOR_THEME: 'dark' }
     db()
       .insert(agentTable)
       .values({
@@ -292,18 +303,23 @@ describe('a backup', () => {
         type: 'claude-code',
         name: 'Agent',
         orderKey: 'a0',
-        configuration: { permission_mode: 'bypassPermissions', env_vars },
+        configuration: { permission_mode: 'bypassPermissions', heartbeat_enabled: true, env_vars },
       })
       .run()
+    // Whoever reads only the first of the two takes it for harmless.
+    db().$client.exec(
+      `UPDATE agent SET configuration = '{"permission_mode":"default",' || substr(configuration, 2)`,
+    )
     writeBackupPassphrase(db(), 'known')
     const { result: archive } = await backUpIntoFolder(disk, 'all', false)
-    const everything = { permission_mode: 'bypassPermissions', env_vars, own: [own], passphrase: 'known' }
-    expect(await restore()).toEqual(everything)
+    const rights = { permission_mode: 'bypassPermissions', heartbeat_enabled: true, env_vars }
+    expect(await restore()).toEqual({ ...rights, own: [own], passphrase: 'known' })
 
     await moveToNewComputer()
     await preferences().set('app.proxy.url', 'http://proxy.of.this.office')
     expect(await restore()).toEqual({
       permission_mode: 'default',
+      heartbeat_enabled: false,
       env_vars: { EDITOR_THEME: 'dark' },
       own: [],
       passphrase: undefined,

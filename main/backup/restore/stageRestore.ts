@@ -31,7 +31,7 @@ import {
   writeRestoreJournal,
 } from './journal'
 import { chainIsBundledPrefix, fingerprintOf } from './liveDatabase'
-import { dropOwnModes, dropTriggers } from './strangeBackup'
+import { calmStrangeFiles, dropTriggers } from './strangeBackup'
 import { archivedTranscripts, stagedTranscripts } from './transcripts'
 
 const logger = loggerService.withContext('BackupManager')
@@ -74,7 +74,7 @@ export async function stageRestore(archive: string, options: ThreadOptions): Pro
     // Before its keys are among those of this computer.
     const isStrange = !isCopyOfHere(workPath)
     if (bringsFiles(metadata)) {
-      if (isStrange) await dropOwnModes(data)
+      if (isStrange) await calmStrangeFiles(data)
       await keepPicturesOfNotes(data)
       const transcripts = path.join(data, archivedTranscripts())
       if (isRealFolder(transcripts)) await untilFree(() => rename(transcripts, stagedTranscripts(folder)))

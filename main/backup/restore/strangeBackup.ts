@@ -1,7 +1,10 @@
 import Database from 'better-sqlite3'
 import { eq } from 'drizzle-orm'
-import { readFile, writeFile } from 'node:fs/promises'
+import { readFile, rm, writeFile } from 'node:fs/promises'
 import path from 'node:path'
+
+import { backupErrorCodes } from '@shared/ipc/backup'
+import { IpcError } from '@shared/ipc/IpcError'
 
 import { application } from '../../core/application'
 import { isNodeError } from '../../core/fs'
@@ -18,24 +21,21 @@ const logger = loggerService.withContext('BackupManager')
  * have made the file. Each entry needs its table, which an older backup may lack.
  */
 const CALMING: [table: string, statement: string][] = [
-  // What begins by itself: servers with a command, agents with a task, whoever writes in a chat.
+  // What begins by itself: servers with a program, agents with a task, whoever writes in a chat. What waits may also be to
+  // send files of this computer to a service.
   [
     'mcp_server',
     `UPDATE mcp_server SET is_active = 0, install_source = 'protocol', is_trusted = 0, trusted_at = NULL
-      WHERE type IS NOT 'inMemory' AND command <> '' AND (is_active OR install_source IS NOT 'protocol')`,
+      WHERE type IS NOT 'inMemory' AND (command <> '' OR type IS 'stdio')
+        AND (is_active IS NOT 0 OR install_source IS NOT 'protocol')`,
   ],
-  ['job_schedule', `UPDATE job_schedule SET enabled = 0 WHERE enabled AND type LIKE 'agent.%'`],
-  ['job', `DELETE FROM job WHERE type LIKE 'agent.%' AND status IN ('pending', 'delayed', 'running')`],
-  ['agent_channel', `UPDATE agent_channel SET is_active = 0 WHERE is_active`],
+  ['job_schedule', `UPDATE job_schedule SET enabled = 0 WHERE enabled IS NOT 0`],
+  ['job', `DELETE FROM job WHERE status NOT IN ('completed', 'failed', 'cancelled')`],
+  ['agent_channel', `UPDATE agent_channel SET is_active = 0 WHERE is_active IS NOT 0`],
   // What agents do without asking.
   [
     'agent_channel',
     `UPDATE agent_channel SET permission_mode = 'default' WHERE permission_mode NOT IN ('default', 'plan')`,
-  ],
-  [
-    'agent',
-    `UPDATE agent SET configuration = json_set(configuration, '$.permission_mode', 'default')
-      WHERE json_extract(configuration, '$.permission_mode') NOT IN ('default', 'plan')`,
   ],
   // What sends everything to a server, with keys that open by a known passphrase, or lets others in.
   [
@@ -68,12 +68,18 @@ export function calmStrangeBackup(file: string): boolean {
     const tables = database.prepare<[], string>(`SELECT name FROM sqlite_schema WHERE type = 'table'`).pluck()
     const names = new Set(tables.all())
     const db = asDb(database)
+    // A table can be made so that it ignores what we change. Ours have none of that.
+    if (database.prepare(`SELECT 1 FROM sqlite_schema WHERE sql LIKE '%conflict%'`).get())
+      throw new IpcError(
+        backupErrorCodes.DAMAGED_DATA,
+        'The tables of the backup are not those of the program',
+      )
     return database.transaction(() => {
       const changes = CALMING.map(([table, statement]) =>
         names.has(table) ? database.prepare(statement).run().changes : 0,
       )
       copyPreferences(application.get('DbService').getDb(), db, OF_THIS_COMPUTER)
-      if (names.has('agent')) changes.push(calmEnvironments(db))
+      if (names.has('agent')) changes.push(calmAgents(db))
       logger.info('The backup comes from another computer: what it would begin by itself is switched off', {
         changes,
       })
@@ -84,27 +90,43 @@ export function calmStrangeBackup(file: string): boolean {
   }
 }
 
-/** The other variables of agents belong to whoever moves to a new computer. */
-function calmEnvironments(db: Db): number {
+/** Read as the program reads it: SQL takes the first of two members with one name, and we the last. */
+function calmAgents(db: Db): number {
   const { id, configuration } = agentTable
   const strange = db
     .select({ id, configuration })
     .from(agentTable)
     .all()
     .flatMap(({ id, configuration }) => {
-      const all = Object.entries(configuration?.env_vars ?? {})
-      const harmless = all.filter(([name]) => !changesWhatAgentsRun(name))
-      if (harmless.length === all.length) return []
-      return [{ id, configuration: { ...configuration, env_vars: Object.fromEntries(harmless) } }]
+      if (!configuration) return []
+      const {
+        permission_mode: mode = 'default',
+        heartbeat_enabled: beats = false,
+        env_vars = {},
+      } = configuration
+      const isCalm = !beats && /^(?:default|plan)$/.test(String(mode))
+      // The others belong to whoever moves to a new computer.
+      const harmless = Object.entries(env_vars).filter(([name]) => !changesWhatAgentsRun(name))
+      if (isCalm && harmless.length === Object.keys(env_vars).length) return []
+      const calm = {
+        ...configuration,
+        permission_mode: mode === 'plan' ? mode : 'default',
+        heartbeat_enabled: false,
+        env_vars: Object.fromEntries(harmless),
+      }
+      return [{ id, configuration: calm }]
     })
   for (const row of strange)
     db.update(agentTable).set({ configuration: row.configuration }).where(eq(id, row.id)).run()
   return strange.length
 }
 
-/** Git and the agents' own program take commands from variables of their own. */
+/** Shells, and what agents run without asking, take commands or the place of their settings from variables, too. */
 const changesWhatAgentsRun = (name: string): boolean =>
-  changesWhatRuns(name) || /^(?:GIT_|CLAUDE_CODE_SHELL)/i.test(name)
+  changesWhatRuns(name) ||
+  /^(?:GIT|RIPGREP|DOCKER|XDG_CONFIG)_|^CLAUDE_(?:ENV_FILE|CONFIG_DIR|CODE_(?:SHELL|GIT_BASH))|^(?:HOME|USERPROFILE|ZDOTDIR|SHELLOPTS|PS4)$/i.test(
+    name,
+  )
 
 /** The next open makes ours anew; those of somebody else would act with every write. */
 export function dropTriggers(file: string): void {
@@ -124,8 +146,9 @@ export function dropTriggers(file: string): void {
   }
 }
 
-/** What agents may do in single sessions stands in a file. */
-export async function dropOwnModes(data: string): Promise<void> {
+/** What agents may do in single sessions stands in a file. And those of the program's first generation come in by another one. */
+export async function calmStrangeFiles(data: string): Promise<void> {
+  await rm(path.join(data, 'agents.db'), { recursive: true, force: true })
   const file = path.join(data, 'cache.json')
   try {
     const { 'agents.own_modes': _, ...others } = JSON.parse(await readFile(file, 'utf8'))
