@@ -7,6 +7,7 @@ import {
   findKeybindingRule,
   getCommandShortcutLabel,
   type MenuLocation,
+  type PrintedKeys,
   resolveCommandKeybinding,
   type ResolvedMenu,
   resolveMenu,
@@ -21,6 +22,7 @@ import { isMac, platform } from '@renderer/components/kit'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 
 import { useCommandContextReader, useCommandRuntime } from './CommandProvider'
+import { usePrintedKeys } from './printedKeys'
 
 /** What a page shows of a command. */
 interface CommandDisplayState {
@@ -44,6 +46,7 @@ interface Circumstances {
   t: (key: string) => string
   isMac: boolean
   platform?: string
+  printedKeys: PrintedKeys
 }
 
 function resolveCommandDisplayState(
@@ -70,13 +73,14 @@ export function useResolvedCommand(command: CommandId): ResolvedCommand {
     { preference?: StoredShortcut },
     unknown,
   ]
+  const printedKeys = usePrintedKeys()
   const execute = useCallback(() => runtime.execute(command), [runtime, command])
   return useMemo(() => {
     const definition = findCommandDefinition(command)
-    const circumstances = { definition, preference, context, t, isMac, platform }
+    const circumstances = { definition, preference, context, t, isMac, platform, printedKeys }
     const state = resolveCommandDisplayState(command, { ...circumstances, hasHandler: () => hasHandler })
     return { id: command, ...state, execute }
-  }, [command, preference, context, t, hasHandler, execute])
+  }, [command, preference, context, t, hasHandler, printedKeys, execute])
 }
 
 /** The shortcut that each command has now. */
@@ -93,17 +97,18 @@ export function useResolvedCommandMenu(location: MenuLocation): ResolvedMenu {
   const runtime = useCommandRuntime()
   const context = useCommandContextReader()
   const preferences = useCommandShortcutPreferences()
+  const printedKeys = usePrintedKeys()
   return useMemo(() => {
     const getCommandState = (command: CommandId) => {
       const preference = preferences[command]
       const definition = findCommandDefinition(command)
       const hasHandler = (id: string) => runtime.hasHandler(id)
-      const circumstances = { definition, preference, context, hasHandler, t, isMac, platform }
+      const circumstances = { definition, preference, context, hasHandler, t, isMac, platform, printedKeys }
       return {
         ...resolveCommandDisplayState(command, circumstances),
         accelerator: resolveCommandKeybinding({ command, preference, context, platform })?.accelerator,
       }
     }
     return resolveMenu({ location, context, getCommandState })
-  }, [location, context, preferences, runtime, t])
+  }, [location, context, preferences, runtime, printedKeys, t])
 }

@@ -19,6 +19,7 @@ import {
   isValidShortcut,
   type KeyPress,
   normalizeShortcutBinding,
+  readPrintedKeys,
 } from './shortcutKeys'
 
 const context = {}
@@ -30,6 +31,28 @@ const press = (keys: Partial<KeyPress>): KeyPress => ({
   altKey: false,
   shiftKey: false,
   ...keys,
+})
+
+it.each([
+  [
+    'A German one',
+    { BracketLeft: 'ü', BracketRight: '+', KeyZ: 'y', Minus: 'ß' },
+    ['Ctrl+Ü', undefined, 'Ctrl+Y'],
+  ],
+  ['A Russian one', { BracketLeft: 'х', BracketRight: 'ъ', KeyZ: 'я' }, ['Ctrl+[', 'Ctrl+]', 'Ctrl+Z']],
+])('names the keys that are printed on the keyboard: %s', (_, layout, expected) => {
+  const printedKeys = readPrintedKeys(Object.entries(layout))
+  const nameOf = (key: string) =>
+    getCommandShortcutLabel(
+      'app.search',
+      { binding: ['CommandOrControl', key], enabled: true },
+      {
+        context,
+        isMac: false,
+        printedKeys,
+      },
+    )
+  expect(['[', ']', 'Z'].map(nameOf)).toEqual(expected)
 })
 
 it('ships shortcuts that a person could have chosen, each for one command', () => {

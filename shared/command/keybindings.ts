@@ -5,6 +5,7 @@ import {
   formatShortcutBinding,
   getCommandAccelerator,
   normalizeShortcutBinding,
+  type PrintedKeys,
   type ShortcutBinding,
   shortcutBindingMatches,
 } from './shortcutKeys'
@@ -120,11 +121,11 @@ export const isPlatformSupported = (platforms: readonly string[] | undefined, pl
 export function getCommandShortcutLabel(
   command: string,
   stored: StoredShortcut,
-  { isMac, ...circumstances }: Circumstances & { isMac: boolean },
+  { isMac, printedKeys, ...circumstances }: Circumstances & { isMac: boolean; printedKeys?: PrintedKeys },
 ): string | undefined {
   const keybinding = resolveCommandKeybinding({ command, preference: stored, ...circumstances })
   if (!keybinding?.enabled || !keybinding.binding.length) return undefined
-  return formatShortcutBinding(keybinding.binding, isMac)
+  return formatShortcutBinding(keybinding.binding, isMac, printedKeys) || undefined
 }
 
 /** Which command a pressed combination means. */

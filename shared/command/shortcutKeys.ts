@@ -139,8 +139,36 @@ export function formatKeyDisplay(token: string, isMac: boolean): string {
   return token.charAt(0).toUpperCase() + lowerCase.slice(1)
 }
 
-export const formatShortcutBinding = (binding: readonly string[], isMac: boolean): string =>
-  binding.map((token) => formatKeyDisplay(token, isMac)).join(isMac ? '' : '+')
+export const formatShortcutBinding = (
+  binding: readonly string[],
+  isMac: boolean,
+  printed?: PrintedKeys,
+): string => nameKeys(binding, isMac, printed).join(isMac ? '' : '+')
+
+/** Nothing for a combination that the keyboard can't give. */
+export const nameKeys = (binding: readonly string[], isMac: boolean, printed?: PrintedKeys): string[] =>
+  binding.some((token) => isZoomKey(printed?.get(token)))
+    ? []
+    : binding.map((token) => formatKeyDisplay(printed?.get(token) ?? token, isMac))
+
+/** What is printed on the keys of a keyboard, by their tokens; those that are missing have what these say. */
+export type PrintedKeys = ReadonlyMap<string, string>
+
+/** `layout` has the letter of each key code, as the browser knows them. */
+export function readPrintedKeys(layout: Iterable<[code: string, letter: string]>): PrintedKeys {
+  const printed = new Map<string, string>()
+  for (const [code, letter] of layout) {
+    const token = convertKeyToAccelerator(code)
+    // Plus and minus are where they are printed.
+    if (!token || token === '=' || token === '-' || token === letter.toUpperCase()) continue
+    // People who write in other scripts know the Latin letters of their keys, too, and the digits stand on all of them.
+    const isTold = /^\p{Script=Latin}$|^[!-~]$/u.test(letter) && !DIGITS.includes(token)
+    if (isTold || isZoomKey(letter)) printed.set(token, letter)
+  }
+  return printed
+}
+
+const isZoomKey = (letter: string | undefined): boolean => letter === '+' || letter === '-'
 
 // ---- as they are pressed --------------------------------------------------------------------------------
 
@@ -151,7 +179,7 @@ export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey
  * minus go by what is written on them: everybody zooms with these, and each layout has them elsewhere.
  */
 function getEventKeyToken({ code, key }: Pick<KeyPress, 'code' | 'key'>): string | undefined {
-  if ((key === '+' || key === '-') && !code.startsWith('Numpad')) return key === '+' ? '=' : '-'
+  if (isZoomKey(key) && !code.startsWith('Numpad')) return key === '+' ? '=' : '-'
   const token = convertKeyToAccelerator(code) ?? convertKeyToAccelerator(key)
   return token === undefined || isShortcutModifier(token) ? undefined : token
 }

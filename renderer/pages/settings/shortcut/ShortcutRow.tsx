@@ -4,6 +4,7 @@ import {
   getShortcutBindingFromKeyboardEvent,
   isShortcutModifier,
   isValidShortcut,
+  nameKeys,
   type ShortcutPreference,
 } from '@shared/command'
 import type { TFunction } from 'i18next'
@@ -11,7 +12,7 @@ import { RotateCcwIcon } from 'lucide-react'
 import { type KeyboardEvent, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import type { CommandShortcut } from '@renderer/command'
+import { type CommandShortcut, usePrintedKeys } from '@renderer/command'
 import {
   Button,
   cn,
@@ -156,7 +157,7 @@ function ShortcutField({ label, binding, isRecording, isDimmed, onRecord, onChoo
     setPressed(keys)
     onChoose(keys)
   }
-  const shown = (isRecording ? pressed : binding).map((token) => formatKeyDisplay(token, isMac))
+  const shown = nameKeys(isRecording ? pressed : binding, isMac, usePrintedKeys())
   const emptyText = isRecording ? t('settings.shortcuts.press') : t('settings.shortcuts.none')
   return (
     <button
