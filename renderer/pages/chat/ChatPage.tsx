@@ -11,6 +11,7 @@ import { getTopicBranch } from '@renderer/conversation/tree/TopicBranch'
 import { useAssistantsApi } from '@renderer/hooks/assistants'
 import { mapApiTopicToRendererTopic, useTopicById, useTopicMutations } from '@renderer/hooks/topics'
 import { usePersistCache } from '@renderer/hooks/useCache'
+import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { openRoute } from '@renderer/services/openRoute'
 import { tellFailure } from '@renderer/services/tellFailure'
 import {
@@ -147,7 +148,12 @@ function useCreateTopic(
           // The list hears of a first message a moment later.
           getTopicBranch(other.id).view.items.length === 0,
       )
-      if (unused) return open(unused.id)
+      if (unused) {
+        open(unused.id)
+        // It may be open already.
+        EventEmitter.emit(EVENT_NAMES.FOCUS_CHAT_COMPOSER, { topicId: unused.id })
+        return
+      }
       // Who begins a chat writes at once, and must not have to wait for the lists.
       open((await createTopic({ assistantId })).id)
       await refreshTopics()

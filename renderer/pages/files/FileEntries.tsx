@@ -118,7 +118,7 @@ export function FileEntries({
           onClick={(event) => event.stopPropagation()}
         >
           <Checkbox
-            aria-label={file.name}
+            aria-label={t('common.select_row')}
             checked={isSelected}
             tabIndex={-1}
             className={cn(

@@ -5,6 +5,7 @@ import {
   type ReactNode,
   use,
   useEffect,
+  useEffectEvent,
   useLayoutEffect,
   useRef,
   useState,
@@ -12,6 +13,8 @@ import {
 
 import { DialogPortalContainerProvider, PortalContainerProvider } from '@renderer/components/kit'
 import { ResourceEditDialogEventHost } from '@renderer/components/assistants/dialogs'
+
+import { useCurrentTabId, useTabActions } from './TabsProvider'
 
 /** Whether the tab of a router is the active one. */
 export const ShownContext = createContext(true)
@@ -37,6 +40,10 @@ function TabFrame({ children }: { children: ReactNode }) {
   const [layers, setLayers] = useState<HTMLElement | null>(null)
   const lastFocus = useRef<HTMLElement>(null)
   const focusToRestore = useRef<HTMLElement>(null)
+  const frame = useRef<HTMLDivElement>(null)
+  const tabs = useTabActions()
+  const tabId = useCurrentTabId()
+  const tabTitle = useEffectEvent(() => tabs?.findTab(tabId)?.title ?? '')
 
   useLayoutEffect(() => {
     // Before a dialog that is shown again gives the focus to its first field.
@@ -48,14 +55,20 @@ function TabFrame({ children }: { children: ReactNode }) {
   }, [root])
   useEffect(() => {
     const target = focusToRestore.current
+    const { activeElement } = document
     // Who goes through the tab bar by keyboard stays there.
-    const isWalking = document.activeElement?.matches('[role=tab]:focus-visible')
-    if (target?.isConnected && !isWalking) target.focus({ preventScroll: true })
+    if (activeElement?.matches('[role=tab]:focus-visible')) return
+    if (target?.isConnected) target.focus({ preventScroll: true })
+    // A page without a field for it takes the keyboard along, and says where that is.
+    else if (!frame.current!.contains(activeElement)) beginAt(frame.current!, tabTitle())
   }, [])
 
   return (
     <div
-      ref={keep(setRoot)}
+      ref={(element) => {
+        frame.current = element ?? frame.current
+        keep(setRoot)(element)
+      }}
       data-ui="app.tab"
       // Panels that are fixed keep to the tab.
       className="group/tab absolute inset-0 contain-layout data-see-through:pointer-events-none"
@@ -65,7 +78,7 @@ function TabFrame({ children }: { children: ReactNode }) {
     >
       <PortalContainerProvider container={layers}>
         <DialogPortalContainerProvider container={layers} page={page}>
-          <div ref={keep(setPage)} data-slot="page" className="size-full">
+          <div ref={keep(setPage)} data-slot="page" className="size-full outline-none">
             {children}
           </div>
           <ResourceEditDialogEventHost />
@@ -74,6 +87,13 @@ function TabFrame({ children }: { children: ReactNode }) {
       <div ref={keep(setLayers)} className="group-data-see-through/tab:pointer-events-auto" />
     </div>
   )
+}
+
+function beginAt(frame: HTMLElement, title: string): void {
+  const page = frame.querySelector<HTMLElement>('[data-slot=page]')!
+  page.tabIndex = -1
+  page.ariaLabel = title
+  page.focus({ preventScroll: true })
 }
 
 /**

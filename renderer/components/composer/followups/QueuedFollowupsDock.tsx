@@ -52,6 +52,7 @@ export function QueuedFollowupsDock(props: QueuedFollowupsDockProps) {
         <ReorderableList
           items={[...items]}
           getId={({ id }) => id}
+          nameOf={({ draft }) => draft.text}
           gap={4}
           onReorder={onReorder}
           renderItem={({ id, draft }) => (

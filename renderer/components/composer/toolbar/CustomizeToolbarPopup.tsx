@@ -43,6 +43,7 @@ function CustomizeToolbarDialog({ open, resolve, preference, tools }: CustomizeT
         <ReorderableList
           items={rows}
           getId={({ id }) => id}
+          nameOf={({ label }) => label}
           onReorder={(moved) => {
             const next = moved.map(({ id }) => id)
             setOrder(next)

@@ -12,6 +12,8 @@ export interface ReorderableListProps<T> extends SortableDisplayOptions {
   /** The filtered view that is shown. */
   visibleItems?: readonly T[]
   getId: (item: T) => string | number
+  /** For who can't see it. */
+  nameOf?: (item: T) => string
   renderItem: (item: T, index: number, state: ItemRenderState) => ReactNode
   /** Gets the whole list in its new order. */
   onReorder: (items: T[]) => void | Promise<void>

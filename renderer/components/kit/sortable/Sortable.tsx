@@ -77,6 +77,8 @@ export interface SortableProps<T> extends SortableDisplayOptions {
   items: readonly T[]
   itemKey: keyof T | ((item: T) => UniqueIdentifier)
   renderItem: RenderItem<T>
+  /** For who can't see it. */
+  nameOf?: (item: T) => string
   /** Can't be dragged, though others can pass it. */
   isFixed?: (item: T) => boolean
   onSortEnd: (change: { oldIndex: number; newIndex: number }) => void
@@ -101,6 +103,7 @@ export function Sortable<T>({
   items,
   itemKey,
   renderItem,
+  nameOf,
   isFixed,
   onSortEnd,
   onDragStart,
@@ -174,6 +177,7 @@ export function Sortable<T>({
               id={ids[index]!}
               index={index}
               renderItem={renderItem}
+              name={nameOf?.(item)}
             />
           ))}
         </div>
@@ -207,6 +211,7 @@ interface SortableItemProps<T> extends ItemOptions {
   id: UniqueIdentifier
   index: number
   renderItem: RenderItem<T>
+  name?: string
 }
 
 export function SortableItem<T>({
@@ -214,6 +219,7 @@ export function SortableItem<T>({
   id,
   index,
   renderItem,
+  name,
   itemStyle,
   disabled = false,
   useDragOverlay = true,
@@ -245,7 +251,7 @@ export function SortableItem<T>({
       transition={sortable.transition}
       dragHandleProps={dragHandle ? { ref: setActivatorNodeRef, attributes, listeners } : undefined}
       listeners={dragHandle ? undefined : listeners}
-      {...(dragHandle || disabled || isPointerOnly ? undefined : attributes)}
+      {...(dragHandle || disabled || isPointerOnly ? undefined : { ...attributes, 'aria-label': name })}
     />
   )
 }

@@ -44,6 +44,7 @@ export function PromptSettings() {
           <ReorderableList
             items={[...prompts]}
             getId={({ id }) => id}
+            nameOf={({ title }) => title}
             onReorder={applyReorderedList}
             onReorderError={tellFailure}
             gap={0}

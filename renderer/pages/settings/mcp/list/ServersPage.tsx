@@ -70,6 +70,7 @@ export function ServersPage() {
             items={[...mcpServers]}
             visibleItems={shown}
             getId={({ id }) => id}
+            nameOf={({ name }) => name}
             gap={0}
             renderItem={(server, index) => <ServerRow server={server} onOpen={open} hasLine={index > 0} />}
             onReorder={applyReorderedList}

@@ -112,7 +112,7 @@ export function ApiHost({ provider, onHostChanged }: ApiHostProps) {
             <div className="flex flex-wrap items-start justify-between gap-x-3 text-xs text-muted-foreground">
               <div className="flex min-w-0 flex-1 basis-40 flex-col wrap-anywhere">
                 {apiHost || defaultApiHost || isOptional ? (
-                  <output aria-label={t('common.preview')}>{breakAtSlashes(hostPreview)}</output>
+                  <span>{breakAtSlashes(hostPreview)}</span>
                 ) : (
                   <span>
                     {t('settings.provider.api_host_ask', { name: getProviderDisplayName(provider) })}
