@@ -7,6 +7,7 @@ import { parse } from 'yaml'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { isRecord } from '@shared/utils/isRecord'
 
+import { t } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
 import { DESCRIPTOR, findDescriptor, getDirectorySize } from './skillFolders'
 
@@ -75,7 +76,7 @@ async function readDescriptor(folder: string): Promise<string> {
     logger.error(`Failed to read ${DESCRIPTOR}`, { folder, error })
     throw new PluginError('READ_FAILED', wanted, getErrorMessage(error), { cause: error })
   }
-  throw new PluginError('FILE_NOT_FOUND', wanted, 'SKILL.md or skill.md not found in skill folder')
+  throw new PluginError('FILE_NOT_FOUND', wanted, t('skills.no_descriptor'))
 }
 
 async function measure(folder: string): Promise<number> {

@@ -2,6 +2,7 @@ import type { AgentSession } from '@shared/data/agent'
 import { readTaskSessionReuse } from '@shared/data/agentTask'
 
 import { application } from '../../core/application'
+import { getAppLanguage } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { agentWorkspaceService } from '../../data/agent/AgentWorkspaceService'
@@ -20,7 +21,9 @@ export function resolveTaskSession(
   const known = isReused ? loadReusableSession(schedule.id, agentId) : null
   if (known) return known
   if (workspace.type === 'user') assertFolderIsKnown(workspace.workspaceId)
-  const session = agentSessionService.create({ agentId, name: schedule?.name ?? '', workspace })
+  // Each run makes another one, and they must be told apart.
+  const name = schedule && !isReused ? `${schedule.name} · ${formatNow()}` : (schedule?.name ?? '')
+  const session = agentSessionService.create({ agentId, name, workspace })
   if (isReused) {
     logger.info('Reuse session unavailable — creating a new one', { scheduleId })
     const binding = { scheduleId: schedule.id, reuseRevision, sessionId: session.id, agentId, workspace }
@@ -28,6 +31,9 @@ export function resolveTaskSession(
   }
   return session
 }
+
+const formatNow = (): string =>
+  new Intl.DateTimeFormat(getAppLanguage(), { dateStyle: 'medium', timeStyle: 'short' }).format()
 
 function assertFolderIsKnown(workspaceId: string): void {
   if (agentWorkspaceService.list().some(({ id }) => id === workspaceId)) return

@@ -88,7 +88,13 @@ export function useConnection() {
           .filter((id) => !known.has(id))
           .map((modelId) => {
             const model = listed.get(modelId)
-            return { ...params, modelId, name: model?.name, ...(model && tokenLimitsOf(model)) }
+            return {
+              ...params,
+              modelId,
+              name: model?.name,
+              group: model?.group,
+              ...(model && tokenLimitsOf(model)),
+            }
           }),
         toRemove: [],
       },
@@ -175,7 +181,10 @@ async function listModels({ id: providerId, modelListSource }: Provider): Promis
     query: { ids: listed.map(({ apiModelId }) => apiModelId) },
   })
   const known = new Map(resolved.map((model) => [model.apiModelId, model]))
-  return listed.map((model) => ({ ...(known.get(model.apiModelId) ?? model), ...tokenLimitsOf(model) }))
+  return listed.map((model) => {
+    const found = known.get(model.apiModelId) ?? model
+    return { ...found, group: model.group ?? found.group, ...tokenLimitsOf(model) }
+  })
 }
 
 /** The list of some services comes with the program; only a question tells whether the service is there and takes the key. */

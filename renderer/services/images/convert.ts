@@ -1,3 +1,5 @@
+import { isHeavyDrawing } from '@shared/utils/heavyDrawings'
+
 import i18n from '@renderer/i18n'
 
 import { loggerService } from '../LoggerService'
@@ -28,20 +30,24 @@ export const checkEntityImageSize = ({ size }: Blob): string | undefined =>
 
 /** The middle of the picture, as the bytes of a WebP. */
 export async function prepareEntityImageBytes(file: Blob): Promise<Uint8Array<ArrayBuffer>> {
-  let bitmap: ImageBitmap | undefined
+  const address = URL.createObjectURL(file)
   try {
-    bitmap = await createImageBitmap(file)
-    const { width, height } = bitmap
+    if (file.type.startsWith('image/svg') && isHeavyDrawing(await file.text())) {
+      throw new Error('The drawing would take the memory of the page')
+    }
+    // An element, since bitmaps are made of no drawings.
+    const image = await loadImage(address, 'The picture could not be read')
+    const { naturalWidth: width, naturalHeight: height } = image
     const side = Math.min(width, height)
     const size = ENTITY_IMAGE_DIMENSION
     const { canvas, context } = createCanvas(size, size)
-    context.drawImage(bitmap, (width - side) / 2, (height - side) / 2, side, side, 0, 0, size, size)
+    context.drawImage(image, (width - side) / 2, (height - side) / 2, side, side, 0, 0, size, size)
     const blob = await encodeCanvas(canvas, 'image/webp', 'The picture could not be encoded')
     return new Uint8Array(await blob.arrayBuffer())
   } catch (error) {
     logger.error('Failed to process entity image', error)
     throw new Error(i18n.t('message.error.image_process_failed'), { cause: error })
   } finally {
-    bitmap?.close()
+    URL.revokeObjectURL(address)
   }
 }

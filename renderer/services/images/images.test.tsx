@@ -60,6 +60,10 @@ it('makes the middle of a picture the image of a record', async () => {
   expect([bitmap.width, bitmap.height]).toEqual([ENTITY_IMAGE_DIMENSION, ENTITY_IMAGE_DIMENSION])
   expect(colorAt(bitmap, 5, 5)).toEqual([1, 0, 0, 1])
   expect(colorAt(bitmap, ENTITY_IMAGE_DIMENSION - 5, 5)).toEqual([0, 0, 1, 1])
+  const drawing =
+    '<svg xmlns="http://www.w3.org/2000/svg" viewBox="0 0 9 9"><rect width="9" height="9" fill="red"/></svg>'
+  const drawn = await prepareEntityImageBytes(new Blob([drawing], { type: 'image/svg+xml' }))
+  expect(colorAt(await createImageBitmap(new Blob([drawn])), 5, 5)).toEqual([1, 0, 0, 1])
   await expect(prepareEntityImageBytes(new Blob(['no picture']))).rejects.toThrow('could not be read')
 })
 

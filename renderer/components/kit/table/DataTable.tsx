@@ -37,6 +37,8 @@ interface DataTableProps<T extends object> {
   onRowClick?: (record: T, index: number) => void
   /** The detail row under an expanded row. */
   renderExpandedRow?: (record: T, index: number) => ReactNode
+  /** All rows, unless it says otherwise. */
+  canExpandRow?: (record: T) => boolean
   expandedRowKeys?: readonly RowKey[]
   onExpandedRowKeysChange?: (keys: RowKey[]) => void
   emptyText?: ReactNode
@@ -56,6 +58,7 @@ export function DataTable<T extends object>({
   rowClassName,
   onRowClick,
   renderExpandedRow,
+  canExpandRow = () => true,
   expandedRowKeys,
   onExpandedRowKeysChange,
   emptyText,
@@ -152,22 +155,24 @@ export function DataTable<T extends object>({
         )}
         {canExpand && (
           <TableCell className="w-9 pr-0">
-            <button
-              type="button"
-              aria-expanded={expanded.has(row.id)}
-              aria-label={t(expanded.has(row.id) ? 'common.collapse' : 'common.expand')}
-              className="flex size-6 items-center justify-center rounded-md text-icon transition-colors hover:text-foreground"
-              onClick={(event) => {
-                event.stopPropagation()
-                toggleExpanded(row)
-              }}
-            >
-              <ChevronRightIcon
-                size={16}
-                aria-hidden
-                className={cn('transition-transform', expanded.has(row.id) && 'rotate-90')}
-              />
-            </button>
+            {canExpandRow(row.original) && (
+              <button
+                type="button"
+                aria-expanded={expanded.has(row.id)}
+                aria-label={t(expanded.has(row.id) ? 'common.collapse' : 'common.expand')}
+                className="flex size-6 items-center justify-center rounded-md text-icon transition-colors hover:text-foreground"
+                onClick={(event) => {
+                  event.stopPropagation()
+                  toggleExpanded(row)
+                }}
+              >
+                <ChevronRightIcon
+                  size={16}
+                  aria-hidden
+                  className={cn('transition-transform', expanded.has(row.id) && 'rotate-90')}
+                />
+              </button>
+            )}
           </TableCell>
         )}
         {row.getAllCells().map((cell) => (

@@ -7,7 +7,7 @@ import { useMcpServerMutations } from '@renderer/hooks/mcpServers'
 import { labelled } from '@renderer/i18n/formats'
 import { tellFailure } from '@renderer/services/tellFailure'
 
-import { ToolDetails } from './ToolDetails'
+import { hasDetails, ToolDetails } from './ToolDetails'
 
 interface McpToolsSectionProps {
   server: McpServerRecord
@@ -95,6 +95,7 @@ export function McpToolsSection({ server, tools }: McpToolsSectionProps) {
       data={tools}
       rowKey="name"
       emptyText={t('settings.mcp.noTools')}
+      canExpandRow={hasDetails}
       renderExpandedRow={(tool) => <ToolDetails tool={tool} />}
     />
   )

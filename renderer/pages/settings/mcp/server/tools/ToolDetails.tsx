@@ -11,12 +11,14 @@ const MAX_DEPTH = 4
 
 type Properties = Readonly<Record<string, unknown>>
 
+export const hasDetails = ({ description, inputSchema: { properties = {} } }: McpCatalogTool): boolean =>
+  Boolean(description) || Object.keys(properties).length > 0
+
 /** What the tool does and what it wants to know. */
 export function ToolDetails({ tool: { id, description, inputSchema } }: { tool: McpCatalogTool }) {
   const { t } = useTranslation()
   const { properties = {}, required = [] } = inputSchema
   const hasInput = Object.keys(properties).length > 0
-  if (!description && !hasInput) return null
   const heading = (text: string) => <h4 className="text-xs text-muted-foreground">{text}</h4>
   return (
     <div className="flex flex-col gap-2 py-1 text-sm whitespace-normal select-text">
@@ -66,9 +68,10 @@ interface PropertyProps {
 
 function Property({ name, schema, isRequired, depth }: PropertyProps) {
   const { t } = useTranslation()
-  const { type, description, enum: values } = schema
+  const { description, enum: values } = schema
   const items = isRecord(schema['items']) ? schema['items'] : {}
-  const typeName = type === 'array' && items['type'] ? `${toText(items['type'])}[]` : toText(type)
+  const type = toTypeName(schema['type'])
+  const typeName = type === 'array' && items['type'] ? `${toTypeName(items['type'])}[]` : type
   const inner =
     type === 'object' ? schema : type === 'array' && items['type'] === 'object' ? items : undefined
   const innerProperties = inner?.['properties']
@@ -81,7 +84,7 @@ function Property({ name, schema, isRequired, depth }: PropertyProps) {
             <RequiredMark />
           </span>
         )}
-        {typeName && <Badge className={typeColors[toText(type)]}>{typeName}</Badge>}
+        {typeName && <Badge className={typeColors[type]}>{typeName}</Badge>}
       </div>
       {typeof description === 'string' && <p className="text-xs text-muted-foreground">{description}</p>}
       {Array.isArray(values) && (
@@ -113,6 +116,15 @@ const typeColors: Readonly<Record<string, string>> = {
   integer: 'text-success',
   boolean: 'text-warning',
 }
+
+/** One of several, mostly: that a value may be missing is said already. */
+const toTypeName = (type: unknown): string =>
+  Array.isArray(type)
+    ? type
+        .filter((name) => name !== 'null')
+        .map(toText)
+        .join(' | ')
+    : toText(type)
 
 const toText = (value: unknown): string =>
   typeof value === 'string' ? value : value === undefined ? '' : JSON.stringify(value)
