@@ -232,3 +232,11 @@ echo a > -o
 rm README.md`
   expect((await judge(others, [workspace])).passing).toEqual([])
 })
+
+it('says of no file in the workspace that it lies outside', async () => {
+  await using place = await openPlace()
+  const { workspace, outside } = place
+  const judge = (line: string) => findDoubt(line, { folder: workspace, roots: [workspace], editable: [] })
+  expect(await judge('touch a')).toEqual({})
+  expect(await judge(`touch ${outside}/a`)).toEqual({ outside: path.join(outside, 'a') })
+})

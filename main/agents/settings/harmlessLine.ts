@@ -43,7 +43,7 @@ export async function findDoubt(line: string, { folder, ...reach }: Reach): Prom
     if (step.program === 'git' && !(await isOneFolder([folder, ...places]))) return UNKNOWN
     for (const place of places) {
       const doubt =
-        (await findRead(reading!, place, step)) ?? (await findEdited(editing!, place, step.edited))
+        (await findRead(reading!, place, step)) ?? (await findEdited(editing!, reading!, place, step.edited))
       if (doubt) return doubt
     }
     if (step.program !== 'cd') continue
@@ -138,7 +138,8 @@ async function findMatched(search: LinkSearch, place: string, pattern: string): 
 // ---- what is edited -----------------------------------------------------------------------------------------
 
 async function findEdited(
-  search: LinkSearch,
+  editing: LinkSearch,
+  reading: LinkSearch,
   place: string,
   edited: readonly string[],
 ): Promise<Doubt | undefined> {
@@ -147,7 +148,7 @@ async function findEdited(
     // Behind a link, ".." is not where the link stands. And a pattern may stand for what is new, which others take for options.
     if (mayBePattern(written) || /(?:^|\/)(?:[-@]|\.\.(?:\/|$))/.test(name)) return UNKNOWN
     const target = await findTarget(path.resolve(place, name))
-    if (!search.isInside(target)) return { outside: target }
+    if (!editing.isInside(target)) return reading.isInside(target) ? UNKNOWN : { outside: target }
     // There are settings by which other commands run programs.
     if (/[\\/]\.git(?:[\\/]|$)/i.test(target)) return UNKNOWN
   }
