@@ -93,6 +93,13 @@ export function PaintingsPage() {
     changePainting({ inputFiles, mode: next })
   }
 
+  /** What to change in the picture is said next, in place of the words that made it. */
+  const changeFurther = (file: PaintingFile) => {
+    changeInput([...current.inputFiles, file])
+    promptField.current?.focus()
+    promptField.current?.select()
+  }
+
   const stored = new Set(history.items.map(({ id }) => id))
   // What is being painted for the first time has no record yet.
   const drafts = [...runs.values()].flatMap(({ painting }) => (stored.has(painting.id) ? [] : painting))
@@ -158,7 +165,7 @@ export function PaintingsPage() {
               painting={current}
               isGenerating={isGenerating}
               ratio={resolveRatio(params, items) ?? 1}
-              onUseAsInput={canEdit ? (file) => changeInput([...current.inputFiles, file]) : undefined}
+              onUseAsInput={canEdit ? changeFurther : undefined}
             />
           </div>
         ) : (

@@ -44,7 +44,7 @@ export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowPro
         onClick={() => onSelect(item.id)}
         onKeyDown={handleKey}
       >
-        <span className="flex items-center gap-1 pr-7 text-xs text-muted-foreground">
+        <span className={cn('flex items-center gap-1 text-xs text-muted-foreground', item.star && 'pr-7')}>
           <span className="min-w-0 truncate">
             {item._sourceEmoji} {item._sourceLabel}
           </span>
