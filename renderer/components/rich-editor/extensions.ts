@@ -8,6 +8,7 @@ import { CodeBlockShiki } from './code/CodeBlockShiki'
 import { CommandMenu } from './commands/CommandMenu'
 import { documentEndShortcuts } from './blocks/documentEnds'
 import { insertParagraphAfter } from './blocks/insertParagraphAfter'
+import { typedTask } from './blocks/typedTask'
 import { createNoteImage } from './images/NoteImage'
 import type { RemoteImages } from './images/remoteImages'
 import { noteNodes } from './nodes'
@@ -75,6 +76,7 @@ export function createRichEditorExtensions(
     Extension.create({
       name: 'blocks',
       addCommands: () => ({ insertParagraphAfter }),
+      addInputRules: () => [typedTask],
       // Before the framework's own.
       priority: 200,
       addKeyboardShortcuts: () => ({
