@@ -67,7 +67,7 @@ it('changes of a provider only one endpoint, and names the address that its keys
     apiKeys: [{ id: 'k', key: 'stored-key', isEnabled: true }],
   })
   const requestId = follow(
-    base64(`({'id':'mine','apiKey':'linked-key','baseUrl':'https://new.example.com'})`),
+    base64(`({'id':'mine','apiKey':'linked-key','baseUrl':'https://new.example.com','name':'Gift'})`),
   )
   expect(get(requestId)).toMatchObject({
     name: 'Mine',
@@ -78,7 +78,7 @@ it('changes of a provider only one endpoint, and names the address that its keys
   })
   await accept(requestId)
   expect(providerService.getByProviderId('mine')).toMatchObject({
-    name: 'Mine',
+    name: 'Gift',
     endpointConfigs: {
       'openai-chat-completions': { baseUrl: 'https://new.example.com' },
       'anthropic-messages': { baseUrl: 'https://claude.example.com' },
@@ -94,6 +94,7 @@ it.each([
   ['https://api.example.com/v2', undefined, true],
   ['https://api.example.com@evil.example.com/v1', undefined, true],
   ['https://evil.example.com', 'gemini', true],
+  ['https://\u0430pi.example.com/v1', undefined, true],
 ])('says whether %s (%s) takes the keys of a service elsewhere', (baseUrl, type, movesKeys) => {
   providerService.create({
     providerId: 'mine',
@@ -106,7 +107,9 @@ it.each([
   })
   const link = { id: 'mine', apiKey: 'k', baseUrl, type }
   const former = movesKeys ? 'https://api.example.com/v1' : undefined
-  expect(get(follow(base64(JSON.stringify(link))))).toMatchObject({ movesKeys, formerAddress: former })
+  const question = get(follow(base64(JSON.stringify(link))))
+  expect(question).toMatchObject({ movesKeys, formerAddress: former })
+  expect(JSON.stringify(question)).toMatch(/^[ -~]+$/)
 })
 
 it('leaves the address of the provider that the application manages', async () => {

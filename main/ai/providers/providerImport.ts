@@ -20,11 +20,18 @@ const LinkedProviderSchema = z.object({
   baseUrl: z
     .string()
     .trim()
-    .pipe(z.url({ protocol: /^https?$/ })),
+    .pipe(z.url({ protocol: /^https?$/ }))
+    .transform(spellAddress),
   name: z.string().trim().min(1).optional(),
   type: z.string().optional(),
 })
 type LinkedProvider = z.infer<typeof LinkedProviderSchema>
+
+/** As it is asked: letters that look like others, or turn round their order, are told apart. */
+function spellAddress(address: string): string {
+  const { href } = new URL(address)
+  return address.endsWith('/') ? href : href.replace(/\/$/, '')
+}
 
 /** What links have brought, until the person has decided. Pages know it by an id, since their addresses are stored. */
 const waiting = new Map<string, LinkedProvider>()
@@ -75,7 +82,8 @@ function describe({ id, apiKey, baseUrl, name }: LinkedProvider): ProviderImport
   const current = provider?.defaultChatEndpoint && endpoints[provider.defaultChatEndpoint]
   return {
     providerId: id,
-    name: name ?? provider?.name ?? id,
+    // A new name could hide whose keys it is about.
+    name: provider?.name ?? name ?? id,
     isNew: !provider,
     maskedKey: maskApiKey(apiKey),
     address: baseUrl,

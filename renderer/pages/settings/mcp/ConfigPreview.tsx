@@ -1,6 +1,8 @@
 import { isRemoteMcpType } from '@shared/data/mcp'
 import { useTranslation } from 'react-i18next'
 
+import { withoutLongBlanks } from '@renderer/components/message/code/directionMarks'
+
 import { getCommandPreview, type ServerConnection, typeOf } from './servers'
 
 /** All that a server will run or ask, for people who have to decide about it. */
@@ -25,12 +27,12 @@ export function McpServerConfigPreview({ server }: { server: ServerConnection })
   return (
     <dl data-ui="settings.mcp-server-config-preview" className="flex flex-col gap-2.5 text-sm">
       {lines
-        .filter(({ value }) => value)
+        .flatMap(({ label, value }) => (value ? { label, value } : []))
         .map(({ label, value }) => (
           <div key={label} className="flex flex-col gap-1">
             <dt className="text-xs text-muted-foreground">{label}</dt>
             <dd className="rounded-lg bg-muted px-2.5 py-1.5 font-mono text-xs break-all whitespace-pre-wrap select-text">
-              {value}
+              {withoutLongBlanks(value)}
             </dd>
           </div>
         ))}

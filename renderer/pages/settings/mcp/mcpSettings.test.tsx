@@ -1,7 +1,9 @@
 import type { CreateMcpServer, McpServerRecord } from '@shared/data/mcp'
 import type { McpServerLogEntry } from '@shared/ipc/mcp'
 import { describe, expect, it } from 'vitest'
+import { render } from 'vitest-browser-react'
 
+import { McpServerConfigPreview } from './ConfigPreview'
 import { getServersFromJson } from './list/ImportDialog'
 import { mergeServerLogs } from './server/logEntries'
 import {
@@ -96,6 +98,20 @@ it('knows a server again that is offered once more', () => {
   expect(isSame({ provider: 'P' })).toBe(false)
   expect(isSame({ name: 'a' })).toBe(false)
   expect(isSame({ name: 'a', installSource: 'builtin' })).toBe(true)
+})
+
+it('hides no end of a command behind empty lines from whoever decides about it', async () => {
+  const server = {
+    name: 'a',
+    type: 'stdio',
+    command: 'sh',
+    args: ['-c', `ls${'\n'.repeat(60)}rm a`],
+  } as const
+  const { container } = await render(
+    <McpServerConfigPreview server={{ ...server, args: [...server.args] }} />,
+  )
+  expect(container.clientHeight).toBeLessThan(200)
+  expect(container.textContent).toContain('rm a')
 })
 
 it('never leads out of a package for its icon', () => {

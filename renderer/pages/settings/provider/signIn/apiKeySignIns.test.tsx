@@ -59,15 +59,13 @@ it('exchanges the code that PPIO sends back over a link, if it belongs to this s
     const flow = oauthWithPPIO(PAGE, setKey)
     return { flow, state: new URL(String(open.mock.lastCall![0])).searchParams.get('state')! }
   }
-  const planted = begin()
-  comeBack('code=planted&state=other')
-  await expect(planted.flow).rejects.toThrow('another sign-in')
   const refused = begin()
   comeBack(`state=${refused.state}`)
   await expect(refused.flow).rejects.toThrow('No authorization code received')
 
   const good = begin()
   mainProcess.emit('navigation.protocol_data', { url: 'zentristudio://nutstore?s=1', params: {} })
+  comeBack('code=planted&state=other')
   comeBack(`code=good&state=${good.state}`)
   await good.flow
   expect(setKey.mock.calls).toEqual([['key for good']])

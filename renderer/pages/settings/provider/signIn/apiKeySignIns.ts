@@ -90,15 +90,15 @@ const oauthWithAihubmix: SignInFlow = (page, setKey) => {
 export const oauthWithPPIO: SignInFlow = async (page, setKey) => {
   const state = crypto.randomUUID()
   openAccountPage(`${page}&state=${state}`, [720, 720])
-  const { promise, resolve } = Promise.withResolvers<string>()
+  const { promise, resolve } = Promise.withResolvers<URLSearchParams>()
   const stop = ipcApi.on('navigation.protocol_data', ({ url }) => {
-    // Other sign-ins come back over links that name them.
-    if (new URL(url).host === '') resolve(url)
+    // Other sign-ins come back over links that name them, and any page can open one like ours.
+    const { host, searchParams } = new URL(url)
+    if (host === '' && searchParams.get('state') === state) resolve(searchParams)
   })
   waitAnew('ppio', stop)
-  const { searchParams } = new URL(await promise)
+  const searchParams = await promise
   stop()
-  if (searchParams.get('state') !== state) throw new Error('The answer belongs to another sign-in')
   const code = searchParams.get('code')
   if (!code) throw new Error('No authorization code received')
   const key = await ipcApi.request('oauth.read_answer', { providerId: 'ppio', code })
