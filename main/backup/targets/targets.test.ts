@@ -278,6 +278,15 @@ it.each<{ how: Manner; uploaded: number }>([
   expect(requests.filter((request) => request.startsWith('PUT'))).toHaveLength(uploaded)
 })
 
+it('never sends a backup over an older one where a WebDAV server renames nothing', async () => {
+  manner = 'immovable'
+  const store = stores[0]!.open()
+  await store.add(archive, 'a.zip')
+  expect(await store.add(archive, 'a.zip')).toBe('a-2.zip')
+  expect([...files.keys()]).toEqual(['/dav/my backups/a-2.zip'])
+  expect(requests.filter((request) => request === 'PUT /dav/my backups/a.zip')).toHaveLength(1)
+})
+
 it('has no backups yet where their folder is still to be made, unless the address is wrong', async () => {
   const open = (host: string) => webdavStore({ host, user: 'user', pass: PASSWORD, path: '/my backups' })
   expect(await open(`${address}/dav`).list()).toEqual([])

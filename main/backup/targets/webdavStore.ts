@@ -149,6 +149,7 @@ export function webdavStore(settings: WebdavSettings): BackupStore {
 
   return {
     async add(archive, fileName, signal) {
+      let name = fileName
       let stored = fileName + UNFINISHED_ENDING
       await client.makeFolder(folder, signal)
       try {
@@ -158,15 +159,19 @@ export function webdavStore(settings: WebdavSettings): BackupStore {
         else {
           logger.info('The server renames nothing, so the backup is sent under its name', moved.status)
           await discard(stored)
-          stored = fileName
+          const isTaken = (await list(signal)).some((file) => file.fileName === fileName)
+          // Over the old one, an upload that breaks off would cost both.
+          if (isTaken) name = fileName.replace(/(?=\.\w+$|$)/, '-2')
+          stored = name
           await upload(archive, stored, signal)
+          if (isTaken) await discard(fileName)
         }
       } catch (error) {
         // No list shows it, and the next try under another name would leave one more.
         await discard(stored)
         throw error
       }
-      return fileName
+      return name
     },
     list: async (signal) => listArchives(await list(signal)),
     async remove(fileName, signal) {
