@@ -1,8 +1,12 @@
-import { type FileProcessorConfig, mergeFileProcessor } from '@shared/data/fileProcessing'
+import {
+  type FileProcessorConfig,
+  getUsualPictureReader,
+  mergeFileProcessor,
+} from '@shared/data/fileProcessing'
 import type { FileProcessorFeature, FileProcessorId } from '@shared/data/preference'
 
 import { application } from '../../core/application'
-import { isMac, isWin } from '../../core/platform'
+import { isLinux } from '../../core/platform'
 
 /** What the person has set up of the processors, laid over what comes with the application. */
 
@@ -20,14 +24,11 @@ export function resolveFileProcessor(
   requestedId?: FileProcessorId,
 ): FileProcessorConfig {
   const chosen = application.get('PreferenceService').get(DEFAULT_PROCESSOR_KEY_BY_FEATURE[feature])
-  const fallback = feature === 'image_to_text' ? resolveDefaultImageToTextProcessor() : undefined
+  const fallback = feature === 'image_to_text' ? getUsualPictureReader(!isLinux) : undefined
   const id = requestedId ?? chosen ?? fallback
   if (!id) throw new Error(`Default file processor for ${feature} is not configured`)
   return getFileProcessorConfigById(id)
 }
-
-/** What the system itself can do is quicker and knows more languages. */
-const resolveDefaultImageToTextProcessor = (): FileProcessorId => (isMac || isWin ? 'system' : 'tesseract')
 
 // ---- for processors -------------------------------------------------------------------------------------
 

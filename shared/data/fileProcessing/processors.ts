@@ -93,5 +93,9 @@ export function mergeFileProcessor(id: FileProcessorId, overrides: Overrides): F
   }
 }
 
+/** What reads pictures until somebody chooses: the system, where it can, is quicker and knows more languages. */
+export const getUsualPictureReader = (canSystemRead: boolean): FileProcessorId =>
+  canSystemRead ? 'system' : 'tesseract'
+
 export const isFileProcessorId = (id: unknown): id is FileProcessorId =>
   (FILE_PROCESSOR_IDS as readonly unknown[]).includes(id)

@@ -1,4 +1,4 @@
-import { mergeFileProcessor, PADDLE_OCR_MODELS } from '@shared/data/fileProcessing'
+import { getUsualPictureReader, mergeFileProcessor, PADDLE_OCR_MODELS } from '@shared/data/fileProcessing'
 import {
   FILE_PROCESSOR_IDS,
   type FileProcessorFeature,
@@ -46,7 +46,10 @@ interface ProcessorSettingsProps {
 /** The processors of one kind: which is used when none is named, and what each of them needs. */
 export function ProcessorSettings({ feature, availableIds }: ProcessorSettingsProps) {
   const { t } = useTranslation()
-  const [defaultId, storeDefault] = useSetting(DEFAULT_PROCESSOR_KEYS[feature])
+  const [storedId, storeDefault] = useSetting(DEFAULT_PROCESSOR_KEYS[feature])
+  const defaultId =
+    storedId ??
+    (feature === 'image_to_text' ? getUsualPictureReader(availableIds.includes('system')) : undefined)
   const [overrides, store] = useSetting('feature.file_processing.overrides')
   const [chosenId, setChosenId] = useState<FileProcessorId>()
   const processors = FILE_PROCESSOR_IDS.filter((id) => availableIds.includes(id))
