@@ -37,15 +37,16 @@ export const formatDay = dates({ dateStyle: 'medium' })
 /** "9:05:07 AM" */
 export const formatClock = dates({ timeStyle: 'medium' })
 
-const timeOfDay = dates({ timeStyle: 'short' })
+/** "9:05 AM" */
+export const formatTimeOfDay = dates({ timeStyle: 'short' })
 const dayOfYear = dates({ month: 'short', day: 'numeric' })
 
 /** For narrow places: "9:05 AM" today, "Mar 6 9:05 AM" this year, else "Mar 6, 2026". */
 export function formatMomentShort(moment: Moment, now: Moment = Date.now()): string {
   const [date, today] = [new Date(moment), new Date(now)]
-  if (date.toDateString() === today.toDateString()) return timeOfDay(date)
+  if (date.toDateString() === today.toDateString()) return formatTimeOfDay(date)
   return date.getFullYear() === today.getFullYear()
-    ? `${dayOfYear(date)} ${timeOfDay(date)}`
+    ? `${dayOfYear(date)} ${formatTimeOfDay(date)}`
     : formatDay(date)
 }
 

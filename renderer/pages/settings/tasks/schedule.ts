@@ -3,7 +3,7 @@ import type { Trigger } from '@shared/data/job'
 import { Cron } from 'croner'
 import type { TFunction } from 'i18next'
 
-import { formatMoment, withNote } from '@renderer/i18n/formats'
+import { formatMoment, formatTimeOfDay, withNote } from '@renderer/i18n/formats'
 
 /** How people say when a task runs. Whatever these can't say stays a free cron expression. */
 export const SCHEDULE_KINDS = ['hourly', 'daily', 'weekdays', 'weekly', 'interval', 'once', 'cron'] as const
@@ -116,8 +116,9 @@ export function getTriggerSummary(trigger: Trigger, t: TFunction): string {
   const say = () => {
     if (kind === 'cron') return value
     if (kind === 'once') return formatMoment(value)
+    const { hour, minute } = parseTime(value) ?? {}
     return t(`agent.tasks.schedule.summary.${kind}`, {
-      time: value,
+      time: hour !== undefined && formatTimeOfDay(new Date(2000, 0, 1, hour, minute)),
       count: Number(value),
       weekday: t(`agent.tasks.schedule.weekday.${weekday}`),
     })
