@@ -110,7 +110,7 @@ function BackupManagerDialog({
 
   return (
     <Dialog open={open} onOpenChange={(next) => !next && resolve()}>
-      <DialogContent data-ui="settings.backup-manager" size="xl">
+      <DialogContent data-ui="settings.backup-manager" className="sm:[--dialog-width:860px]">
         <DialogHeader>
           <DialogTitle>{t('settings.data.backup.manage')}</DialogTitle>
         </DialogHeader>
