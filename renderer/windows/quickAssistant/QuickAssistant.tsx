@@ -1,4 +1,5 @@
 import { type KeyboardEvent, lazy, type MouseEvent, Suspense, useCallback, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
 import { useMessagePlatformActions } from '@renderer/components/message-list'
@@ -65,9 +66,11 @@ export function QuickAssistant({ showings, isPinned, onPin }: QuickAssistantProp
   const goBack = () => {
     clear()
     setTranslation(NO_TRANSLATION)
-    setUserText(subject.typed)
+    flushSync(() => setUserText(subject.typed))
     setRoute('home')
     input.current?.focus()
+    // Something new takes the place of what was asked.
+    input.current?.select()
   }
   const handleEsc = () => {
     if (loading) (translation.stop ?? stop)()
