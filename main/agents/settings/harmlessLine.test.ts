@@ -38,6 +38,7 @@ git status --short && echo "--- changes ---" && git diff HEAD~1 --stat
 git log --format="%h %an %ad %s" --date=short -10 -- src/index.ts
 git show HEAD^:package.json | head -40
 git stash list; git remote -v; git branch -a
+git config --get user.name
 cd $W && git status
 cd src && cat index.ts ../README.md
 timeout 5 cat package.json
@@ -65,6 +66,7 @@ cat /proc/4194305/environ
 cat l*
 cat */secret
 cat inner/*/../../out/secret
+cat i*/out/s*
 cat .*/out/secret
 grep -r secret .?
 cat odd*
@@ -106,6 +108,7 @@ git diff --output=x
 git grep -e -- --open-files-in-pager=sh
 git remote -v update
 git config --file=link --list
+git config --get http.extraheader
 cd src && git status
 echo 'touch x' | sh
 echo 'touch x' | node
@@ -169,6 +172,7 @@ it('lets nothing pass that reads elsewhere, runs a program or writes, whatever l
   const links = { link: 'secret', folder: '', 'folders/one/secret': 'secret' }
   for (const [name, target] of Object.entries(links))
     symlinkSync(path.join(outside, target), path.join(workspace, name))
+  symlinkSync(outside, path.join(workspace, 'inner/out'))
   symlinkSync('inner/deep', path.join(workspace, 'short'))
   // It leads elsewhere for each program.
   symlinkSync('/proc/self/cwd/../out', path.join(workspace, 'lost'))

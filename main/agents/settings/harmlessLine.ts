@@ -121,7 +121,7 @@ async function findRead(
 
 /** What a shell puts in the place of a pattern. */
 async function findMatched(search: LinkSearch, place: string, pattern: string): Promise<Doubt | undefined> {
-  const [, folder = '', names = ''] = /^(.*?\/)?([^/]*[*?[~^#].*)$/s.exec(pattern)!
+  const [, folder = '', names = ''] = /^((?:[^/*?[~^#]*\/)*)(.*)$/s.exec(pattern)!
   // To older shells, ".*" is also the folder above.
   if (names.split('/').some((name) => name.startsWith('.') && mayStandFor(name, '..'))) return UNKNOWN
   const outside = folder && (await search.follow(place, toText(folder)))

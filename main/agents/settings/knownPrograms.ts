@@ -111,7 +111,8 @@ const GIT =
   /^(?:status|log|diff|show|blame|grep|branch|tag|remote|stash|describe|reflog|shortlog|config|worktree|merge-base|for-each-ref|cat-file|ls-files|ls-tree|rev-parse|rev-list)$/
 /** What follows, where a command does more than look. */
 const GIT_WORDS: Readonly<Record<string, RegExp>> = {
-  config: /^--get/,
+  // Other settings of the person can be keys.
+  config: /^--get(?:-all)? (?:branch|core|init|pull|push|remote|user)\./,
   reflog: /^(?!delete|drop|expire|write)/,
   remote: /^(?:-v|--verbose)?$/,
   stash: /^(?:list|show)\b/,
