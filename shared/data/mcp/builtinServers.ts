@@ -1,5 +1,3 @@
-import { getLabelKey } from '../labelKeys'
-
 /** The servers that come with the application. Stored records bear these names, so they never change. */
 export const BuiltinMcpServerNames = {
   flomo: '@zentri/flomo',
@@ -17,26 +15,29 @@ export const BuiltinMcpServerNames = {
 } as const
 export type BuiltinMcpServerName = (typeof BuiltinMcpServerNames)[keyof typeof BuiltinMcpServerNames]
 
-const descriptionKeys: Readonly<Record<BuiltinMcpServerName, string>> = {
-  '@zentri/flomo': 'settings.mcp.builtin.flomo',
-  '@zentri/mcp-auto-install': 'settings.mcp.builtin.mcp_auto_install',
-  '@zentri/memory': 'settings.mcp.builtin.memory',
-  '@zentri/sequential-thinking': 'settings.mcp.builtin.sequential_thinking',
-  '@zentri/brave-search': 'settings.mcp.builtin.brave_search',
-  '@zentri/fetch': 'settings.mcp.builtin.fetch',
-  '@zentri/filesystem': 'settings.mcp.builtin.filesystem',
-  '@zentri/dify-knowledge': 'settings.mcp.builtin.dify_knowledge',
-  '@zentri/python': 'settings.mcp.builtin.python',
-  '@zentri/didi-mcp': 'settings.mcp.builtin.didi_mcp',
-  '@zentri/browser': 'settings.mcp.builtin.browser',
-  '@zentri/nowledge-mem': 'settings.mcp.builtin.nowledge_mem',
+/** The last part of the keys of their texts. */
+const textNames: Readonly<Record<BuiltinMcpServerName, string>> = {
+  '@zentri/flomo': 'flomo',
+  '@zentri/mcp-auto-install': 'mcp_auto_install',
+  '@zentri/memory': 'memory',
+  '@zentri/sequential-thinking': 'sequential_thinking',
+  '@zentri/brave-search': 'brave_search',
+  '@zentri/fetch': 'fetch',
+  '@zentri/filesystem': 'filesystem',
+  '@zentri/dify-knowledge': 'dify_knowledge',
+  '@zentri/python': 'python',
+  '@zentri/didi-mcp': 'didi_mcp',
+  '@zentri/browser': 'browser',
+  '@zentri/nowledge-mem': 'nowledge_mem',
 }
 
+const isBuiltin = (serverName: string): serverName is BuiltinMcpServerName =>
+  Object.hasOwn(textNames, serverName)
+
+/** Any other server stands for itself. */
 export const getBuiltInMcpServerDescriptionLabelKey = (serverName: string): string =>
-  getLabelKey(descriptionKeys, serverName)
+  isBuiltin(serverName) ? `settings.mcp.builtin.${textNames[serverName]}` : serverName
 
 /** What people call a server: those of our own bear names for programs. */
 export const getMcpServerTitleKey = (serverName: string): string | undefined =>
-  Object.hasOwn(descriptionKeys, serverName)
-    ? descriptionKeys[serverName as BuiltinMcpServerName].replace('.builtin.', '.builtin_name.')
-    : undefined
+  isBuiltin(serverName) ? `settings.mcp.builtin_name.${textNames[serverName]}` : undefined

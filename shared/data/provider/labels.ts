@@ -1,4 +1,3 @@
-import { getLabelKey } from '../labelKeys'
 import { SystemProviderIds } from './systemProviders'
 
 /** Further ids under which providers were, are or may be stored. */
@@ -26,4 +25,5 @@ const providerKeyMap: Readonly<Record<string, string>> = Object.fromEntries(
   ]),
 )
 
-export const getProviderLabelKey = (providerId: string): string => getLabelKey(providerKeyMap, providerId)
+export const getProviderLabelKey = (providerId: string): string =>
+  Object.hasOwn(providerKeyMap, providerId) ? providerKeyMap[providerId]! : providerId
