@@ -1,8 +1,10 @@
+import type { Model } from '@shared/data/model'
 import { BotIcon } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { AssistantSelector } from '@renderer/components/assistants/selector'
+import { useMissingSearchNotice } from '@renderer/components/composer/tools/useAssistantSwitches'
 import { EmojiIcon } from '@renderer/components/kit'
 import { useAssistant } from '@renderer/hooks/assistants'
 import { useDefaultModel } from '@renderer/hooks/models'
@@ -77,11 +79,16 @@ function ModelPicker({ topic, onClose }: ContextControlsProps) {
   const { t } = useTranslation()
   const { assistant, model, isModelMissing, setModel } = useAssistant(topic.assistantId)
   const { setDefaultModel } = useDefaultModel({ enabled: false })
+  const tellMissingSearch = useMissingSearchNotice()
+  const choose = (chosen: Model) => {
+    if (assistant?.settings.enableWebSearch) tellMissingSearch(chosen)
+    void (assistant ? setModel : setDefaultModel)(chosen).catch(tellFailure)
+  }
   return (
     <ContextModelPicker
       model={model}
       fallback={isModelMissing && t('chat.input.model_required')}
-      onSelect={(chosen) => void (assistant ? setModel : setDefaultModel)(chosen).catch(tellFailure)}
+      onSelect={choose}
       onClose={onClose}
     />
   )

@@ -7,6 +7,7 @@ import { useCallback, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, toast } from '@renderer/components/kit'
+import { useProviders } from '@renderer/hooks/providers'
 import { usePreference } from '@renderer/hooks/usePreference'
 import i18n from '@renderer/i18n'
 import { openRoute } from '@renderer/services/openRoute'
@@ -31,7 +32,7 @@ export function useAssistantSwitches({
 }: SwitchesOptions): ComposerTool[] {
   const { t } = useTranslation()
   const [paintingModelId] = usePreference('feature.paintings.default_model_id')
-  const [searchServiceId] = usePreference('chat.web_search.default_search_keywords_provider')
+  const tellMissingSearch = useMissingSearchNotice()
   const thinking = useReasoningEffortTool(
     model,
     assistant?.settings.reasoning_effort,
@@ -53,8 +54,7 @@ export function useAssistantSwitches({
         disabledReason: model && t('chat.input.web_search_unavailable'),
         run: () => {
           change({ enableWebSearch: !enableWebSearch })()
-          if (!enableWebSearch && model && !hasWebSearch(model, provider, Boolean(searchServiceId)))
-            offerSettings(t('chat.input.web_search_no_service'), '/settings/websearch')
+          if (!enableWebSearch && model) tellMissingSearch(model)
         },
       },
       {
@@ -69,7 +69,24 @@ export function useAssistantSwitches({
           : () => offerSettings(t('chat.input.generate_image_no_model'), '/settings/chat'),
       },
     ]
-  }, [assistant, model, provider, paintingModelId, searchServiceId, thinking, onChange, t])
+  }, [assistant, model, provider, paintingModelId, tellMissingSearch, thinking, onChange, t])
+}
+
+/** For assistants that may search, when they begin to or get another model: some have nobody who searches for them. */
+export function useMissingSearchNotice(): (model: Model) => void {
+  const { t } = useTranslation()
+  const { providers } = useProviders()
+  const [searchServiceId] = usePreference('chat.web_search.default_search_keywords_provider')
+  return useCallback(
+    (model) => {
+      const provider = providers.find(({ id }) => id === model.providerId)
+      // Models that can't use any switch the search off.
+      const isOff = reconcileWebSearchForModel(model, { enableWebSearch: true }, provider) !== undefined
+      if (!isOff && !hasWebSearch(model, provider, Boolean(searchServiceId)))
+        offerSettings(t('chat.input.web_search_no_service'), '/settings/websearch')
+    },
+    [providers, searchServiceId, t],
+  )
 }
 
 /** Says what is missing, and leads to where it is chosen. */
