@@ -3,6 +3,7 @@ import { z } from 'zod'
 import { RefusalError } from './answer.ts'
 import type { ThoughtsIn, WireRequest } from './dialect.ts'
 import { signatureAt } from './dialects/anthropic.ts'
+import { sealFor } from './dialects/openaiResponses.ts'
 import { sizeOfPicture } from './pictures.ts'
 
 /**
@@ -95,6 +96,21 @@ const openai: Habit[] = [
     },
   ]),
   tooManyTools,
+  {
+    at: 'input.*.type',
+    models: /gpt-(?:4|5.*chat)/,
+    takes: not(z.literal('reasoning')),
+    says: 'Reasoning input items can only be provided to a reasoning or computer use model. Remove reasoning items from your input and try again.',
+  },
+  {
+    at: '',
+    takes: z.unknown().refine((request) => {
+      const { input, headers } = request as { input?: unknown; headers: WireRequest['headers'] }
+      const thoughts = JSON.stringify(input)?.match(/(?<="encrypted_content":")[^"]+/g) ?? []
+      return thoughts.every((seal) => seal === sealFor(headers))
+    }),
+    says: 'The encrypted content for item rs_1 could not be verified. Reason: Encrypted content organization_id did not match the target organization.',
+  },
 ]
 
 const CLAUDE_4_7 = /claude-(?:\w+-4[-.][7-9]|\w+-[5-9])/

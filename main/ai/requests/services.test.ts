@@ -132,6 +132,25 @@ it.each([
   expect(textOf(await answer(model, { messages, callOverrides: { tools } }))).toBe('No')
 })
 
+it('GPT goes on for another account than that which its thoughts are from', async () => {
+  const { addService, answer, server } = await testAi()
+  const apiKeys = ['one', 'two'].map((key) => ({ id: key, key, isEnabled: true }))
+  const model = addService('openai', 'gpt-5.5', { apiKeys })
+  server.reply = { reasoning: 'Hm.', text: 'Yes' }
+  const messages = [userMessage('One?')]
+  messages.push({ ...(await answer(model, { messages })), modelId: model }, userMessage('Two?'))
+  expect(textOf(await answer(model, { messages }))).toBe('Yes')
+})
+
+it('a model of OpenAI that never thinks goes on after one that does', async () => {
+  const { addService, answer, server } = await testAi()
+  const [thinking, other] = ['gpt-5.5', 'gpt-4o'].map((modelId) => addService('openai', modelId))
+  server.next({ reasoning: 'Hm.', text: 'Yes' }, 'No')
+  const messages = [userMessage('One?')]
+  messages.push({ ...(await answer(thinking!, { messages })), modelId: thinking }, userMessage('Two?'))
+  expect(textOf(await answer(other!, { messages }))).toBe('No')
+})
+
 it('lets Claude forget what it thought when its tools have changed within a turn', async () => {
   const { addService, answer, server } = await testAi()
   const model = addService('302ai', 'claude-opus-5-5', { defaultChatEndpoint: 'anthropic-messages' })

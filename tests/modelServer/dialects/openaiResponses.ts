@@ -11,6 +11,7 @@ import {
   newId,
   seconds,
   textOf,
+  type WireRequest,
   without,
 } from '../dialect.ts'
 import { openaiChat, ToolNameSchema } from './openaiChat.ts'
@@ -20,12 +21,13 @@ export const openaiResponses: Dialect = {
   key: (request) => bearer(request) ?? request.headers['api-key'],
   streamType: 'text/event-stream; charset=utf-8',
 
-  read({ body, path }) {
+  read({ body, path, headers }) {
     const request = check(RequestSchema, body)
     if (path.includes('/codex/')) checkForCodex(request)
     const input =
       typeof request.input === 'string' ? [{ role: 'user' as const, content: request.input }] : request.input
     checkToolAnswers(input)
+    checkThoughts(input)
     const last = input.at(-1)!
     return {
       model: request.model,
@@ -34,12 +36,13 @@ export const openaiResponses: Dialect = {
       isToolAnswer: last['type'] === 'function_call_output',
       tools: request.tools?.flatMap((tool) => (tool.type === 'function' ? [String(tool['name'])] : [])) ?? [],
       canSearch: request.tools?.some(({ type }) => type === 'web_search') ?? false,
+      ...(request.include?.includes('reasoning.encrypted_content') && { signature: sealFor(headers) }),
     }
   },
 
-  whole: (content, { model }) => response(model, content, toItems(content)),
+  whole: (content, { model, signature }) => response(model, content, toItems(content, signature)),
 
-  *stream(content, { model }) {
+  *stream(content, { model, signature }) {
     let sequence_number = -1
     const send = (type: string, data: object) =>
       event({ type, sequence_number: (sequence_number += 1), ...data }, type)
@@ -47,7 +50,7 @@ export const openaiResponses: Dialect = {
     yield { data: send('response.created', { response: started }) }
     yield { data: send('response.in_progress', { response: started }) }
 
-    const items = toItems(content)
+    const items = toItems(content, signature)
     for (const [output_index, item] of items.entries()) {
       const place = { output_index, item_id: item.id }
       switch (item.type) {
@@ -133,7 +136,13 @@ function response(model: string, content: Content | undefined, output: unknown[]
 }
 
 type Item =
-  | { type: 'reasoning'; id: string; status: 'completed'; summary: { type: 'summary_text'; text: string }[] }
+  | {
+      type: 'reasoning'
+      id: string
+      status: 'completed'
+      summary: { type: 'summary_text'; text: string }[]
+      encrypted_content?: string
+    }
   | {
       type: 'message'
       id: string
@@ -152,7 +161,10 @@ type Item =
 
 const toCitation = (source: object) => ({ type: 'url_citation', ...source, start_index: 0, end_index: 1 })
 
-const toItems = ({ reasoning, sources = [], text, toolCalls }: Content): Item[] => [
+const toItems = (
+  { reasoning, sources = [], text, toolCalls }: Content,
+  encrypted_content: string | undefined,
+): Item[] => [
   ...(reasoning.length
     ? [
         {
@@ -160,6 +172,7 @@ const toItems = ({ reasoning, sources = [], text, toolCalls }: Content): Item[] 
           id: newId('rs_'),
           status: 'completed' as const,
           summary: [{ type: 'summary_text' as const, text: reasoning.join('') }],
+          ...(encrypted_content && { encrypted_content }),
         },
       ]
     : []),
@@ -206,6 +219,7 @@ const RequestSchema = z.looseObject({
   input: z.union([z.string().min(1), z.array(ItemSchema).min(1)]),
   instructions: z.string().nullish(),
   store: z.boolean().nullish(),
+  include: z.array(z.string()).nullish(),
   stream: z.boolean().nullish(),
   temperature: z.number().min(0).max(2).nullish(),
   max_output_tokens: z.number().int().min(16).nullish(),
@@ -227,6 +241,24 @@ function checkForCodex({ instructions, stream, store, input }: z.infer<typeof Re
   if (!stream) throw bad('Stream must be set to true')
   if (store !== false) throw bad('Store must be set to false')
   if (typeof input === 'string') throw bad('Input must be a list')
+}
+
+/** Under the thoughts of an answer: only the account whose it is can read them. */
+export const sealFor = ({ authorization = '' }: WireRequest['headers']): string =>
+  Buffer.from(`thoughts for ${authorization}`).toString('base64')
+
+/** Thoughts come back whole, and before what was said on them. */
+function checkThoughts(input: Record<string, unknown>[]): void {
+  for (const [index, { type, id, encrypted_content: thoughts }] of input.entries()) {
+    if (type !== 'reasoning') continue
+    if (!thoughts)
+      throw bad(
+        `Item with id '${String(id)}' not found. Items are not persisted when \`store\` is set to false.`,
+      )
+    const next = input[index + 1]
+    if (next?.['role'] !== 'assistant' && !/^reasoning$|_call$/.test(String(next?.['type'])))
+      throw bad(`Item '${String(id)}' of type 'reasoning' was provided without its required following item.`)
+  }
 }
 
 function checkToolAnswers(input: Record<string, unknown>[]): void {

@@ -13,6 +13,14 @@ function without(name: string): Amend {
     name in body ? Object.fromEntries(Object.entries(body).filter(([member]) => member !== name)) : body
 }
 
+/** Of the messages of a conversation, whatever the API calls them. */
+function changeEach(field: 'messages' | 'input', change: (item: Body) => Body | []): Amend {
+  return (body) => {
+    const items = body[field]
+    return Array.isArray(items) ? { ...body, [field]: (items as Body[]).flatMap(change) } : body
+  }
+}
+
 /** Wishes without which a question can be answered, too. */
 const WISHES = [
   'enable_thinking',
@@ -38,15 +46,18 @@ const AMENDMENTS: readonly Amendment[] = [
   {
     // Something before Claude's thoughts has changed within a turn, such as a history that became too long.
     says: /invalid `?signature`? in `?thinking`? block/i,
-    amend: ({ messages, ...body }) => ({
-      ...body,
-      messages: (messages as Body[]).map(({ content, ...message }) => ({
-        ...message,
-        content: Array.isArray(content)
-          ? content.filter((part: Body) => !String(part['type']).endsWith('thinking'))
-          : content,
-      })),
-    }),
+    amend: changeEach('messages', ({ content, ...message }) => ({
+      ...message,
+      content: Array.isArray(content)
+        ? content.filter((part: Body) => !String(part['type']).endsWith('thinking'))
+        : content,
+    })),
+    isOnce: true,
+  },
+  {
+    // Only the account can read GPT's thoughts from which they are, and people have several keys, or a new one.
+    says: /encrypted content\b.*could not be verified/is,
+    amend: changeEach('input', (item) => (item['type'] === 'reasoning' ? [] : item)),
     isOnce: true,
   },
   {
@@ -55,10 +66,7 @@ const AMENDMENTS: readonly Amendment[] = [
   },
   {
     says: new RegExp(`reasoning_content\\b.*(?:${REFUSED}|extra_forbidden)`, 'is'),
-    amend: ({ messages, ...body }) => ({
-      ...body,
-      messages: (messages as Body[]).map(without('reasoning_content')),
-    }),
+    amend: changeEach('messages', without('reasoning_content')),
   },
   ...WISHES.map((name) => ({
     says: new RegExp(`${REFUSED}.*\\b${name}\\b|\\b${name}\\b.*${REFUSED}`, 'is'),

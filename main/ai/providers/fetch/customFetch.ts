@@ -15,7 +15,7 @@ export const customFetch: FetchFunction = async (input, init) => {
   const asked = new URL(input)
   const send = (request: RequestInit) => fetchFromService(asked, request)
   const isChat = asked.pathname.endsWith('/chat/completions')
-  const isAmendable = isChat || asked.pathname.endsWith('/messages')
+  const isAmendable = isChat || /\/(?:messages|responses)$/.test(asked.pathname)
   const request = { ...init, headers }
   const response = await (isAmendable ? sendAmended(asked, request, send) : send(request))
   const answer = await refuseWebPage(response, new URL(response.url || asked))

@@ -14,6 +14,8 @@ import {
   isFunctionCallingModel,
   isGeminiModel,
   isMistralModel,
+  isOpenAIModel,
+  isReasoningModel,
   type Model,
 } from '@shared/data/model'
 import { matchesPreset, type Provider, type SystemProviderId } from '@shared/data/provider'
@@ -43,6 +45,7 @@ interface Target {
 /** What goes back to whom; the first row that fits counts, and all others get the thoughts as they were. */
 const THOUGHTS: readonly { to(target: Target): boolean; change(call: Call): Call }[] = [
   { to: isService('groq', 'cerebras', 'mistral', 'perplexity'), change: withoutThoughts },
+  { to: ({ model }) => isOpenAIModel(model) && !isReasoningModel(model), change: withoutThoughts },
   {
     to: (target) => isService('minimax', 'minimax-global')(target) && isTaggedMinimax(target.model),
     change: withTaggedThoughts,
