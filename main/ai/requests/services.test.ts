@@ -168,7 +168,7 @@ it('lets Claude forget what it thought when its tools have changed within a turn
 it.each([
   ['tools while it thinks', 'openai', 'gpt-5.5', 'together', { reasoning_effort: 'none' }],
   ['the thoughts of others', 'cerebras', 'gpt-oss-120b', 'together', {}],
-  ['a switch for thinking', 'silicon', 'gpt-5', 'silicon', {}],
+  ['a switch for thinking', 'silicon', 'gpt-5', 'modelscope', {}],
 ])('asks a relay once more that refuses %s, and then never again', async (...given) => {
   const [, as, modelId, presetProviderId, expected] = given
   const { addModel, answer, server } = await testAi({ as })

@@ -17,6 +17,8 @@ const logger = loggerService.withContext('FileProcessingService')
 
 /** How long the text of a picture is remembered. */
 const CACHE_TTL_MS = 24 * 60 * 60_000
+/** Photos full of leaves or noise look like very many letters, and a chat waits for them. */
+const OCR_PATIENCE_MS = 60_000
 const REMOTE_POLL_INTERVAL_MS = 2000
 const REMOTE_POLL_TIMEOUT_MS = 5 * 60_000
 
@@ -68,7 +70,14 @@ export class FileProcessingService extends BaseService {
     assertFileTypeSupported(config, 'image_to_text', info)
     const task = await handler.prepare(info, config, signal)
     logger.debug('Running inline OCR', { processorId: config.id, mode: task.mode })
-    const output = await runToEnd(task, signal ?? new AbortController().signal)
+    const patience = AbortSignal.timeout(OCR_PATIENCE_MS)
+    const output = await runToEnd(task, signal ? AbortSignal.any([signal, patience]) : patience).catch(
+      (error) => {
+        // Else every further question in that conversation would wait as long.
+        if (key && patience.aborted && !signal?.aborted) cache.set(key, '', CACHE_TTL_MS)
+        throw error
+      },
+    )
     if (output.kind !== 'text') throw new Error(`File processor ${config.id} gave no text`)
     if (key) cache.set(key, output.text, CACHE_TTL_MS)
     return output.text

@@ -114,6 +114,8 @@ export type ReasoningFormatType = z.infer<typeof ReasoningFormatTypeSchema>
 export const ReasoningFormatSchema = z.object({
   type: ReasoningFormatTypeSchema,
   wire: WireProfileSchema.optional(),
+  /** A pattern of the models that take it, where the service refuses it for others. */
+  models: z.string().optional(),
 })
 export type ReasoningFormat = z.infer<typeof ReasoningFormatSchema>
 

@@ -135,12 +135,14 @@ export function resolveReasoningProfileFromRegistry(source: {
     source.reasoningFormat?.type ?? traitsOf(source.endpointType).reasoningFormat ?? 'openai-chat'
   const { wire: usual, budgetWire, gptOssWire } = REASONING_FORMAT_PROFILES[format]
   const wire = (/gpt-oss/i.test(source.modelId ?? '') && gptOssWire) || usual
+  const { models = '', wire: own } = source.reasoningFormat ?? {}
+  const isTaken = new RegExp(models, 'i').test(source.modelId ?? '')
   return {
     format,
     support: source.contract?.support,
     wire:
       source.contract?.wire ??
-      source.reasoningFormat?.wire ??
+      (isTaken ? own : REASONING_FORMAT_PROFILES.none.wire) ??
       (source.wireDialect === 'budget' && budgetWire ? budgetWire : wire),
   }
 }
