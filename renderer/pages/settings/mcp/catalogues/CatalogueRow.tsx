@@ -45,7 +45,11 @@ export function CatalogueRow({ server, title, description, link, catalogue }: Ca
         </span>
         {description && <span className="line-clamp-2 text-xs text-muted-foreground">{description}</span>}
       </div>
-      {added && <ServerStatus server={added} />}
+      {added && (
+        <span className="shrink-0">
+          <ServerStatus server={added} />
+        </span>
+      )}
       {added ? (
         <Button variant="ghost" size="sm" onClick={() => catalogue.open(added)}>
           <CheckIcon aria-hidden />
