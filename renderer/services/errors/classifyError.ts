@@ -143,15 +143,20 @@ const KIN: Partial<Record<FailureKind, ErrorCategory>> = {
 export function classifyError(error: Failure): { category: ErrorCategory; i18nKey: string } {
   const kind = kindOf(error)
   const category = !kind || kind === 'service' ? classifyWords(error) : (KIN[kind] ?? asCategory(kind))
-  return { category, i18nKey: getFailureTextKey(kind) ?? `error.diagnosis.${category}` }
+  // The key is right, mostly, but not for everything.
+  const isDenied = category === 'auth' && Number(statusOf(error)) === 403
+  const textKey = isDenied ? 'error.http.403' : `error.diagnosis.${category}`
+  return { category, i18nKey: getFailureTextKey(kind) ?? textKey }
 }
 
 const asCategory = (kind: FailureKind): ErrorCategory =>
   categories.find(([category]) => category === kind)?.[0] ?? 'unknown'
 
+/** After several attempts the last one has it. */
+const statusOf = (error: Failure): unknown => error.statusCode ?? fieldsOf(error.lastError)['statusCode']
+
 function classifyWords(error: Failure): ErrorCategory {
-  // After several attempts the last one has the status.
-  const status = error.statusCode ?? fieldsOf(error.lastError)['statusCode']
+  const status = statusOf(error)
   const text = [status, collectErrorText(error), error.name].filter(Boolean).join(' ')
   const possible = Number(status) >= 500 ? serverCategories : statusCategories[Number(status)]
   return (

@@ -244,6 +244,12 @@ describe('what kind of failure it is', () => {
     expect(classifyError(failure)).toMatchObject({ category })
   })
 
+  it('blames no key where the service only denies access', () => {
+    const failure = { name: 'AI_APICallError', message: 'No access to this model' }
+    expect(classifyError({ ...failure, statusCode: 403 }).i18nKey).toBe('error.http.403')
+    expect(classifyError({ ...failure, statusCode: 401 }).i18nKey).toBe('error.diagnosis.auth')
+  })
+
   it('tells what the last of several attempts met', () => {
     const message = 'Failed after 3 attempts. Last error: AI_APICallError: No luck today'
     const failure = {

@@ -19,7 +19,7 @@ interface ErrorBlockProps {
 /** Why an answer ended, and what to do about it. */
 export function ErrorBlock({ partId, error, message, cachedDiagnosis }: ErrorBlockProps) {
   const { t, i18n } = useTranslation()
-  const { category, remedies, settingsRoute } = getHelp(error, message)
+  const { category, textKey, remedies, settingsRoute } = getHelp(error, message)
   const hasOwnText = getErrorTextKey(error, i18n) !== undefined
   const isExplained = category !== 'unknown' && !hasOwnText
   return (
@@ -29,13 +29,7 @@ export function ErrorBlock({ partId, error, message, cachedDiagnosis }: ErrorBlo
       role="group"
       aria-label={t('common.error')}
       data-ui="chat.error-block"
-      message={
-        isExplained || (!error.message && !hasOwnText) ? (
-          t(`error.diagnosis.${category}`)
-        ) : (
-          <ErrorMessage error={error} />
-        )
-      }
+      message={isExplained || (!error.message && !hasOwnText) ? t(textKey) : <ErrorMessage error={error} />}
       description={
         // What our own program calls a broken connection says nothing to anybody.
         isExplained &&
@@ -80,13 +74,13 @@ const REMEDIES: Record<ErrorCategory, Remedy[]> = {
 
 function getHelp(error: MessageError, { model }: ShownMessage) {
   const { i18nKey, providerId, status, statusCode = status } = error
-  const { category } = classifyError({ ...error, statusCode })
+  const { category, i18nKey: textKey } = classifyError({ ...error, statusCode })
   if (i18nKey?.startsWith('web_search')) {
-    return { category, remedies: REMEDIES.mcp, settingsRoute: '/settings/websearch' }
+    return { category, textKey, remedies: REMEDIES.mcp, settingsRoute: '/settings/websearch' }
   }
   const provider = typeof providerId === 'string' && providerId ? providerId : (model?.provider ?? '')
   const settingsRoute = category === 'mcp' ? '/settings/mcp/servers' : getProviderSettingsRoute(provider)
-  return { category, remedies: REMEDIES[category], settingsRoute }
+  return { category, textKey, remedies: REMEDIES[category], settingsRoute }
 }
 
 type ErrorDetail = Parameters<NonNullable<MessageListActions['openErrorDetail']>>[0]
