@@ -1,5 +1,5 @@
 import { HoverCard as Primitive } from 'radix-ui'
-import type { ComponentProps } from 'react'
+import type { ComponentProps, PointerEvent } from 'react'
 
 import { cn } from '../classes'
 import { layers, LayerScope, useLayer, usePortalContainer } from '../layers'
@@ -11,11 +11,27 @@ export function HoverCard(props: ComponentProps<typeof Primitive.Root>) {
   return <Primitive.Root {...props} />
 }
 
-export function HoverCardTrigger(props: ComponentProps<typeof Primitive.Trigger>) {
+export function HoverCardTrigger({ onPointerEnter, ...rest }: ComponentProps<typeof Primitive.Trigger>) {
   return (
-    <Primitive.Trigger data-slot="hover-card-trigger" {...mergeUiProps(props, 'part:hover-card-trigger')} />
+    <Primitive.Trigger
+      data-slot="hover-card-trigger"
+      {...mergeUiProps(rest, 'part:hover-card-trigger')}
+      onPointerEnter={(event) => {
+        onPointerEnter?.(event)
+        if (isResting(event)) event.preventDefault()
+      }}
+    />
   )
 }
+
+let last = { x: NaN, y: NaN }
+document.addEventListener('pointermove', ({ screenX, screenY }) => (last = { x: screenX, y: screenY }), {
+  capture: true,
+  passive: true,
+})
+
+/** The page has moved and not the pointer, as below an answer that grows: nobody wants to see more of this. */
+const isResting = ({ screenX, screenY }: PointerEvent): boolean => screenX === last.x && screenY === last.y
 
 interface HoverCardContentProps extends ComponentProps<typeof Primitive.Content> {
   portalContainer?: HTMLElement | null

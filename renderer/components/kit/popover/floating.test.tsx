@@ -66,6 +66,32 @@ it('opens tooltips, popovers and hover cards inside a dialog, above it', async (
   await vi.waitFor(() => expect(isOnTop(card.element())).toBe(true))
 })
 
+it('opens no hover card that has come under a pointer at rest', async () => {
+  const onMove = vi.fn<(event: PointerEvent) => void>()
+  document.addEventListener('pointermove', onMove, { once: true })
+  await renderUi(
+    <>
+      <p>Text</p>
+      <HoverCard openDelay={0}>
+        <HoverCardTrigger href="#card">Card</HoverCardTrigger>
+        <HoverCardContent>A preview</HoverCardContent>
+      </HoverCard>
+    </>,
+  )
+  await page.getByText('Text').hover()
+  const { screenX, screenY } = onMove.mock.lastCall![0]
+  const enter = (x: number) =>
+    page
+      .getByText('Card')
+      .element()
+      .dispatchEvent(new PointerEvent('pointerover', { bubbles: true, screenX: x, screenY }))
+  enter(screenX)
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  expect(page.getByText('A preview').query()).toBeNull()
+  enter(screenX + 1)
+  await expect.element(page.getByText('A preview')).toBeVisible()
+})
+
 it('takes the title for the text, and shows nothing for an empty one', async () => {
   const onClick = vi.fn()
   const screen = await renderUi(
