@@ -16,6 +16,9 @@ export interface PrepareOptions {
 
 /** Everything that must be there before a window draws for the first time. */
 export async function prepareWindow({ preference }: PrepareOptions): Promise<void> {
+  // Screen readers begin to read a page once it is there, and the first key then leads to where they are, away from the
+  // field that has the focus. They leave out pages that were opened at a place of their own.
+  history.replaceState(history.state, '', '#start')
   dataApiDevtools.exposeControlSurface()
   reportUncaughtErrors()
   for (const event of ['dragover', 'drop'] as const) window.addEventListener(event, refuseDrop)

@@ -72,8 +72,8 @@ describe('the main window', () => {
 
   it.runIf(process.platform === 'linux')('opens links to other sites in the system browser', async () => {
     await using app = await startApp()
-    const address = app.page.url()
     await app.page.waitForLoadState()
+    const address = app.page.url()
     await app.page.evaluate(() => {
       document.body.innerHTML = `
         <a href="https://example.com/here">here</a>
