@@ -59,8 +59,8 @@ function TableActions({ read }: { read: (reader: (table: HTMLTableElement) => vo
     })
   if (!copyRichContent && !exportTableAsExcel) return null
   return (
-    <div className="pointer-events-none absolute inset-y-0 right-0">
-      {/* In sight, however far down somebody reads. */}
+    <div className="pointer-events-none absolute -top-7.5 right-0 bottom-0">
+      {/* Above the names of the columns, and in sight however far down somebody reads. */}
       <div className="pointer-events-auto sticky top-2 flex rounded-md border bg-popover shadow-sm">
         {copyRichContent && (
           <Button variant="ghost" size="icon-sm" aria-label={t('message.table.copy')} onClick={copy}>
