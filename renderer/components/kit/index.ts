@@ -165,6 +165,7 @@ export {
   InputGroupText,
 } from './input/InputGroup'
 export { SearchInput } from './input/SearchInput'
+export { SecretInput } from './input/SecretInput'
 export { TextareaCharCount, TextareaInput } from './input/Textarea'
 export { ScrollContainer, VirtualRows } from './select/lists'
 export {

@@ -1,6 +1,5 @@
 import type { Provider } from '@shared/data/provider'
 import { getProviderHostTopology } from '@shared/data/provider'
-import { EyeIcon, EyeOffIcon } from 'lucide-react'
 import { type FormEvent, type ReactNode, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -11,10 +10,7 @@ import {
   FieldDescription,
   FieldLabel,
   Input,
-  InputGroup,
-  InputGroupAddon,
-  InputGroupButton,
-  InputGroupInput,
+  SecretInput,
 } from '@renderer/components/kit'
 import { ProviderAvatar } from '@renderer/components/provider'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
@@ -179,38 +175,22 @@ interface KeyFieldProps {
 function KeyField({ value, onChange, placeholder, isRefused, hasFocus, children }: KeyFieldProps) {
   const { t } = useTranslation()
   const id = useId()
-  const [isShown, setIsShown] = useState(false)
-  const Glyph = isShown ? EyeOffIcon : EyeIcon
   return (
     <Field data-invalid={isRefused}>
       <div className="flex items-baseline justify-between text-sm">
         <FieldLabel htmlFor={id}>{t('settings.provider.api_key.label')}</FieldLabel>
         {children}
       </div>
-      <InputGroup>
-        <InputGroupInput
-          id={id}
-          type={isShown ? 'text' : 'password'}
-          autoComplete="off"
-          spellCheck={false}
-          autoFocus={hasFocus}
-          aria-invalid={isRefused}
-          placeholder={placeholder}
-          value={value}
-          onChange={(event) => onChange(event.target.value)}
-        />
-        <InputGroupAddon align="inline-end">
-          <InputGroupButton
-            size="icon-xs"
-            aria-label={t(
-              isShown ? 'settings.provider.api_key.hide_key' : 'settings.provider.api_key.show_key',
-            )}
-            onClick={() => setIsShown(!isShown)}
-          >
-            <Glyph aria-hidden />
-          </InputGroupButton>
-        </InputGroupAddon>
-      </InputGroup>
+      <SecretInput
+        id={id}
+        showLabel={t('settings.provider.api_key.show_key')}
+        hideLabel={t('settings.provider.api_key.hide_key')}
+        autoFocus={hasFocus}
+        aria-invalid={isRefused}
+        placeholder={placeholder}
+        value={value}
+        onChange={(event) => onChange(event.target.value)}
+      />
       <FieldDescription>{t('setup.key.privacy')}</FieldDescription>
     </Field>
   )

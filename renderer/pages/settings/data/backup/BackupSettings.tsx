@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, Input } from '@renderer/components/kit'
+import { Button } from '@renderer/components/kit'
 import { SettingGroup, SettingRow, SettingSwitch } from '@renderer/components/settings'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatErrorMessage } from '@renderer/services/errors'
@@ -10,6 +10,7 @@ import { tellFailure } from '@renderer/services/tellFailure'
 
 import { BackupPopup } from './BackupPopup'
 import { LanTransferPopup } from './LanTransferPopup'
+import { PassphraseInput } from './PassphraseInput'
 import { RestorePopup } from './RestorePopup'
 
 /** Backups by hand, and what holds for all of them. */
@@ -75,12 +76,12 @@ function Passphrase() {
               if (draft) void store(draft)
             }}
           >
-            <Input
+            <PassphraseInput
               {...field}
-              type="password"
               autoComplete="new-password"
+              size="sm"
               value={draft}
-              className="h-8 w-48 min-w-0 text-sm"
+              className="w-52"
               onChange={(event) => setDraft(event.target.value)}
             />
             <Button type="submit" variant="outline" size="sm" disabled={!draft}>

@@ -2,11 +2,12 @@ import type { BackupTarget } from '@shared/ipc/backup'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { createPopup, FormDialog, Input, popup, type PopupComponentProps } from '@renderer/components/kit'
+import { createPopup, FormDialog, popup, type PopupComponentProps } from '@renderer/components/kit'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { PassphraseInput } from './PassphraseInput'
 import { StageProgress, useStage } from './StageProgress'
 
 const logger = loggerService.withContext('RestorePopup')
@@ -80,10 +81,8 @@ function RestoreDialog({ source, open, resolve }: RestoreDialogProps) {
         onCancel={isRunning ? undefined : () => goOn()}
       >
         <div className="flex flex-col gap-1.5">
-          <Input
+          <PassphraseInput
             autoFocus
-            type="password"
-            autoComplete="off"
             aria-label={t('settings.data.backup.passphrase.placeholder')}
             aria-invalid={wasWrong}
             value={passphrase}

@@ -1,6 +1,6 @@
 import type { EndpointType } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
-import { ChevronRightIcon, EyeIcon, EyeOffIcon } from 'lucide-react'
+import { ChevronRightIcon } from 'lucide-react'
 import { type ReactNode, type Ref, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -13,15 +13,12 @@ import {
   FieldLabel,
   FileButton,
   Input,
-  InputGroup,
-  InputGroupAddon,
-  InputGroupButton,
-  InputGroupInput,
   Popover,
   PopoverContent,
   PopoverTrigger,
   ProviderAvatarPrimitive,
   RequiredMark,
+  SecretInput,
   toast,
 } from '@renderer/components/kit'
 import { ProviderAvatar, ProviderLogoPicker } from '@renderer/components/provider'
@@ -286,35 +283,18 @@ export function MoreEndpointsDisclosure({
 export function ApiKeyField({ value, onChange }: { value: string; onChange: (value: string) => void }) {
   const { t } = useTranslation()
   const id = useId()
-  const [isShown, setIsShown] = useState(false)
-  const Icon = isShown ? EyeOffIcon : EyeIcon
   return (
     <Field>
       <FieldLabel htmlFor={id}>{t('settings.provider.api_key.label')}</FieldLabel>
-      <InputGroup>
-        <InputGroupInput
-          id={id}
-          type={isShown ? 'text' : 'password'}
-          value={value}
-          placeholder={t('settings.provider.api_key.placeholder')}
-          autoComplete="off"
-          spellCheck={false}
-          className="text-sm"
-          onChange={(event) => onChange(event.target.value)}
-        />
-        <InputGroupAddon align="inline-end">
-          <InputGroupButton
-            type="button"
-            size="icon-xs"
-            aria-label={t(
-              isShown ? 'settings.provider.api_key.hide_key' : 'settings.provider.api_key.show_key',
-            )}
-            onClick={() => setIsShown(!isShown)}
-          >
-            <Icon size={14} aria-hidden />
-          </InputGroupButton>
-        </InputGroupAddon>
-      </InputGroup>
+      <SecretInput
+        id={id}
+        showLabel={t('settings.provider.api_key.show_key')}
+        hideLabel={t('settings.provider.api_key.hide_key')}
+        placeholder={t('settings.provider.api_key.placeholder')}
+        value={value}
+        className="text-sm"
+        onChange={(event) => onChange(event.target.value)}
+      />
     </Field>
   )
 }
