@@ -191,11 +191,6 @@ function ProviderConnectionCheckDrawer({
               model: option,
             }))}
             renderOption={({ model: option }) => renderModelOptionContent(option)}
-            renderValue={(value, options) => (
-              <span className="truncate font-mono text-sm">
-                {options.find((option) => option.value === value)?.label}
-              </span>
-            )}
             searchPlaceholder={t('models.search_placeholder')}
             emptyText={t('models.no_matches')}
             value={model.id}
