@@ -19,7 +19,15 @@ export function setPath(name: SystemPath, folder: string): void {
 
 /** The system's language, such as "en-US". */
 export function getLocale(): string {
-  return firstLanguage() || new Intl.PluralRules().resolvedOptions().locale
+  const locale = firstLanguage() || new Intl.PluralRules().resolvedOptions().locale
+  return locale === 'und' ? languageOf(process.env) : locale
+}
+
+/** Node.js takes an empty variable for a language; to the system it isn't set, and the next one counts. */
+function languageOf({ LC_ALL, LC_MESSAGES, LANG }: NodeJS.ProcessEnv): string {
+  const [, language, region] = /^([a-z]{2,3})(?:_([A-Z]{2}))?/.exec(LC_ALL || LC_MESSAGES || LANG || '') ?? []
+  if (!language) return 'en-US'
+  return region ? `${language}-${region}` : language
 }
 
 function firstLanguage(): string | undefined {
