@@ -32,7 +32,8 @@ it.each([
   ['Map<String, List<Integer>> and Set<A>', 'Map<String, List<Integer>> and Set<A>'],
   ['<Component prop={x}>a</Component> <title> <path>', '<Component prop={x}>a</Component> <title> <path>'],
   ['<your-name>\n\nx', '<your-name>x'],
-  ['a<br>b <B>c</B> <svg><path d="m"/></svg>', 'a/b [<B>]c[</B>] [<svg>][<path d="m"/>][</svg>]'],
+  ['a<br>b <u>c</u> <svg><path d="m"/></svg>', 'a/b [<u>]c[</u>] [<svg>][<path d="m"/>][</svg>]'],
+  ['<strong>Name:</strong>Ann <B><i>a</i> <s>b</B></s>', '**Name:**Ann **a [<s>]b**[</s>]'],
   ['<div>\n*a*\n</div>', '[<div>\n*a*\n</div>]'],
   ['$\\$1{,}000$, $3 \\times \\$5$ and $a\\\\$', '<\\$1{,}000>, <3 \\times \\$5> and <a\\\\>'],
   ['see <https://example.com/a> or <mailto:a@b.c>', 'see (https://example.com/a) or (mailto:a@b.c)'],
@@ -92,6 +93,7 @@ it.each([
   ['links that are never closed', '[a]('.repeat(30_000)],
   ['bold words that are never closed', `So:\n\n**a**${'**Note: '.repeat(6000)}`],
   ['underlines', 'a\n---\n'.repeat(10_000)],
+  ['tags that are never closed', '<b><i>'.repeat(10_000)],
 ])('reads %s as text when they have no end', (_, text) => {
   const start = process.threadCpuUsage()
   readMarkdown(toPlainMarkdown(`${text}x`))
