@@ -203,8 +203,10 @@ it('has screen readers say an answer once, when it is complete', async () => {
   const view = await render(<Conversation turns={3} lastAnswer="It **is" comingId="a2-Ada" />)
   const status = page.getByRole('status').last() // The first is the one that the answer begins with.
   await expect.element(status).toBeEmptyDOMElement()
-  await view.rerender(<Conversation turns={3} lastAnswer="It **is** so." />)
-  await expect.element(status).toHaveTextContent('It is so.')
+  // Some end in a loop, which must not hold up the page.
+  const answer = `It **is** \\(x_1\\) [cite:a1].\n\n${'- '.repeat(3000)}x`
+  await view.rerender(<Conversation turns={3} lastAnswer={answer} />)
+  await expect.element(status).toMatchTextContent(/^It is \$x_1\$\. - -/)
   await expect.element(status).toBeEmptyDOMElement()
 })
 

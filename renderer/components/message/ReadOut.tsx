@@ -1,6 +1,8 @@
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { useEffect, useEffectEvent, useRef } from 'react'
 
 import { useTemporaryValue } from '../kit'
+import { stripCitationMarkers } from './citations/markers'
 import { markdownToPlainDocument } from './markdown/source/markdownToPlainText'
 
 /** Left there, it would be said again whenever a dialog closes. */
@@ -21,9 +23,9 @@ export function ReadOut({ coming, getMarkdown }: ReadOutProps) {
   const known = useRef('')
   const sayWhatIsComplete = useEffectEvent(() => {
     const ids = coming.split(' ')
-    const complete = known.current.split(' ').filter((id) => !ids.includes(id))
+    const complete = known.current.split(' ').filter((id) => id && !ids.includes(id))
     known.current = coming
-    const texts = complete.map((id) => markdownToPlainDocument(getMarkdown(id)))
+    const texts = complete.map((id) => toSpeech(getMarkdown(id)))
     if (texts.some(Boolean)) say(texts.join('\n\n'))
   })
   useEffect(() => sayWhatIsComplete(), [coming])
@@ -33,3 +35,6 @@ export function ReadOut({ coming, getMarkdown }: ReadOutProps) {
     </p>
   )
 }
+
+const toSpeech = (markdown: string): string =>
+  markdownToPlainDocument(toPlainMarkdown(stripCitationMarkers(markdown)))

@@ -6,10 +6,7 @@ import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import DOMPurify from 'dompurify'
 
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
-import {
-  CITATION_MARKER_PATTERN,
-  mapMarkdownOutsideCode,
-} from '@renderer/components/message/citations/markers'
+import { stripCitationMarkers } from '@renderer/components/message/citations/markers'
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import { convertReferencesToCitations } from '@renderer/components/message/citations/references'
 import { toExportableCitations } from '@renderer/components/message/citations/toolCitations'
@@ -48,9 +45,6 @@ export const getMainTextContent = ({ parts }: Pick<ExportedMessage, 'parts'>): s
 
 export const getThinkingContent = ({ parts }: Pick<ExportedMessage, 'parts'>): string =>
   parts.flatMap((part) => (part.type === 'reasoning' ? part.text : [])).join('\n\n')
-
-export const stripCitationMarkers = (text: string): string =>
-  mapMarkdownOutsideCode(text, (stretch) => stretch.replace(CITATION_MARKER_PATTERN, ''))
 
 const REASONING_HTML = {
   ALLOWED_TAGS:

@@ -1,6 +1,7 @@
 import type { NoteServiceDocument, NoteServiceId } from '@shared/ipc/noteServices'
 
 import { toast } from '@renderer/components/kit'
+import { stripCitationMarkers } from '@renderer/components/message/citations/markers'
 import i18n from '@renderer/i18n'
 import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -13,7 +14,6 @@ import {
   getThinkingContent,
   messagesToMarkdown,
   messageToMarkdown,
-  stripCitationMarkers,
 } from './messageMarkdown'
 import { getExportState, setExportingState } from './saveMarkdown'
 

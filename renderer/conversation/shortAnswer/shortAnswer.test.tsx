@@ -46,11 +46,14 @@ const end = () => {
 
 it('answers questions one after the other, each with all that was said', async () => {
   const screen = await render(<Conversation />)
+  const spoken = screen.getByRole('status').last()
   await screen.getByText('Ask').click()
   sayText('1', 'The moon pulls.')
   await expect.element(screen.getByText('The moon pulls.')).toBeVisible()
+  expect(spoken.element().textContent).toBe('')
   end()
-  await expect.element(screen.getByText('idle')).toBeVisible()
+  await expect.element(spoken).toHaveTextContent('The moon pulls.')
+  await expect.element(spoken).toBeEmptyDOMElement()
   await screen.getByText('Ask').click()
   const said = latest().messages.map(({ role, parts }) => [role, (parts[0] as { text: string }).text])
   expect(said).toEqual([

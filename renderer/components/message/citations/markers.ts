@@ -2,7 +2,7 @@ import { codeRanges, replaceRanges, type TextRange } from '@shared/markdown/rang
 import type { CitationRecord } from './record'
 
 /** How an answer names its sources: "[cite:ID]" after a statement, with the exact id of a tool's result. */
-export const CITATION_MARKER_PATTERN = /(\s*)\[cite:([A-Za-z0-9_-]+)\]/g
+const CITATION_MARKER_PATTERN = /(\s*)\[cite:([A-Za-z0-9_-]+)\]/g
 const MARKER = /\[cite:([A-Za-z0-9_-]+)\]/g
 const MARKER_RUN = /\[cite:[A-Za-z0-9_-]+\](?:[ \t]*\[cite:[A-Za-z0-9_-]+\])+/g
 /** Several in one, as some models write it. */
@@ -35,6 +35,9 @@ export function mapMarkdownOutsideCode(content: string, transform: (text: string
   if (end < content.length) ranges.push([end, content.length])
   return replaceRanges(content, ranges, transform)
 }
+
+export const stripCitationMarkers = (text: string): string =>
+  mapMarkdownOutsideCode(text, (stretch) => stretch.replace(CITATION_MARKER_PATTERN, ''))
 
 /** By id, and by the number of a result where no id is called like it. */
 const createCitationLookup = ({ byId, byMarkerNumber }: MessageCitations): DisplayCitations =>
