@@ -53,8 +53,8 @@ function findEnd(lines: readonly string[], start: number, fence: string, mayHold
 
 // ---- tables -----------------------------------------------------------------------------------------------
 
-const DASHES = /^[ \t>]*\|?(?:[ \t]*:?-+:?[ \t]*\|)+(?:[ \t]*:?-+:?[ \t]*)?\r?$/
-const HAS_TABLE = /^[ \t>]*\|?[ \t]*:?-+:?[ \t]*\|/m
+const DASHES = /^[ \t>]*(?:\|[ \t]*)?:?-+:?[ \t]*\|(?:[ \t]*:?-+:?[ \t]*\|)*(?:[ \t]*:?-+:?[ \t]*)?\r?$/
+const HAS_TABLE = /^[ \t>]*(?:\|[ \t]*)?:?-+:?[ \t]*\|/m
 /** Code and formulas, in which a bar is no border. */
 const SPAN = /(?<!`)(`+)(?!`)[^\n]*?[^`]\1(?!`)|\$+(?!\s)[^$\n]*[^\s$\\]\$+(?!\d)/g
 const BAR = /(?<!\\)\|/g
