@@ -1,6 +1,7 @@
 import { imageExts, readableDocumentExts, textExts } from '@shared/data/file'
 import type { TranslateLangCode } from '@shared/data/preference'
 import type { TranslateHistory } from '@shared/data/translate'
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { Settings2Icon } from 'lucide-react'
 import { type ComponentProps, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -212,6 +213,10 @@ export function TranslatePage() {
   )
 }
 
+const Formatted = ({ text }: { text: string }) => (
+  <Markdown id="translation">{toPlainMarkdown(text)}</Markdown>
+)
+
 type TranslationProps = Pick<
   ComponentProps<typeof TranslateOutputPane>,
   'enableMarkdown' | 'translating' | 'notice' | 'scrollRef' | 'onScroll'
@@ -227,7 +232,7 @@ function Translation(props: TranslationProps) {
   }
   const exportToNotes = async () => {
     try {
-      await saveToNotes(translatedContent)
+      await saveToNotes(toPlainMarkdown(translatedContent))
       toast.success(t('notes.saved'))
     } catch (error) {
       tellFailure(error, 'common.save_failed', 'Failed to save the translation to notes')
@@ -237,7 +242,7 @@ function Translation(props: TranslationProps) {
     <TranslateOutputPane
       {...props}
       translatedContent={translatedContent}
-      renderedMarkdown={<Markdown id="translation">{translatedContent}</Markdown>}
+      renderedMarkdown={<Formatted text={translatedContent} />}
       copied={copied}
       onCopy={() => void copy()}
       onExportToNotes={() => void exportToNotes()}
