@@ -21,11 +21,12 @@ import { tellFailure } from '@renderer/services/tellFailure'
 import { PromptForm } from '../../assistants/dialogs'
 
 /** The texts that the user keeps, to be changed and added to. */
-export const PromptsPopup = createPopup<void, PopupComponentProps<void>>(PromptsDialog)
+export const PromptsPopup = createPopup(PromptsDialog)
 
-function PromptsDialog({ open, resolve }: PopupComponentProps<void>) {
+/** `isFirst`: there is none yet, so it begins with a new one. */
+function PromptsDialog({ isFirst, open, resolve }: PopupComponentProps<void> & { isFirst?: boolean }) {
   const { t } = useTranslation()
-  const [edited, setEdited] = useState<Prompt | 'new'>()
+  const [edited, setEdited] = useState<Prompt | 'new' | undefined>(isFirst ? 'new' : undefined)
   return (
     <Dialog open={open} onOpenChange={(next) => next || resolve()}>
       <DialogContent aria-describedby={undefined} data-ui="chat.prompts">

@@ -1,4 +1,4 @@
-import { MessageSquareTextIcon, SettingsIcon } from 'lucide-react'
+import { MessageSquareTextIcon, PlusIcon, SettingsIcon } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -37,15 +37,24 @@ export function usePromptsTool(): ComposerTool {
             }) satisfies ComposerTool,
         ),
         ...(prompts?.length === 0
-          ? [{ id: 'prompts:empty', label: t('settings.prompts.empty'), isDisabled: true }]
-          : []),
-        {
-          id: 'prompts:manage',
-          label: t('settings.prompts.title'),
-          icon: <SettingsIcon aria-hidden />,
-          isFixedToBottom: true,
-          run: ({ editor }) => void PromptsPopup.show().then(editor.focus),
-        },
+          ? [
+              { id: 'prompts:empty', label: t('settings.prompts.empty'), isDisabled: true },
+              {
+                id: 'prompts:add',
+                label: t('settings.prompts.add'),
+                icon: <PlusIcon aria-hidden />,
+                run: ({ editor }) => void PromptsPopup.show({ isFirst: true }).then(editor.focus),
+              } satisfies ComposerTool,
+            ]
+          : [
+              {
+                id: 'prompts:manage',
+                label: t('settings.prompts.manage'),
+                icon: <SettingsIcon aria-hidden />,
+                isFixedToBottom: true,
+                run: ({ editor }) => void PromptsPopup.show({}).then(editor.focus),
+              } satisfies ComposerTool,
+            ]),
       ],
     }),
     [prompts, t],
