@@ -114,6 +114,7 @@ it.runIf(process.platform === 'linux')('follows the system while it changes, and
   tellSystem(" mode 'manual'", ".http host 'Proxy.Corp'", '.http port 3128', " ignore-hosts ['*.corp']")
   const preferences = app.get('PreferenceService')
   await preferences.set('app.proxy.mode', 'none')
+  await app.get('ProxyService').getRoutingSnapshot() // It has begun to follow the system before the clock stood still.
   await preferences.set('app.proxy.mode', 'system')
   await expect.poll(() => findRoute('https://example.com')).toBe('http://proxy.corp:3128')
   expect([await findRoute('https://a.corp'), await findRoute('http://localhost:1')]).toEqual([
@@ -125,11 +126,8 @@ it.runIf(process.platform === 'linux')('follows the system while it changes, and
     return dnsDomainIs(host, '.corp') || isInNet(host, '127.0.0.1', '255.0.0.0') ? 'DIRECT' : 'PROXY ${address.host}; DIRECT'
   }`
   tellSystem(" mode 'auto'", ` autoconfig-url '${site}'`)
-  const findLater = () => {
-    vi.advanceTimersByTime(60_000) // On a busy machine the script may be too late the first time.
-    return findRoute('https://example.com/secret')
-  }
-  await expect.poll(findLater).toBe(`http://${address.host}`)
+  vi.advanceTimersByTime(60_000)
+  await expect.poll(() => findRoute('https://example.com/secret')).toBe(`http://${address.host}`)
   expect(await findRoute('https://a.corp')).toBe('direct')
   expect(await (await fetch(site)).text()).toBe(answer)
   await expect(fetch('http://example.com')).rejects.toMatchObject({
