@@ -88,7 +88,11 @@ it('is answered by every service over a whole conversation', async () => {
 const BY_HAND: [service: string, modelId: string, provider?: Parameters<TestAi['addService']>[2]][] = [
   ['azure-openai', 'gpt-5.5', { endpointConfigs: { 'openai-chat-completions': { baseUrl: AZURE } } }],
   ['azure-openai', 'claude-opus-5-5'],
-  ['copilot', 'claude-opus-5-5', { authConfig: { type: 'oauth', clientId: 'c', accessToken: 'github-sign-in' } }],
+  [
+    'copilot',
+    'claude-opus-5-5',
+    { authConfig: { type: 'oauth', clientId: 'c', accessToken: 'github-sign-in' } },
+  ],
   ['opencode', 'gpt-5.5'],
   ['openrouter', 'google/gemini-4-argon'],
 ]
