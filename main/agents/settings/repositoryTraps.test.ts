@@ -107,11 +107,14 @@ withGit('finds what a repository makes git run or read, also where a submodule d
   expect(await find('borrowing')).toEqual(elsewhere)
 })
 
-withGit('trusts no repository that git needs long to read', async () => {
+it.skipIf(lacks('git') || lacks('mkfifo'))('trusts no repository that git needs long to read', async () => {
   await using app = await testApp({ services: {} })
-  execFileSync('git', ['init', '-q'], { cwd: app.folder })
-  expect(await findRepositoryTraps(app.folder)).toEqual([])
-  setProgramPatience(1)
+  const run = (program: string, ...args: string[]) => execFileSync(program, args, { cwd: app.folder })
+  run('git', 'init', '-q')
+  // Nobody ever writes into it.
+  run('mkfifo', '.git/pipe')
+  run('git', 'config', 'include.path', 'pipe')
+  setProgramPatience(100)
   onTestFinished(() => setProgramPatience(PATIENCE_MS))
   expect(await findRepositoryTraps(app.folder)).toEqual(['files or a history elsewhere'])
 })
