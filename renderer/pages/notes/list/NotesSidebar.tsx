@@ -70,7 +70,6 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
           placeholder={t('notes.search')}
           className="min-w-0 flex-1"
           onValueChange={setKeyword}
-          onKeyDown={(event) => event.key === 'Escape' && setKeyword('')}
         />
         {keyword && (
           <IconButton
