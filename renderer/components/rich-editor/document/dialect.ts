@@ -19,7 +19,8 @@ interface Dialect {
   split: (text: string) => Block[]
   /** `definitions`: where the links lead that only name their place. Throws for what the editor has no nodes for. */
   read: (schema: Schema, text: string, definitions?: string) => Node[]
-  write: (nodes: readonly Node[]) => string
+  /** `hasTags`: all formats are written as tags, whatever stands beside them. */
+  write: (nodes: readonly Node[], hasTags?: boolean) => string
   /** What other programs would show. */
   show: (text: string, definitions?: string) => string
 }
@@ -75,8 +76,11 @@ function createDialect(): Dialect {
         node.check()
         return node
       }),
-    write: (nodes) => {
-      const { content, codes } = prepare(nodes.map((node) => node.toJSON() as JSONContent))
+    write: (nodes, hasTags = false) => {
+      const { content, codes } = prepare(
+        nodes.map((node) => node.toJSON() as JSONContent),
+        hasTags,
+      )
       return emptyItems(manager.serialize({ type: 'doc', content }))
         .replaceAll(ADDRESSES, (_, address: string) => `<${unmark(address)}>`)
         .replaceAll(GUARD, '\\')
@@ -191,10 +195,10 @@ const CODES = /\uE013(\d+)\uE014/g
  * Back again: a link or a bold text may go on behind the end of a line. What only looks like a formula, or at the beginning of
  * a line like a list or a heading, is marked as text.
  */
-function prepare(nodes: JSONContent[]): { content: JSONContent[]; codes: string[] } {
+function prepare(nodes: JSONContent[], hasTags: boolean): { content: JSONContent[]; codes: string[] } {
   const codes: string[] = []
   const prepareAll = (siblings: JSONContent[], parent?: string, isInTable = false): JSONContent[] =>
-    markFormats(siblings).map((node, index) => {
+    markFormats(siblings, hasTags).map((node, index) => {
       if (VERBATIM.has(node.type!)) return node
       if (node.type === 'softBreak') return { type: 'text', text: '\n', marks: node.marks }
       if (node.content) {

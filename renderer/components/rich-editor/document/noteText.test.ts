@@ -181,6 +181,9 @@ it.each([
   [[LINK('https://', true), LINK('a.b')], '[<strong>https://</strong>a.b](https://a.b)'],
   [[LINK('https://a.b', true)], '[**https://a.b**](https://a.b)'],
   [[TEXT('a'), TEXT('(b) ', 'strike'), TEXT('c'), TEXT('d', 'bold')], 'a<s>(b)</s> c**d**'],
+  // Signs beside other signs.
+  [[TEXT('a', 'italic', 'underline'), TEXT('b')], '<em><u>a</u></em>b'],
+  [[TEXT('好，', 'bold'), TEXT('é', 'italic')], '<strong>好，</strong><em>é</em>'],
 ])('writes formats so that they are read again: %s', (parts, written) => {
   const doc = schema.topNodeType.create(null, schema.nodes.paragraph!.create(null, parts))
   const text = new NoteText('', schema).write(doc).trim()

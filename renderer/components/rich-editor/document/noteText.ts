@@ -109,7 +109,8 @@ export class NoteText {
       try {
         const nodes = read(this.schema, text, this.#definitions)
         const written = write(nodes)
-        const isHeld = kind === 'code' || show(text, this.#definitions) === show(written)
+        const shown = show(text, this.#definitions)
+        const isHeld = kind === 'code' || shown === show(written) || shown === show(write(nodes, true))
         // Cells that a row has too many are shown by nobody.
         const isWhole = kind !== 'table' || countLetters(written) >= countLetters(text)
         if (nodes.length > 0 && isHeld && isWhole) return nodes
@@ -226,19 +227,32 @@ export class NoteText {
       const source = old.source.replaceAll('\r\n', '\n')
       for (const text of carryOver(source, write(old.nodes.map(settle)), written)) if (says(text)) return text
     }
-    const fresh = relax(written, says) ?? written
+    const fresh = relax(written, says) ?? this.#writeTags(nodes, says) ?? written
     const alike = markAlike(old?.source ?? '', fresh)
     return says(alike) || !says(fresh) ? alike : fresh
   }
 
+  /** Where signs of several formats meet, some of them may be taken for text. */
+  #writeTags(nodes: readonly Node[], says: (text: string) => boolean): string | undefined {
+    const { write } = this.#dialect
+    const tagged = write(nodes, true)
+    const wordsOf = (blocks?: readonly Node[]) => blocks?.map(({ textContent }) => textContent).join('\n')
+    const isClear = wordsOf(this.#readAgain(write(nodes))) === wordsOf(nodes)
+    return relax(tagged, says) ?? (isClear ? undefined : tagged)
+  }
+
   /** Whether the editor would read these nodes from the text. */
   #says(text: string, nodes: readonly Node[], written: string): boolean {
-    const { read, write } = this.#dialect
+    const again = this.#readAgain(text)
+    return again?.join() === nodes.join() && this.#dialect.write(again) === written
+  }
+
+  /** Undefined for what the editor has no nodes for. */
+  #readAgain(text: string): readonly Node[] | undefined {
     try {
-      const again = read(this.schema, text, this.#definitions).map(settle)
-      return again.join() === nodes.join() && write(again) === written
+      return this.#dialect.read(this.schema, text, this.#definitions).map(settle)
     } catch {
-      return false
+      return undefined
     }
   }
 
@@ -268,7 +282,9 @@ interface Piece {
   isTouched: boolean
 }
 
-const countLetters = (text: string): number => text.match(/[\p{L}\p{N}]/gu)?.length ?? 0
+/** Formats can be written by signs and by tags. */
+const countLetters = (text: string): number =>
+  text.replaceAll(/<\/?(?:strong|em|s)>/gi, '').match(/[\p{L}\p{N}]/gu)?.length ?? 0
 const isBlank = (node: Node): boolean => node.type.name === 'paragraph' && node.childCount === 0
 const isSame = (a: readonly Node[], b: readonly Node[]): boolean =>
   a.length === b.length && a.every((node, index) => node.eq(b[index]!))

@@ -66,7 +66,7 @@ const isUnclear = (outside = '', inside = ''): boolean =>
  * Says how formats and links must be written: as tags where their signs would stay in the text, as in "**Name:**Ann", and
  * with their address beside them where some of it is bold.
  */
-export function markFormats(siblings: readonly JSONContent[]): readonly JSONContent[] {
+export function markFormats(siblings: readonly JSONContent[], hasTags: boolean): readonly JSONContent[] {
   const marked = [...siblings]
   const mark = (from: number, to: number, type: string, attrs: object) => {
     for (let at = from; at < to; at++) marked[at] = addToMark(marked[at]!, type, attrs)
@@ -81,7 +81,7 @@ export function markFormats(siblings: readonly JSONContent[]): readonly JSONCont
       const [last, after] = findBorder(siblings[end - 1], siblings[end])
       const isRead = type !== 'strike' && CJK.test([before, first, last, after].join(''))
       const isSeen = isUnclear(before, first) || isUnclear(after, last)
-      if (isSeen && !isRead) mark(start, end, type, { isTagged: true })
+      if (hasTags || (isSeen && !isRead)) mark(start, end, type, { isTagged: true })
     }
   }
   return marked
