@@ -18,32 +18,31 @@ const TOO_DEEP = new RegExp(
   String.raw`^(?![ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$)(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]))){${MOST_LEVELS}}[ \t]*\d*(?=[->+*.)])`,
   'gm',
 )
-/** A line that makes a heading of the one above it, for which the parser goes through all that it has read. */
-const UNDERLINE = /^[ \t>]*(?==+[ \t]*$|-+[ \t]*$)/gm
-const MOST_UNDERLINES = 1000
 /** More signs above and below one letter than any language has hide the lines around it. */
 const ACCENTS = /(\p{M}{50})\p{M}+/gu
 
 export function limitMarks(text: string): string {
   const calm = text.replace(ACCENTS, '$1')
-  const hasManyUnderlines = count(calm, UNDERLINE) > MOST_UNDERLINES
-  if (count(calm, MARKS) <= MOST_MARKS && !hasManyUnderlines && calm.search(TOO_DEEP) < 0) return calm
+  if (count(calm, MARKS) <= MOST_MARKS && calm.search(TOO_DEEP) < 0) return calm
   const withoutCode = blankOut(calm, codeRanges(calm))
   const searched = blankOut(withoutCode, findRanges(withoutCode, DISPLAYED))
   const places = [
-    ...endsOf(searched, TOO_DEEP),
-    ...(hasManyUnderlines ? endsOf(searched, UNDERLINE) : []),
+    ...findRanges(searched, TOO_DEEP).map(([, end]) => end),
     ...findHeavyBlocks(searched).flatMap(([start, end]) =>
       findPlainMarks(searched.slice(start, end)).map((at) => start + at),
     ),
   ]
   const inOrder = places.toSorted((a, b) => a - b).map((at): TextRange => [at, at + 1])
-  // A blank now and then, or the browser forms the letters of the whole word anew for each of its lines.
-  return replaceRanges(calm, inOrder, (mark, index) => `${index % 100 === 99 ? ' ' : ''}\\${mark}`)
+  return replaceRanges(calm, inOrder, (mark, index) => `${gapAt(index + 1)}\\${mark}`)
 }
 
+/**
+ * A blank now and then, or the browser forms the letters of the whole word anew for each of its lines; and a new paragraph, as
+ * the parser goes through all of one for each mark in it.
+ */
+const gapAt = (count: number): string => (count % 500 === 0 ? '\n\n' : count % 100 === 0 ? ' ' : '')
+
 const count = (text: string, pattern: RegExp): number => text.match(pattern)?.length ?? 0
-const endsOf = (text: string, pattern: RegExp): number[] => findRanges(text, pattern).map(([, end]) => end)
 
 /** Paragraphs, items of lists and rows of tables that have too many marks. */
 function findHeavyBlocks(text: string): TextRange[] {

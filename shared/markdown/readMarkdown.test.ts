@@ -89,7 +89,7 @@ it.each([
 it.each([
   ['lists in each other', '- '.repeat(5000)],
   ['quotes in each other', '> 1. '.repeat(3000)],
-  ['emphasis that is never closed', '*a_'.repeat(10_000)],
+  ['emphasis that is never closed', '*a_'.repeat(30_000)],
   ['links that are never closed', '[a]('.repeat(30_000)],
   ['bold words that are never closed', `So:\n\n**a**${'**Note: '.repeat(6000)}`],
   ['underlines', 'a\n---\n'.repeat(10_000)],
@@ -108,6 +108,6 @@ it('leaves long texts as they are, and code in those that have too much', () => 
   expect(toPlainMarkdown(ordinary)).toBe(ordinary)
   const code = `\`\`\`\n${'a[b]*_'.repeat(1000)}\n\`\`\``
   const looped = toPlainMarkdown(`${code}\n${'`a_b` *'.repeat(3000)}`)
-  expect(looped.replaceAll('  ', ' ')).toBe(`${code}\n${'`a_b` \\*'.repeat(3000)}`)
+  expect(looped.replaceAll(/\n\n|(?<= ) /g, '')).toBe(`${code}\n${'`a_b` \\*'.repeat(3000)}`)
   expect(toPlainMarkdown(`a${'\u0301'.repeat(99)}b`)).toBe(`a${'\u0301'.repeat(50)}b`)
 })

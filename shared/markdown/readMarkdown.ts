@@ -1,8 +1,8 @@
 import type { Nodes, PhrasingContent, Root } from 'mdast'
 import remarkMath from 'remark-math'
-import remarkParse from 'remark-parse'
 import { type PluggableList, unified } from 'unified'
 
+import { createParser } from './createParser.ts'
 import { forEachNode } from './forEachNode.ts'
 import { remarkFormulas } from './formulas.ts'
 import { remarkCjk } from './remarkCjk.ts'
@@ -21,11 +21,12 @@ export const markdownSyntax = ({ singleDollarMath = true } = {}): PluggableList 
   remarkFormulas,
 ]
 
-const reader = unified().use(remarkParse).use(markdownSyntax()).freeze()
+const parse = createParser(markdownSyntax())
+const transformer = unified().use(markdownSyntax()).freeze()
 
 /** Reads a text. What a model wrote goes through `toPlainMarkdown` first. */
 export function readMarkdown(text: string): Root {
-  const tree = reader.runSync(reader.parse(text), text) as Root
+  const tree = transformer.runSync(parse(text), text) as Root
   forEachNode(tree, readTags)
   return tree
 }

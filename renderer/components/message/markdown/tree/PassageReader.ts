@@ -1,7 +1,7 @@
+import { createParser } from '@shared/markdown/createParser'
 import { forEachNode } from '@shared/markdown/forEachNode'
 import type { Code, Definition, FootnoteDefinition, Root, RootContent } from 'mdast'
-import { type Extension, fromMarkdown, type Options } from 'mdast-util-from-markdown'
-import { type PluggableList, unified } from 'unified'
+import type { PluggableList } from 'unified'
 
 import { countOpenElements } from './openElements'
 
@@ -20,30 +20,12 @@ export interface Passage {
   readonly hasHtml: boolean
 }
 
-interface ReaderData {
-  micromarkExtensions?: NonNullable<Options['extensions']>
-  fromMarkdownExtensions?: (Extension | Extension[])[]
-}
-
 /** By label, which for footnotes begins with "^". */
 type Definitions = ReadonlyMap<string, Definition | FootnoteDefinition>
 
 /** Enough of a line to know that it doesn't go on with the list above it. */
 const BEGUN = /^[ \t]*(?:[^\s\d*+-]|[*+-]\S|\d+(?:[^\d.)]|[.)]\S))/
 const LENGTH_OF_NEXT = 16
-/**
- * A line that makes a heading of the one above it. The parser goes through all that it has read at each of them: ten
- * thousand take a minute.
- */
-const UNDERLINE = /^[ \t>]*(?:=+|-+)[ \t]*$/gm
-const MOST_UNDERLINES = 1000
-/**
- * The parser looks for addresses without brackets at the beginning of every word, and goes through the whole tree for them
- * once more: a third of its work. Most texts have none. Signs may be written as references.
- */
-const MAY_HAVE_BARE_LINKS = /@|www|http|&/i
-const BARE_LINKS = ['wwwAutolink', 'protocolAutolink', 'emailAutolink']
-
 /**
  * Reads a text again and again while it grows, and each time only what is new: a passage that has not changed is the
  * same object as before. Reading is most of the work of showing an answer.
@@ -53,19 +35,11 @@ export class PassageReader {
   /** The text of all but the last passages: most of it need not be looked at again passage by passage. */
   private ended = { text: '', passages: 0 }
   private definitions: Definitions = new Map()
-  private readonly options: Options
-  private readonly optionsWithoutLinks: Options
+  private readonly parseSource: (source: string) => Root
 
   /** The plug-ins say what a text may hold, such as tables or formulas. */
   constructor(plugins: PluggableList) {
-    const data = unified().use(plugins).freeze().data() as ReaderData
-    const { micromarkExtensions: extensions = [], fromMarkdownExtensions: mdastExtensions = [] } = data
-    this.options = { extensions, mdastExtensions }
-    this.optionsWithoutLinks = {
-      extensions: [...extensions, { disable: { null: BARE_LINKS } }],
-      // Nothing but such links is looked for afterwards.
-      mdastExtensions: mdastExtensions.flat().map((extension) => ({ ...extension, transforms: [] })),
-    }
+    this.parseSource = createParser(plugins)
   }
 
   /** `complete` has the last word on the end of the text, which may break off anywhere. */
@@ -115,23 +89,15 @@ export class PassageReader {
 
   /** References are recognised only where their definitions are known. */
   private parse(source: string, definitions: Definitions): Root {
-    const options = this.optionsFor(source)
     const labels = mentioned(source, [...definitions.keys()])
-    if (labels.length === 0) return fromMarkdown(source, options)
+    if (labels.length === 0) return this.parseSource(source)
     // The comment keeps an indented beginning of the source from going on with a footnote.
     const lines = [...labels.map((label) => `[${label}]: x`), '<!---->', '']
     const preamble = lines.join('\n\n')
-    const tree = fromMarkdown(preamble + source, options)
+    const tree = this.parseSource(preamble + source)
     moveBy(tree, -preamble.length)
     tree.children = tree.children.filter(({ position }) => position!.start.offset! >= 0)
     return tree
-  }
-
-  private optionsFor(source: string): Options {
-    const options = MAY_HAVE_BARE_LINKS.test(source) ? this.options : this.optionsWithoutLinks
-    const underlines = source.match(UNDERLINE)?.length ?? 0
-    if (underlines <= MOST_UNDERLINES) return options
-    return { ...options, extensions: [...options.extensions!, { disable: { null: ['setextUnderline'] } }] }
   }
 
   /** A long list or table is read from its last item on, and code from its last line. */
