@@ -1,6 +1,6 @@
 import Database from 'better-sqlite3'
 import { setTimeout as delay } from 'node:timers/promises'
-import { workerData } from 'node:worker_threads'
+import { parentPort, workerData } from 'node:worker_threads'
 
 import type { LogState } from './upkeep'
 
@@ -13,6 +13,7 @@ const LOOK_MS = 100
 const QUIET_MS = 5000
 
 const database = new Database(file, { fileMustExist: true })
+parentPort!.postMessage(undefined) // From now on it can be ended at any time.
 const look = database.prepare<[], LogState>('PRAGMA wal_checkpoint(NOOP)')
 const fold = database.prepare<[], LogState>('PRAGMA wal_checkpoint(PASSIVE)')
 

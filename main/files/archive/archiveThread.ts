@@ -1,5 +1,6 @@
 import { Worker } from 'node:worker_threads'
 
+import { prepareEnd } from '../../core/endThread'
 import { scriptFile } from '../../core/scripts'
 import type { ArchiveOrder, ArchiveProgress } from './archiveWorker'
 
@@ -17,7 +18,8 @@ export async function runInThread(
 ): Promise<void> {
   signal?.throwIfAborted()
   const worker = new Worker(WORKER, { workerData: order, resourceLimits: { maxYoungGenerationSizeMb: 8 } })
-  const cancel = () => void worker.terminate()
+  const end = prepareEnd(worker)
+  const cancel = () => void end()
   signal?.addEventListener('abort', cancel)
   try {
     await new Promise<void>((resolve, reject) => {

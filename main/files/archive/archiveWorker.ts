@@ -23,6 +23,9 @@ import { ZipWriter } from './zipWriter.ts'
 
 /** The heavy work of backups and reports, in a thread of its own: one task, then it ends. */
 
+new Database(':memory:').close()
+parentPort!.postMessage(0 satisfies ArchiveProgress) // From now on the thread can be ended at any time.
+
 export interface PackedEntry {
   /** With slashes; of a folder with one at its end. */
   name: string
