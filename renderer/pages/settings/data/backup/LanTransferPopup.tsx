@@ -26,7 +26,7 @@ const logger = loggerService.withContext('LanTransferPopup')
 /** As on this computer. */
 const RECEIVE = isWin
   ? String.raw`"%LOCALAPPDATA%\Programs\Vorelith\Vorelith.exe" --receive-backups "%USERPROFILE%\Backups"`
-  : `${isMac ? '/Applications/Vorelith.app/Contents/MacOS/Vorelith' : 'vorelith'} --receive-backups ~/Backups`
+  : `${isMac ? '/Applications/Vorelith.app/Contents/MacOS/Vorelith' : '~/.local/opt/Vorelith/vorelith'} --receive-backups ~/Backups`
 
 const logFailure = (error: unknown) => logger.warn('LAN transfer request failed', error)
 
