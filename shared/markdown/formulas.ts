@@ -24,6 +24,6 @@ export function sourceOfFormula({ type, value: tex, data }: Formula): string {
   const value = tex.replaceAll('\\vert{}', '|')
   const classes = data && 'hProperties' in data ? String(data.hProperties?.['className']) : ''
   const mark = type === 'math' || classes.includes(DISPLAYED) ? '$$' : '$'
-  const gap = value.includes('\n') ? '\n' : ''
+  const gap = mark === '$$' && value.includes('\n') ? '\n' : ''
   return mark + gap + value + gap + mark
 }
