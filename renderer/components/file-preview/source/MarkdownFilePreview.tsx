@@ -1,4 +1,5 @@
 import { dirnameSimple } from '@shared/data/file'
+import { limitMarks } from '@shared/markdown/limitMarks'
 import { joinPath } from '@renderer/components/kit'
 import { type ComponentProps, type ReactNode, useEffect, useId, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -26,7 +27,7 @@ export default function MarkdownFilePreview(props: FilePreviewPluginProps) {
   return (
     <SourceFilePreview {...props} kind="markdown" maxMebibytes={5}>
       {(text) => (
-        <ByPieces text={text.replace(FRONT_MATTER, '') || text}>
+        <ByPieces text={limitMarks(text.replace(FRONT_MATTER, '') || text)}>
           {(part) => (
             <Markdown
               id={id}
