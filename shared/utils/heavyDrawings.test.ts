@@ -50,5 +50,6 @@ it('reads a source once, however broken it is', () => {
   for (const part of ['<g ', '<!--', '<a b="', '<g>', '</g>', '<style>{', '<!ENTITY a "', '&a;#', "<a '"]) {
     isHeavyDrawing(`${part.repeat(100_000)}#`)
   }
+  for (const start of ['<style>', '<g ']) isHeavyDrawing(`${start}${'a'.repeat(300_000)}>#`)
   expect(process.threadCpuUsage(start).user).toBeLessThan(3_000_000)
 })

@@ -69,7 +69,7 @@ function countParts(svg: string): number {
 // ---- reading ----------------------------------------------------------------------------------------------
 
 const TAG = /<(\/?)([^\s/>"'<]+)((?:"[^"]*"|'[^']*'|[^"'>])*)>/y
-const ATTRIBUTE = /([^\s"'=/]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"']+))/g
+const ATTRIBUTE = /(?<![^\s"'=/])([^\s"'=/]+)\s*=\s*(?:"([^"]*)"|'([^']*)'|([^\s"']+))/g
 const REFERENCE = /#([^\s"'();,]+)/g
 /** They lead somewhere, or change another part: they don't show it. */
 const LINKING = /^(?:\w+:)?(?:a|animate\w*|set|mpath|discard)$/i
@@ -148,7 +148,9 @@ const referencesIn = (text: string) => Array.from(text.matchAll(REFERENCE), ([, 
 
 /** A rule counts for all that its selector could mean. */
 function readStyles(css: string, rules: Map<string, Part>): void {
-  for (const [, selector = '', body = ''] of css.matchAll(/([^{}]*)\{([^{}]*)\}/g)) {
+  for (const rule of css.split('}')) {
+    // Before it may stand the beginning of a rule around this one.
+    const [body = '', selector = ''] = rule.split('{').toReversed()
     const shown = referencesIn(decode(body))
     if (shown.length === 0) continue
     const words = /[*[:&\\]/.test(selector) ? ['*'] : (selector.match(/[.#]?[\w-]+/g) ?? [])
