@@ -291,6 +291,12 @@ it('takes the colours of a drawing from itself, whatever others call theirs', as
   }
 })
 
+it('shows an answer in which tags are opened without end', async () => {
+  await render(<Answer content={`Press <kbd>A</kbd>\n\n${'<b>much '.repeat(5000)}`} />)
+  await vi.waitFor(() => expect(document.querySelector('kbd')).not.toBeNull())
+  expect(markdown().textContent).toMatch(/^Press A\s*much much/)
+})
+
 it('leads to files of the conversation', async () => {
   const openArtifactFile = vi.fn()
   const value = { state: {}, actions: { openArtifactFile }, meta: { selectionLayer: false } }

@@ -139,7 +139,7 @@ export class MarkdownWriter {
     const known = this.written.get(passage)
     if (known && !(known.lacksHtml && rehypeRaw) && isSamePlace(known.from, from)) return known
     const written =
-      this.writeLongBlock(passage, from, rehypeRaw) ?? this.writePassage(passage, from, rehypeRaw)
+      this.writeLongBlock(passage, from, rehypeRaw) ?? this.writeInAnyCase(passage, from, rehypeRaw)
     this.written.set(passage, written)
     return written
   }
@@ -157,6 +157,16 @@ export class MarkdownWriter {
     }
     const blocks = joinPieces(pieces.map((piece) => piece.blocks))
     return blocks && { from, to, lacksHtml: pieces.some(({ lacksHtml }) => lacksHtml), blocks }
+  }
+
+  /** Tags that lie thousands deep in each other, as when a model opens one after the other, are left out. */
+  private writeInAnyCase(passage: Passage, from: Place, rehypeRaw?: Pluggable): Written {
+    try {
+      return this.writePassage(passage, from, rehypeRaw)
+    } catch (error) {
+      if (!rehypeRaw || !(error instanceof RangeError)) throw error
+      return { ...this.writePassage(passage, from), lacksHtml: false }
+    }
   }
 
   private writePassage(
