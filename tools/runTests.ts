@@ -57,7 +57,9 @@ async function runFiles(config: string, files: string[]): Promise<Results> {
 
 function resultsOf({ testModules, unhandledErrors }: TestRunResult): Results {
   const failed: Test[] = unhandledErrors.map((error) => {
-    const path = (error as { VITEST_TEST_PATH?: string }).VITEST_TEST_PATH
+    const { VITEST_TEST_PATH, cause } = error as { VITEST_TEST_PATH?: string; cause?: { message?: string } }
+    // A process that dies names its file only in its last words.
+    const path = VITEST_TEST_PATH ?? / while running test file (.+)$/.exec(cause?.message ?? '')?.[1]
     return { file: testModules.find(({ moduleId }) => moduleId === path)?.relativeModuleId ?? '' }
   })
   const skipped: Test[] = []
