@@ -1,3 +1,5 @@
+import './quickEdits.ts'
+
 import type { Root } from 'mdast'
 import { type Extension, fromMarkdown, type Options } from 'mdast-util-from-markdown'
 import { type PluggableList, unified } from 'unified'
@@ -7,12 +9,6 @@ interface ParserData {
   fromMarkdownExtensions?: (Extension | Extension[])[]
 }
 
-/**
- * A line that makes a heading of the one above it. The parser goes through all that it has read at each of them: ten
- * thousand take a minute.
- */
-const UNDERLINE = /^[ \t>]*(?:=+|-+)[ \t]*$/gm
-const MOST_UNDERLINES = 1000
 /**
  * The parser looks for addresses without brackets at the beginning of every word, and goes through the whole tree for them
  * once more: a third of its work. Most texts have none. Signs may be written as references.
@@ -26,13 +22,9 @@ export function createParser(plugins: PluggableList): (source: string) => Root {
   const { micromarkExtensions: extensions = [], fromMarkdownExtensions: mdastExtensions = [] } = data
   // Nothing but such links is looked for afterwards.
   const withoutTransforms = mdastExtensions.flat().map((extension) => ({ ...extension, transforms: [] }))
-  return (source) => {
-    const hasLinks = MAY_HAVE_BARE_LINKS.test(source)
-    const hasLoop = (source.match(UNDERLINE)?.length ?? 0) > MOST_UNDERLINES
-    const unused = [...(hasLinks ? [] : BARE_LINKS), ...(hasLoop ? ['setextUnderline'] : [])]
-    return fromMarkdown(source, {
-      extensions: [...extensions, { disable: { null: unused } }],
-      mdastExtensions: hasLinks ? mdastExtensions : withoutTransforms,
-    })
-  }
+  const withoutLinks = [...extensions, { disable: { null: BARE_LINKS } }]
+  return (source) =>
+    MAY_HAVE_BARE_LINKS.test(source)
+      ? fromMarkdown(source, { extensions, mdastExtensions })
+      : fromMarkdown(source, { extensions: withoutLinks, mdastExtensions: withoutTransforms })
 }

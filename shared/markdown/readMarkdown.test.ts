@@ -94,6 +94,7 @@ it.each([
   ['bold words that are never closed', `So:\n\n**a**${'**Note: '.repeat(6000)}`],
   ['underlines', 'a\n---\n'.repeat(10_000)],
   ['tags that are never closed', '<b><i>'.repeat(10_000)],
+  ['quotes one after the other', '> a\n\n'.repeat(30_000)],
   ['blanks', ' '.repeat(200_000)],
 ])('reads %s as text when they have no end', (_, text) => {
   const start = process.threadCpuUsage()
