@@ -44,6 +44,11 @@ export default defineConfig({
     target: 'node24',
     minify: false,
     sourcemap: true,
-    rolldownOptions: { input: { index: path.join(import.meta.dirname, 'main/index.ts') } },
+    rolldownOptions: {
+      input: {
+        index: path.join(import.meta.dirname, 'main/runAtOnce.ts'),
+        program: path.join(import.meta.dirname, 'main/runLater.ts'),
+      },
+    },
   },
 })

@@ -85,4 +85,5 @@ async function main(): Promise<void> {
   await startApp(runtime)
 }
 
-main().catch((error: unknown) => endFailedStart(error))
+/** Loading this file does nothing yet: `npm start` does so while it looks for changed sources. */
+export const run = (): Promise<void> => main().catch((error: unknown) => endFailedStart(error))

@@ -1,21 +1,47 @@
-import { spawn } from 'node:child_process'
+import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
+import { promisify } from 'node:util'
 
 import { endWithNpm } from './endWithNpm.ts'
 import { requireBrowser } from './requireBrowser.ts'
 
 const root = path.resolve(import.meta.dirname, '..')
-const program = new URL('../dist/main/index.js', import.meta.url)
+const program = new URL('../dist/main/program.js', import.meta.url)
+
+const BUILT = [
+  'dist/main/program.js',
+  'dist/scripts/services/network/printMissingCertificates.js',
+  'dist/bridge/index.js',
+  'dist/renderer/windows/main/index.html',
+]
+const SETTINGS = ['vite.config.ts', 'vite.bridge.config.ts', 'vite.main.config.ts', 'vite.scripts.config.ts']
+const SOURCES = ['bridge', 'main', 'renderer', 'runtime', 'shared', 'package-lock.json', ...SETTINGS]
 
 /** What `npm start` runs: builds when something changed, then becomes the program itself. */
 endWithNpm()
 requireBrowser()
 requireDisplay()
-if (isOutdated()) await build()
 process.env.NODE_ENV = 'production'
-await import(program.href)
+const outdated = isOutdated()
+// Most starts find nothing new, and then the program is loaded when that is known.
+let loaded = load(program.href)
+if (await outdated) {
+  await build()
+  loaded = load(`${program.href}?built`)
+}
+await (await loaded).run()
+
+interface Program {
+  run(): Promise<void>
+}
+
+function load(address: string): Promise<Program> {
+  const loading = import(address) as Promise<Program>
+  loading.catch(() => {}) // Whoever needs it waits for it: an old build may be broken, or there is none.
+  return loading
+}
 
 function requireDisplay(): void {
   const { DISPLAY, WAYLAND_DISPLAY } = process.env
@@ -27,38 +53,29 @@ function requireDisplay(): void {
   process.exit(1)
 }
 
-function isOutdated(): boolean {
-  const built = [
-    'dist/main/index.js',
-    'dist/scripts/services/network/printMissingCertificates.js',
-    'dist/bridge/index.js',
-    'dist/renderer/windows/main/index.html',
-  ]
-  const oldest = Math.min(...built.map((file) => changedAt(path.join(root, file))))
-  const settings = [
-    'vite.config.ts',
-    'vite.bridge.config.ts',
-    'vite.main.config.ts',
-    'vite.scripts.config.ts',
-    'package-lock.json',
-  ]
-  return (
-    settings.some((file) => changedAt(path.join(root, file)) > oldest) ||
-    ['bridge', 'main', 'renderer', 'runtime', 'shared'].some((folder) =>
-      hasNewer(path.join(root, folder), oldest),
-    )
-  )
+/** Folders count as well: a deleted file leaves its mark only there. */
+async function isOutdated(): Promise<boolean> {
+  const times = BUILT.map((file) => changedAt(path.join(root, file)))
+  const oldest = Math.min(...times)
+  if (oldest === 0) return true
+  if (process.platform !== 'win32') {
+    try {
+      // It looks beside us, while we load the program.
+      const newer = ['-newer', BUILT[times.indexOf(oldest)]!, '!', '-name', '*.test.ts*', '-print']
+      const { stdout } = await promisify(execFile)('find', [...SOURCES, ...newer], { cwd: root })
+      return stdout !== ''
+    } catch {
+      // Small systems lack the program.
+    }
+  }
+  return SOURCES.some((source) => isNewer(path.join(root, source), oldest))
 }
 
-/** Folders count as well: a deleted file leaves its mark only there. Every start waits for this walk. */
-function hasNewer(folder: string, than: number): boolean {
+function isNewer(place: string, than: number): boolean {
+  const found = statSync(place)
   return (
-    changedAt(folder) > than ||
-    readdirSync(folder, { withFileTypes: true }).some((entry) => {
-      const inside = `${folder}/${entry.name}` // `path.join` would be half of it.
-      if (entry.isDirectory()) return hasNewer(inside, than)
-      return !/\.test\.tsx?$/.test(entry.name) && changedAt(inside) > than
-    })
+    (found.mtimeMs > than && !/\.test\.tsx?$/.test(place)) ||
+    (found.isDirectory() && readdirSync(place).some((name) => isNewer(path.join(place, name), than)))
   )
 }
 
