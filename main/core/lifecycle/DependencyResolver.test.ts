@@ -32,23 +32,6 @@ describe('start order', () => {
     expect(resolver.resolve(nodes(...graph))).toEqual(layers.flat())
   })
 
-  it('starts the urgent ones with all that they need before the others', () => {
-    const graph = nodes(
-      'other',
-      'window!5: theme proxy',
-      'theme',
-      'proxy: settings',
-      'settings',
-      'late: window',
-    )
-    expect(resolver.resolveUrgentFirst(graph)).toEqual([
-      ['theme', 'settings'],
-      ['proxy'],
-      ['window'],
-      ['other', 'late'],
-    ])
-  })
-
   it('queues what one service releases behind the others', () => {
     expect(resolver.resolve(nodes('a', 'b', 'urgent!0: a'))).toEqual(['a', 'b', 'urgent'])
   })

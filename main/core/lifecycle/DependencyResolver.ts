@@ -48,15 +48,6 @@ export class DependencyResolver {
     return layers
   }
 
-  /** The same, but what has a priority before the usual one starts with all that it needs before the others. */
-  resolveUrgentFirst(nodes: readonly GraphNode[]): string[][] {
-    const urgent = nodes.filter(({ priority = DEFAULT_PRIORITY }) => priority < DEFAULT_PRIORITY)
-    const names = new Set(urgent.flatMap(({ name }) => [name, ...this.getDependencies(name, nodes)]))
-    const isFirst = ({ name }: GraphNode) => names.has(name)
-    const others = nodes.filter((node) => !isFirst(node))
-    return [...this.resolveLayered(nodes.filter(isFirst)), ...this.resolveLayered(others)]
-  }
-
   resolve(nodes: readonly GraphNode[]): string[] {
     const { byName, dependents, unmet } = edgesOf(nodes)
     const order = nodes.map(({ name }) => name).filter((name) => unmet.get(name) === 0)

@@ -67,7 +67,7 @@ export class LifecycleManager extends EventEmitter {
       if (phase === Phase.WhenReady) this.initialized = true
       return
     }
-    const layers = this.resolver.resolveUrgentFirst(nodes)
+    const layers = this.resolver.resolveLayered(nodes)
     const shape = layers.map((layer) => `[${layer.join(', ')}]`).join(' -> ')
     logger.info(`--- ${phase} start (${nodes.length} services) --- ${shape}`)
 

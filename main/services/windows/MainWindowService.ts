@@ -18,7 +18,6 @@ import {
   ErrorHandling,
   Injectable,
   Phase,
-  Priority,
   ServicePhase,
 } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
@@ -38,9 +37,7 @@ const STORED_FILE = 'http://file/'
 /** Owns the main window: opens it, brings it forward from anywhere and decides what closing it means. */
 @Injectable('MainWindowService')
 @ServicePhase(Phase.WhenReady)
-// Its page needs longer to load than all other services to start, and the way to the network from its first request.
-@DependsOn(['WindowManager', 'PreferenceService', 'CacheService', 'ThemeService', 'ProxyService'])
-@Priority(5)
+@DependsOn(['WindowManager', 'PreferenceService', 'CacheService', 'ThemeService'])
 // Without its window nobody would see that the program runs.
 @ErrorHandling('fail-fast')
 export class MainWindowService extends BaseService {

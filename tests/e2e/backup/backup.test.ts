@@ -1,4 +1,4 @@
-import { mkdirSync, writeFileSync } from 'node:fs'
+import { mkdirSync, readdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
 import type { Page } from 'playwright-core'
@@ -78,6 +78,9 @@ it('brings all that was there to another computer, though it was made in the mid
   )
   await say(page, 'Tell me a story')
   await answers(page).getByText('Once upon').waitFor()
+  // It is written down a quarter of a second later.
+  const underWay = path.join(app.userData, 'Data/zentri-studio.sqlite-answers')
+  await expect.poll(() => readdirSync(underWay)).toHaveLength(1)
 
   await askRoute(page, 'backup.set_passphrase', { passphrase: 'open sesame' })
   const folder = path.join(app.folder, 'backups')
