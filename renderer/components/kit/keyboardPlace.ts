@@ -38,10 +38,18 @@ const openers = new WeakMap<Element, Place | undefined>()
 let isByKeyboard = false
 /** The same press must not reach the next control, too, and a long one not all that come after it. */
 let isKeyDown = false
+let pressedAt = -Infinity
 let scrolled = { element: document.documentElement, at: -Infinity }
 
 const always = { capture: true }
-document.addEventListener('keydown', () => (isByKeyboard = isKeyDown = true), always)
+document.addEventListener(
+  'keydown',
+  ({ timeStamp }) => {
+    isByKeyboard = isKeyDown = true
+    pressedAt = timeStamp
+  },
+  always,
+)
 document.addEventListener(
   'keyup',
   () => {
@@ -156,8 +164,9 @@ function findGap(control: Element, changes: readonly MutationRecord[]): Gap | un
   }
   if (!removal) return undefined
   const around = removal.target as Element
-  // A long list draws only what is in sight, and its reader has led it elsewhere.
-  if (scrolled.element.contains(around) && performance.now() - scrolled.at < SCROLLING_MS) return undefined
+  // A long list draws only what is in sight, and its reader has led it elsewhere. What a key has done since is no such thing.
+  const isScrolling = scrolled.at > pressedAt && performance.now() - scrolled.at < SCROLLING_MS
+  if (isScrolling && scrolled.element.contains(around)) return undefined
   /** The first that is still there. */
   const findBeside = (side: 'previousSibling' | 'nextSibling'): Element | null => {
     let node = removal[side]
