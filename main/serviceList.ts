@@ -1,3 +1,4 @@
+import type { firstServices } from './firstServices'
 import { AgentSessionRuntimeService } from './agents/AgentSessionRuntimeService'
 import { AgentJobsService } from './agents/tasks/AgentJobsService'
 import { ClaudeCodeProcessManager } from './agents/claudeCode/ClaudeCodeProcessManager'
@@ -17,10 +18,7 @@ import { CodeCliService } from './coding-tools/CodeCliService'
 import { OpenClawService } from './coding-tools/openclaw/OpenClawService'
 import { IpcApiService } from './core/ipc/IpcApiService'
 import { DataApiService } from './data/api/DataApiService'
-import { CacheService } from './data/CacheService'
 import { MainNetworkDevtoolsService } from './devtools/MainNetworkDevtoolsService'
-import { DbService } from './data/db/DbService'
-import { PreferenceService } from './data/PreferenceService'
 import { DirectoryTreeManager } from './files/DirectoryTreeManager'
 import { FileManager } from './files/FileManager'
 import { FileStorage } from './files/FileStorage'
@@ -39,7 +37,6 @@ import { StorageMonitorService } from './services/app/StorageMonitorService'
 import { SelectionService } from './selection/SelectionService'
 import { CommandService } from './services/command/CommandService'
 import { ShortcutService } from './services/command/ShortcutService'
-import { ThemeService } from './services/desktop/ThemeService'
 import { TrayService } from './services/desktop/TrayService'
 import { JobManager } from './services/jobs/JobManager'
 import { ProxyService } from './services/network/ProxyService'
@@ -47,22 +44,16 @@ import { PowerService } from './services/power/PowerService'
 import { ProtocolService } from './services/protocol/ProtocolService'
 import { QuickAssistantService } from './services/quickAssistant/QuickAssistantService'
 import { SchedulerService } from './services/scheduler/SchedulerService'
-import { MainWindowService } from './services/windows/MainWindowService'
-import { WindowManager } from './services/windows/WindowManager'
 import { AppUpdaterService } from './updates/AppUpdaterService'
 import { WebSearchService } from './web/search/WebSearchService'
 
 /**
- * Every long-lived service of the main process, under its registration name. `application.get` is typed by
- * this list; among services that could start together, those above start first.
+ * The long-lived services of the main process, under their registration names, but for the few that `firstServices` has.
+ * `application.get` is typed by both lists; among services that could start together, those above start first.
  */
 export const serviceList = {
-  DbService,
-  CacheService,
-  PreferenceService,
   DataApiService,
   IpcApiService,
-  ThemeService,
   ProxyService,
   PathService,
   FileStorage,
@@ -100,8 +91,6 @@ export const serviceList = {
   AutoBackupService,
   LanTransferService,
   NotesService,
-  WindowManager,
-  MainWindowService,
   CommandService,
   SelectionService,
   ProtocolService,
@@ -112,7 +101,8 @@ export const serviceList = {
   MainNetworkDevtoolsService,
 }
 
-type Listed = { [Name in keyof typeof serviceList]: (typeof serviceList)[Name]['prototype'] }
+type All = typeof firstServices & typeof serviceList
+type Listed = { [Name in keyof All]: All[Name]['prototype'] }
 
 declare module './core/application' {
   interface Services extends Listed {}

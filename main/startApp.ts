@@ -7,20 +7,12 @@ import { runBackupRestoreGate } from './backup/restore/promotion'
 import { application } from './core/application'
 import { getDialogTexts } from './core/i18n'
 import { keepForTrial, postponeTrial } from './core/installation/trial'
-import { answerRoutes } from './core/ipc/IpcApiService'
-import { loggerService } from './core/logger'
 import { askAboutMissingUserData } from './core/startDialogs'
 import { getMissingUserData } from './core/userDataLocation'
-import { modelService } from './data/model/ModelService'
-import { ipcHandlers } from './ipcHandlers'
-import { linkActions } from './linkActions'
-import { serviceList } from './serviceList'
+import { firstServices } from './firstServices'
 import { versionService } from './services/app/versionService'
-import { actOnLinks } from './services/protocol/ProtocolService'
 import { runV2MigrationGate } from './services/migration/gate/runV2MigrationGate'
 import { runUserDataRelocation } from './services/userData/relocation/runUserDataRelocation'
-
-const logger = loggerService.withContext('Main')
 
 /** From the prepared process to the running program. `runtime` settles when windows can open, or can't. */
 export async function startApp(runtime: Promise<void>): Promise<void> {
@@ -44,22 +36,12 @@ export async function startApp(runtime: Promise<void>): Promise<void> {
     await runtime // Else nobody could be told.
     throw error
   }
-  application.registerAll(serviceList)
-  answerRoutes(ipcHandlers)
-  actOnLinks(linkActions)
+  application.registerAll(firstServices)
   application.registerApplicationIpc()
-  await Promise.all([runtime, application.bootstrap()])
+  const loadOthers = () => import('./otherServices')
+  await Promise.all([runtime, application.bootstrap(async () => (await loadOthers()).registerOthers())])
   versionService.recordCurrentVersion()
-  setImmediate(prepareModels)
-}
-
-/** The first page asks for them in a moment, and the catalogue behind them is put in order with the first question. */
-function prepareModels(): void {
-  try {
-    modelService.list({ enabled: true })
-  } catch (error) {
-    logger.error('The models can not be read', error) // The page asks again, and tells the person.
-  }
+  setImmediate((await loadOthers()).prepareModels)
 }
 
 /** The page of a dialog may load no file. */

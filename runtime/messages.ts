@@ -7,8 +7,13 @@ function createMessages(): Messages {
   const asked = Promise.withResolvers<void>()
   const unanswered = new Set<Promise<unknown>>()
   const listeners = new Map<string, Set<{ listener: MessageListener }>>()
+  let held: Promise<unknown> | null = null
 
   return {
+    holdUntil(ready) {
+      held = ready.then(() => void (held = null))
+    },
+
     handle(channel, handler) {
       if (handlers.has(channel)) throw new Error(`The channel "${channel}" already has a handler`)
       handlers.set(channel, handler)
@@ -25,6 +30,7 @@ function createMessages(): Messages {
     },
 
     async request(event, channel, args) {
+      if (held) await held
       asked.resolve()
       const handler = handlers.get(channel)
       if (!handler) throw new Error(`Nobody answers on the channel "${channel}"`)
@@ -40,6 +46,7 @@ function createMessages(): Messages {
     },
 
     deliver(event, channel, args) {
+      if (held) return void held.then(() => messages.deliver(event, channel, args))
       for (const { listener } of listeners.get(channel) ?? []) {
         try {
           listener(event, ...(args as never[]))

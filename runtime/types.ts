@@ -377,6 +377,8 @@ export interface Messages {
   /** One handler a channel; its result or failure is the reply. */
   handle(channel: string, handler: RequestHandler): Unsubscribe
   on(channel: string, listener: MessageListener): Unsubscribe
+  /** What pages ask and tell waits so long: they may load before those who answer them. */
+  holdUntil(ready: Promise<void>): void
   /** What the server calls for each arriving request; tests call it with an event of their own. */
   request(event: MessageEvent, channel: string, args: unknown[]): Promise<unknown>
   /** Resolves with the first request: a page works. */

@@ -29,7 +29,7 @@ afterEach(() => {
 describe('paths', () => {
   it('are not known before the registry is initialised', async () => {
     expect(() => application.getPath('app.logs')).toThrow("'app.logs'")
-    await expect(application.bootstrap()).rejects.toThrow('initPathRegistry')
+    await expect(application.bootstrap(async () => {})).rejects.toThrow('initPathRegistry')
   })
 
   it('create the folder of a file once, never a folder in its place', () => {
@@ -124,7 +124,7 @@ it('stays open while work holds it, also that of a page, and then ends in order'
   const exit = vi.spyOn(app, 'exit').mockReturnValue(undefined as never)
   application.initPathRegistry()
   application.registerApplicationIpc()
-  await application.bootstrap()
+  await application.bootstrap(async () => {})
   const isRefused = async (): Promise<boolean> => {
     await setImmediate() // The runtime hears a second quit only when it is done with the first.
     application.quit()

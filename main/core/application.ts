@@ -115,7 +115,11 @@ class Application {
 
   // ---- start ------------------------------------------------------------------------------------------
 
-  async bootstrap(): Promise<void> {
+  /**
+   * Starts what is registered, which opens the first window, then the services that `registerOthers` brings. Until these are
+   * up, all that pages ask waits.
+   */
+  async bootstrap(registerOthers: () => Promise<void>): Promise<void> {
     if (this.isBootstrapped) {
       logger.warn('Already bootstrapped')
       return
@@ -128,14 +132,12 @@ class Application {
     this.setupSignalHandlers()
     this.setupQuitHandlers()
     logger.info('Bootstrapping...')
-    const { total, excluded } = ServiceContainer.getInstance().getRegistrationSummary()
-    logger.info(`Registered ${total} services (${excluded} excluded)`)
     if (bootConfigService.hasLoadError()) await this.handleBootConfigError()
 
     const manager = LifecycleManager.getInstance()
     const start = performance.now()
     try {
-      await this.startServices(manager)
+      await this.startServices(manager, registerOthers)
     } catch (error) {
       if (!(error instanceof ServiceInitError)) throw error
       await this.handleFatalServiceError(error)
@@ -143,14 +145,25 @@ class Application {
     }
     const duration = performance.now() - start
     logger.info(`Bootstrap complete (${formatDuration(duration)})`)
+    const { excluded } = ServiceContainer.getInstance().getRegistrationSummary()
     logger.debug(`\n${manager.getBootstrapSummary(duration, excluded)}`)
   }
 
-  private async startServices(manager: LifecycleManager): Promise<void> {
+  private async startServices(manager: LifecycleManager, registerOthers: () => Promise<void>): Promise<void> {
+    const allUp = Promise.withResolvers<void>()
+    messages.holdUntil(allUp.promise)
+    await manager.startPhase(Phase.BeforeReady)
+    await app.whenReady()
+    await manager.startPhase(Phase.WhenReady)
+
+    await registerOthers()
+    const { total, excluded } = ServiceContainer.getInstance().getRegistrationSummary()
+    logger.info(`Registered ${total} services (${excluded} excluded)`)
     // Its outcome counts only at the end, but a failure must have somebody to hear it from the start.
     const background = Promise.allSettled([manager.startPhase(Phase.Background)])
-    await Promise.all([manager.startPhase(Phase.BeforeReady), app.whenReady()])
+    await manager.startPhase(Phase.BeforeReady)
     await manager.startPhase(Phase.WhenReady)
+    allUp.resolve()
     this.isBootstrapped = true
     const [outcome] = await background
     if (outcome.status === 'rejected') {

@@ -45,7 +45,7 @@ async function handInRoutes(): Promise<void> {
   answerRoutes(ipcHandlers)
 }
 
-const runSeeders = SeedRunner.prototype.runAll
+const { isDone } = SeedRunner.prototype
 
 /**
  * Real services on a temporary profile, without runtime and browser: windows are a `FakeWindow` each. Only the
@@ -62,7 +62,7 @@ export async function testApp<Classes extends ServiceClasses>({
   /** With all that a new user finds; most tests want to begin with nothing. */
   seeded?: boolean
 }): Promise<TestApp<Classes>> {
-  SeedRunner.prototype.runAll = seeded ? runSeeders : () => {}
+  SeedRunner.prototype.isDone = seeded ? isDone : () => true
   const folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-test-'))
   for (const name of FOLDERS) runtime.setPath(name, path.join(folder, name))
   bootConfigService.useFile(path.join(folder, 'home/.zentristudio/boot-config.json'))
@@ -84,7 +84,7 @@ export async function testApp<Classes extends ServiceClasses>({
   }
   const stop = async (): Promise<void> => {
     await end()
-    SeedRunner.prototype.runAll = runSeeders
+    SeedRunner.prototype.isDone = isDone
     loggerService.finish()
     // A program that was just ended may still write its last file.
     rmSync(folder, { recursive: true, force: true, maxRetries: 5 })

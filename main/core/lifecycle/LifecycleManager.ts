@@ -33,8 +33,7 @@ export class LifecycleManager extends EventEmitter {
   private readonly phases: Promise<void>[] = []
   /** The end may come while services start: those of the layer at work still do, and no others. */
   private isEnding = false
-  private phasesValidated = false
-  private phaseAdjustments: PhaseAdjustment[] = []
+  private readonly phaseAdjustments: PhaseAdjustment[] = []
   private readonly serviceTiming = new Map<string, number>()
   private readonly servicePhase = new Map<string, Phase>()
   private readonly phaseTiming = new Map<Phase, { duration: number; serviceCount: number }>()
@@ -53,6 +52,7 @@ export class LifecycleManager extends EventEmitter {
 
   // ---- start ------------------------------------------------------------------------------------------
 
+  /** Starts the services of the phase that have not been started yet: more may be registered later. */
   startPhase(phase: Phase): Promise<void> {
     const started = this.runPhase(phase)
     this.phases.push(started)
@@ -61,7 +61,7 @@ export class LifecycleManager extends EventEmitter {
 
   private async runPhase(phase: Phase): Promise<void> {
     this.validateAndAdjustPhases()
-    const nodes = this.container.buildDependencyGraph(phase)
+    const nodes = this.container.buildDependencyGraph(phase).filter(({ name }) => !this.servicePhase.has(name))
     if (nodes.length === 0) {
       logger.debug(`No services registered for phase: ${phase}`)
       if (phase === Phase.WhenReady) this.initialized = true
@@ -87,7 +87,11 @@ export class LifecycleManager extends EventEmitter {
 
     this.initializationOrder.push(...started)
     const duration = performance.now() - start
-    this.phaseTiming.set(phase, { duration, serviceCount: nodes.length })
+    const before = this.phaseTiming.get(phase) ?? { duration: 0, serviceCount: 0 }
+    this.phaseTiming.set(phase, {
+      duration: before.duration + duration,
+      serviceCount: before.serviceCount + nodes.length,
+    })
     logger.info(`--- ${phase} complete (${formatDuration(duration)}) ---`)
     if (phase === Phase.WhenReady) this.initialized = true
   }
@@ -127,12 +131,11 @@ export class LifecycleManager extends EventEmitter {
   }
 
   private validateAndAdjustPhases(): void {
-    if (this.phasesValidated) return
-    this.phasesValidated = true
-    this.phaseAdjustments = this.resolver.validateAndAdjustPhases(this.container.buildDependencyGraph())
-    for (const { serviceName, adjustedPhase } of this.phaseAdjustments) {
+    const adjustments = this.resolver.validateAndAdjustPhases(this.container.buildDependencyGraph())
+    for (const { serviceName, adjustedPhase } of adjustments) {
       this.container.updatePhase(serviceName, adjustedPhase)
     }
+    this.phaseAdjustments.push(...adjustments)
   }
 
   /** The whole layer settles, also when one of it fails, so that nothing is left half started behind us. */

@@ -6,7 +6,6 @@ import { applyMigrations } from './migrations'
 import { MIGRATION_V2_STATUS, type MigrationStatusRecord } from './migrationStatus'
 import { readPreferences } from './preferences'
 import { appStateTable } from './schema'
-import { seeders } from './seeds'
 import { SeedRunner } from './seeds/SeedRunner'
 import { Upkeep } from './upkeep'
 
@@ -37,12 +36,14 @@ export class DbService extends BaseService {
     return result
   }
 
-  protected override onInit(): void {
+  protected override async onInit(): Promise<void> {
     const file = application.getPath('app.database.file')
     try {
       refuseEmptied(file)
       this.db = openWithTables(file)
+      await this.seed(this.db)
     } catch (error) {
+      this.db?.$client.close()
       throw offerNewDatabase(file, error)
     }
     this.upkeep = new Upkeep(this.db)
@@ -68,6 +69,16 @@ export class DbService extends BaseService {
     throw new Error('The log of the database could not be folded in, since somebody reads it')
   }
 
+  private async seed(db: Db): Promise<void> {
+    const runner = new SeedRunner(db)
+    if (!runner.isDone()) {
+      runner.runAll((await import('./seeds')).seeders)
+      runner.noteDone()
+    }
+    // Without its settings the program doesn't start, and only here can it still offer another database.
+    readPreferences(db)
+  }
+
   /** Not on stop: services that depend on this one may still write while they stop. */
   protected override async onDestroy(): Promise<void> {
     await this.upkeep?.end()
@@ -81,9 +92,6 @@ function openWithTables(file: string): Db {
   try {
     applyMigrations(db, application.getPath('app.database.migrations'))
     markAsMigrated(db)
-    new SeedRunner(db).runAll(seeders)
-    // Without its settings the program doesn't start, and only here can it still offer another database.
-    readPreferences(db)
     return db
   } catch (error) {
     db.$client.close()

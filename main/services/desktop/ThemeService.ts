@@ -20,7 +20,7 @@ export class ThemeService extends BaseService {
 
     this.registerDisposable(
       nativeTheme.onUpdated(() =>
-        application.get('IpcApiService').broadcast('system.native_theme_updated', currentTheme()),
+        application.getReady('IpcApiService')?.broadcast('system.native_theme_updated', currentTheme()),
       ),
     )
     this.registerDisposable(

@@ -1,5 +1,8 @@
-import { inArray } from 'drizzle-orm'
+import { eq, inArray } from 'drizzle-orm'
+import { statSync } from 'node:fs'
+import path from 'node:path'
 
+import { application } from '../../../core/application'
 import { loggerService } from '../../../core/logger'
 import type { Db } from '../connection'
 import { appStateTable } from '../schema'
@@ -20,10 +23,21 @@ export interface Seeder {
 
 export const SEED_KEY_PREFIX = 'seed:'
 const BOOTSTRAP_KEY = 'seed_bootstrap_completed'
+const SOIL_KEY = 'seed_soil'
 
 /** Runs each seeder once a version. What it has done stands in `app_state`. */
 export class SeedRunner {
   constructor(private readonly db: Db) {}
+
+  /** Nothing can be new since the last pass, and most starts needn't even load the seeders. */
+  isDone(): boolean {
+    const isSoil = eq(appStateTable.key, SOIL_KEY)
+    return this.db.select().from(appStateTable).where(isSoil).get()?.value.version === describeSoil()
+  }
+
+  noteDone(): void {
+    this.record(SOIL_KEY, describeSoil(), 'On what all seeders have run')
+  }
 
   /** The first failure ends the pass; the next open goes on from there. */
   runAll(seeders: readonly Seeder[]): void {
@@ -38,7 +52,7 @@ export class SeedRunner {
         logger.debug(`Seeder ${name} already applied in version ${version}`)
       } else {
         seeder.run(this.db)
-        this.recordVersion(seeder)
+        this.record(SEED_KEY_PREFIX + name, version, description)
         logger.info(`Seeder ${name} applied in version ${version}: ${description}`)
       }
     }
@@ -51,11 +65,11 @@ export class SeedRunner {
     return new Map(rows.map((row) => [row.key, row.value.version]))
   }
 
-  private recordVersion({ name, version, description }: Seeder): void {
+  private record(key: string, version: string, description: string): void {
     const value = { version }
     this.db
       .insert(appStateTable)
-      .values({ key: SEED_KEY_PREFIX + name, value, description })
+      .values({ key, value, description })
       .onConflictDoUpdate({ target: appStateTable.key, set: { value, updatedAt: Date.now() } })
       .run()
   }
@@ -72,4 +86,11 @@ export class SeedRunner {
       .onConflictDoNothing()
       .run()
   }
+}
+
+/** All from which seeders have their rows: this build, the data that ships with it, and the place of the person's own. */
+function describeSoil(): string {
+  const presets = path.join(application.getPath('feature.provider_registry.data'), 'providers.json')
+  const changes = [import.meta.filename, presets].map((file) => statSync(file).mtimeMs)
+  return [...changes, application.getPath('app.userdata.data')].join(' ')
 }

@@ -19,6 +19,9 @@ import { MiniAppSeeder } from './lists'
 afterEach(() => void vi.restoreAllMocks())
 
 const dbOf = (api: TestApi) => api.app.get('DbService').getDb()
+/** As on the first start of another build, or from another place. */
+const forgetLastPass = (api: TestApi) =>
+  dbOf(api).delete(appStateTable).where(eq(appStateTable.key, 'seed_soil')).run()
 
 describe('a fresh profile', () => {
   it('lets a new user begin at once', async () => {
@@ -69,6 +72,7 @@ describe('a fresh profile', () => {
       .set({ value: { version: 'old' } })
       .where(eq(appStateTable.key, 'seed:zentriAssistant'))
       .run()
+    forgetLastPass(api)
     await api.app.restart()
     expect(await api.get('/assistants')).toMatchObject({ total: 0 })
     expect(dbOf(api).select().from(agentTable).all()).toEqual([])
@@ -93,6 +97,7 @@ it.each([
     .set({ value: { version: before } })
     .where(journal)
     .run()
+  forgetLastPass(api)
   await api.app.restart()
 
   const rootPath = application.getPath('feature.notes.data').replaceAll('\\', '/')
