@@ -1,3 +1,4 @@
+import { isBuiltin } from 'node:module'
 import path from 'node:path'
 
 import { defineConfig, type Plugin } from 'vite'
@@ -5,15 +6,16 @@ import { defineConfig, type Plugin } from 'vite'
 import { aliases } from './tools/aliases.ts'
 
 /**
- * An `import` of these also loads Node.js's own fetch client, for some of their names stand for parts of it, and the
- * browser would start 45 ms later.
+ * An `import` of a module of Node.js fetches all that it offers, and some of that loads more: with `http` comes Node.js's own
+ * fetch client, and the browser would start 45 ms later.
  */
-const lightHttp: Plugin = {
-  name: 'light-http',
+const lightBuiltins: Plugin = {
+  name: 'light-builtins',
   enforce: 'pre',
-  resolveId: (id) => (/^(?:node:)?https?$/.test(id) ? `\0${id.replace('node:', '')}.cjs` : undefined),
+  // "module" is what the bundler itself begins with.
+  resolveId: (id) => (isBuiltin(id) && id !== 'node:module' ? `\0${id.replace('node:', '')}.cjs` : undefined),
   load: (id) =>
-    /^\0https?\.cjs$/.test(id)
+    /^\0[\w/]+\.cjs$/.test(id)
       ? `module.exports = process.getBuiltinModule('node:${id.slice(1, -4)}')`
       : undefined,
 }
@@ -36,7 +38,7 @@ export default defineConfig({
   resolve: { alias: aliases },
   // One file loads faster than thousands of small ones; only native modules stay outside.
   ssr: { noExternal: true, external: ['@napi-rs/canvas', 'better-sqlite3', 'tesseract.js'] },
-  plugins: [lightHttp, onlyAscii],
+  plugins: [lightBuiltins, onlyAscii],
   build: {
     ssr: true,
     outDir: path.join(import.meta.dirname, 'dist/main'),

@@ -2,7 +2,6 @@ import { execFile, spawn } from 'node:child_process'
 import { once } from 'node:events'
 import { readdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
-import { promisify } from 'node:util'
 
 import { endWithNpm } from './endWithNpm.ts'
 import { requireBrowser } from './requireBrowser.ts'
@@ -59,14 +58,12 @@ async function isOutdated(): Promise<boolean> {
   const oldest = Math.min(...times)
   if (oldest === 0) return true
   if (process.platform !== 'win32') {
-    try {
-      // It looks beside us, while we load the program.
-      const newer = ['-newer', BUILT[times.indexOf(oldest)]!, '!', '-name', '*.test.ts*', '-print']
-      const { stdout } = await promisify(execFile)('find', [...SOURCES, ...newer], { cwd: root })
-      return stdout !== ''
-    } catch {
-      // Small systems lack the program.
-    }
+    // It looks beside us, while we load the program. Small systems lack it.
+    const newer = ['-newer', BUILT[times.indexOf(oldest)]!, '!', '-name', '*.test.ts*', '-print']
+    const found = await new Promise<string | null>((resolve) => {
+      execFile('find', [...SOURCES, ...newer], { cwd: root }, (error, text) => resolve(error ? null : text))
+    })
+    if (found !== null) return found !== ''
   }
   return SOURCES.some((source) => isNewer(path.join(root, source), oldest))
 }

@@ -118,7 +118,9 @@ function usersBrowser(program: string, url: string): [string, string[]] {
 function readableNames(): NodeJS.ProcessEnv {
   if (process.platform !== 'linux') return {}
   const { LC_ALL, LC_CTYPE, LANG } = process.env
-  if (['', 'C', 'POSIX'].includes(LC_ALL || LC_CTYPE || LANG || '')) return { LC_ALL: 'C.UTF-8' }
+  const named = LC_ALL || LC_CTYPE || LANG || ''
+  if (['', 'C', 'POSIX'].includes(named)) return { LC_ALL: 'C.UTF-8' }
+  if (named === 'C.UTF-8') return {} // Every system has it.
   try {
     // Who waited for the answer would launch the browser only once the services are loaded, 200 ms later.
     const letters = execFileSync('locale', ['charmap'], { encoding: 'utf8', stdio: 'pipe', timeout: 1000 })

@@ -80,8 +80,10 @@ export class Desk implements PageHost {
     this.traceHangs = traceHangs
     this.headless = headless
     this.zoom = new Zoom(this.devtools, browser.profile, (factor) => this.events.emit('zoom-changed', factor))
-    this.opening = this.start()
-    this.opening.catch(() => {}) // The browser itself tells why it ended.
+    const prepared = this.start()
+    prepared.catch(() => {}) // The browser itself tells why it ended.
+    // Without a desktop the order for the first window goes the same way, and the browser takes one after the other.
+    this.opening = headless ? Promise.resolve() : prepared
     void browser.ended.then(() => {
       for (const window of this.windows) window.vanish()
     })

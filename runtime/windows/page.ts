@@ -255,7 +255,11 @@ export class BrowserPage implements Page {
     this.listen(target)
     this.opened.resolve(target)
     const addScript = (source: string) => this.command('Page.addScriptToEvaluateOnNewDocument', { source })
+    const begin = () => this.command('Runtime.runIfWaitingForDebugger')
+    // Our server keeps a document of ours back until all this is done, and the way there takes its time.
+    const isOurs = !isChild && this.firstUrl.startsWith(`${gate.addresses.origin}/`)
     const steps: Promise<unknown>[] = [
+      ...(isOurs ? [begin()] : []),
       this.command('Page.enable'),
       this.command('Page.setLifecycleEventsEnabled', { enabled: true }),
       addScript(guardSource),
@@ -277,7 +281,7 @@ export class BrowserPage implements Page {
       steps.push(child.ready)
     }
     if (traceHangs) steps.push(this.command('Debugger.enable', {}))
-    steps.push(this.command('Runtime.runIfWaitingForDebugger'))
+    if (!isOurs) steps.push(begin())
     Promise.all(steps)
       .catch((error) => reportUnlessGone(error, 'preparing a page'))
       .finally(() => this.prepared.resolve())
@@ -342,15 +346,15 @@ export class BrowserPage implements Page {
       this.subscriptions.push(
         this.host.devtools.on(event, (value, session) => session === sessionId && listener(value)),
       )
-    const onLeaving = ({ frameId }: { frameId: string }) => {
-      if (frameId === targetId) this.leavingSince = performance.now()
+    const onLeaving = ({ frameId, navigationType = '' }: { frameId: string; navigationType?: string }) => {
+      const isStep = /sameDocument$/i.test(navigationType)
+      if (frameId === targetId && !isStep) this.leavingSince = performance.now()
     }
     on('Page.frameRequestedNavigation', onLeaving)
     on('Page.frameStartedNavigating', onLeaving)
     on('Page.frameNavigated', ({ frame }) => frame.parentId || this.commit(frame))
     on('Page.navigatedWithinDocument', ({ frameId, url }) => {
       if (frameId !== targetId) return
-      this.leavingSince = -Infinity
       this.url = url
       this.events.emit('did-navigate-in-page', { url: this.getURL() })
     })
@@ -447,7 +451,9 @@ export class BrowserPage implements Page {
       const isClosing = type === 'beforeunload' && !isLeaving && (await this.window.mayClose())
       // The page has more to say than gets through when the browser closes it. A refusal would keep a Mac from logging out.
       const accept = (type === 'beforeunload' && isLeaving) || (isClosing && process.platform === 'darwin')
-      await this.command('Page.handleJavaScriptDialog', { accept })
+      await this.command('Page.handleJavaScriptDialog', { accept }).catch((error) => {
+        if (!/no dialog/i.test(String(error))) throw error // It is gone with its page, or somebody else was quicker.
+      })
       if (isClosing && !accept) await this.window.end()
     })
   }

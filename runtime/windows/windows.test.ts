@@ -215,7 +215,12 @@ it('knows a close from a reload and from a step within the page', async () => {
     asked()
   })
   const byPage = () => void window.page.executeScript('location.reload()')
-  for (const reload of [() => window.page.reload(), byPage]) {
+  const bySomebodyElse = () => {
+    // The page goes on in its history meanwhile, as a page does that is just starting.
+    const steps = `setInterval(() => { for (let i = 0; i < 50; i++) history.replaceState(i, '') })`
+    void window.page.executeScript(steps).then(() => (window.page as BrowserPage).command('Page.reload'))
+  }
+  for (const reload of [() => window.page.reload(), byPage, bySomebodyElse, bySomebodyElse, bySomebodyElse]) {
     const loaded = next(window.page, 'did-finish-load')
     reload()
     await loaded

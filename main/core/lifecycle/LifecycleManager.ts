@@ -61,7 +61,9 @@ export class LifecycleManager extends EventEmitter {
 
   private async runPhase(phase: Phase): Promise<void> {
     this.validateAndAdjustPhases()
-    const nodes = this.container.buildDependencyGraph(phase).filter(({ name }) => !this.servicePhase.has(name))
+    const nodes = this.container
+      .buildDependencyGraph(phase)
+      .filter(({ name }) => !this.servicePhase.has(name))
     if (nodes.length === 0) {
       logger.debug(`No services registered for phase: ${phase}`)
       if (phase === Phase.WhenReady) this.initialized = true
