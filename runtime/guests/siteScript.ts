@@ -77,8 +77,10 @@ export function accompanySite(heldKeys: readonly string[]): void {
   })
 
   const onKey = (event: KeyboardEvent) => {
-    const key = event.key?.toLowerCase()
     const isTyping = event.getModifierState('AltGraph')
+    // Keyboards of other scripts have the keys where the Latin ones have them.
+    const [letter] = (event.key?.length === 1 && event.key > '~' && /(?<=^Key)[A-Z]$/.exec(event.code)) || []
+    const key = (letter ?? event.key)?.toLowerCase()
     const isHeld = (event.ctrlKey || event.metaKey) && !isTyping && heldKeys.includes(key)
     if (!event.isTrusted || (!isHeld && key !== 'escape' && key !== 'enter')) return
     if (isHeld) {

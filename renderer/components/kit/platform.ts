@@ -18,5 +18,14 @@ export const isDeleteKey = ({
   metaKey,
 }: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey'>): boolean =>
   key === 'Delete' || (key === 'Backspace' && (ctrlKey || metaKey))
+/**
+ * The letter that a key has in shortcuts, in lower case; of other keys their name. Keyboards of other scripts write none
+ * of the Latin letters, and have them where ours do.
+ */
+export function readCommandKey({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
+  const [letter] = (key.length === 1 && key > '~' && /(?<=^Key)[A-Z]$/.exec(code)) || [key]
+  return letter.toLowerCase()
+}
+
 /** As menus write it. */
 export const DELETE_KEY = isMac ? '⌘⌫' : 'Del'

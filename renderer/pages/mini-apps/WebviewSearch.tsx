@@ -2,7 +2,7 @@ import { ChevronDownIcon, ChevronUpIcon, XIcon } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { IconButton, Input } from '@renderer/components/kit'
+import { IconButton, Input, readCommandKey } from '@renderer/components/kit'
 import type { Webview } from '@renderer/hooks/miniApps'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -60,7 +60,7 @@ export function WebviewSearch({ appId, webview }: { appId: string; webview: Webv
   })
   const onKey = useEffectEvent((event: KeyboardEvent) => {
     const { ctrlKey, metaKey, shiftKey: shift, target } = event
-    const key = event.key.toLowerCase()
+    const key = readCommandKey(event)
     const isCommand = ctrlKey || metaKey
     if (!isCommand && target !== input.current) return
     if (press({ key, isCommand, shift })) event.preventDefault()

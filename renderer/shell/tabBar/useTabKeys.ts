@@ -1,6 +1,6 @@
 import { useEffect, useEffectEvent } from 'react'
 
-import { isDialogOpen, isMac } from '@renderer/components/kit'
+import { isDialogOpen, isMac, readCommandKey } from '@renderer/components/kit'
 
 import { LAUNCHPAD_ROUTE_PATH } from '../tabs/tabList'
 import { useTabs } from '../tabs/TabsProvider'
@@ -17,9 +17,9 @@ export function useTabKeys(): void {
     const hasCommandKey = (isMac ? metaKey && !ctrlKey : ctrlKey && !metaKey) && !altKey
     if (key === 'Tab' && ctrlKey) {
       if (!isHeldUp) setActiveTab(tabs.at((place + (shiftKey ? -1 : 1)) % tabs.length)!.id)
-    } else if (hasCommandKey && !shiftKey && key.toLowerCase() === 'w') {
+    } else if (hasCommandKey && !shiftKey && readCommandKey(event) === 'w') {
       if (!isHeldUp) closeTab(activeTabId)
-    } else if (hasCommandKey && !shiftKey && key.toLowerCase() === 't') {
+    } else if (hasCommandKey && !shiftKey && readCommandKey(event) === 't') {
       if (!isHeldUp) openTab(LAUNCHPAD_ROUTE_PATH)
     } else return
     event.preventDefault()
@@ -30,7 +30,7 @@ export function useTabKeys(): void {
     const timer = setTimeout(() => window.addEventListener('keydown', listener))
     // Fields that keep all keys to themselves would leave this one to the browser.
     const keepWindow = (event: KeyboardEvent) => {
-      const isClosing = event.key.toLowerCase() === 'w' && (isMac ? event.metaKey : event.ctrlKey)
+      const isClosing = readCommandKey(event) === 'w' && (isMac ? event.metaKey : event.ctrlKey)
       if (isClosing && event.cancelBubble) event.preventDefault()
     }
     const root = document.getElementById('root')

@@ -213,7 +213,10 @@ it('is at home on the keyboard', async () => {
   await expect.element(tab('Notes')).toHaveFocus()
   await userEvent.keyboard('{Control>}w{/Control}')
   expect(shownTabs()).toEqual(['Files'])
-  await userEvent.keyboard('{Control>}w{/Control}')
+  // On a Greek keyboard.
+  document.activeElement!.dispatchEvent(
+    new KeyboardEvent('keydown', { key: 'ς', code: 'KeyW', ctrlKey: true, bubbles: true, cancelable: true }),
+  )
   await expect.element(page.getByText('All places')).toBeVisible()
   expect(shownTabs()).toEqual(['Launchpad'])
 })

@@ -61,8 +61,15 @@ for (const type of ['dragover', 'drop']) {
   addEventListener(type, (event) => event.dataTransfer.types.includes('Files') && event.preventDefault())
 }
 
-function isReload({ key, ctrlKey, metaKey }) {
-  return key === 'F5' || ((ctrlKey || metaKey) && key.toLowerCase() === 'r')
+function isReload(event) {
+  return event.key === 'F5' || isCommand(event, 'r')
+}
+
+/** Keyboards of other scripts have the letters where the Latin ones have them. */
+function isCommand({ key, code, ctrlKey, metaKey }, letter) {
+  const isMeant =
+    key.length === 1 && key > '~' ? code === `Key${letter.toUpperCase()}` : key.toLowerCase() === letter
+  return (ctrlKey || metaKey) && isMeant
 }
 
 // ---- the talk with the process

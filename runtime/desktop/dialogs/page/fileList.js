@@ -127,7 +127,7 @@ globalThis.runtimeDialog.createFileList = function createFileList(options) {
     else if (event.key === 'Enter') onActivate()
     else if (event.key === 'Backspace') onUp()
     else if (event.key === ' ' && !isTyping(event)) moveTo(active, { toggling: true })
-    else if (control && event.key === 'a' && isMultiple) chooseAll()
+    else if (isCommand(event, 'a') && isMultiple) chooseAll()
     else if (event.key.length === 1 && !control) type(event)
     else return
     event.preventDefault()

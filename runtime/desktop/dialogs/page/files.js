@@ -292,17 +292,16 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
   })
 
   addEventListener('keydown', (event) => {
-    const control = event.ctrlKey || event.metaKey
     if (document.querySelector('dialog')) return
     if (event.key === 'Escape') cancel()
     else if (isReload(event)) void go(folder.path)
     else if (event.altKey && event.key === 'ArrowLeft') back()
     else if (event.altKey && event.key === 'ArrowUp') up()
-    else if (control && event.key === 'l') {
+    else if (isCommand(event, 'l')) {
       enterPath(folder.path)
       address.select()
-    } else if (control && event.key === 'h') toggleHidden()
-    else if (control && event.shiftKey && event.key === 'N' && newFolder) void createFolder()
+    } else if (isCommand(event, 'h')) toggleHidden()
+    else if (isCommand(event, 'n') && event.shiftKey && newFolder) void createFolder()
     else return
     event.preventDefault()
   })
