@@ -38,7 +38,7 @@ it.each([
   ['Code block', 'a*b{Enter}  c', '```\na*b\n  c\n```\n'],
   ['Table', 'a{Tab}b', '| a | b |  |\n| --- | --- | --- |\n|  |  |  |\n|  |  |  |\n'],
   ['Link', 'example.com{Enter}', '[example.com](https://example.com)\n'],
-  ['Formula block', 'x^2{Enter}', '$$\nx^2\n$$\n'],
+  ['Formula block', 'x^2{Enter}after', '$$\nx^2\n$$\n\nafter\n'],
   ['Picture', '{Tab}https://a.example/b.png{Enter}after', '![](https://a.example/b.png)\n\nafter\n'],
   ['Underline', 'x', '<u>x</u>\n'],
 ])('inserts from the menu: %s', async (name, keys, markdown) => {
@@ -100,8 +100,8 @@ it('goes on with the text after a click far below it', async () => {
   expect(onChange.mock.lastCall?.[0]()).toBe('One!\n')
 })
 
-it('goes from one formula to the next with one press', async () => {
-  await open('$a$ and $b$\n')
+it('goes from one formula to the next with one press, and then on with the text behind it', async () => {
+  const { onChange } = await open('$a$ and $b$\n')
   const formulas = document.querySelectorAll('.math-inline')
   await userEvent.click(formulas[0]!)
   const field = page.getByRole('textbox', { name: 'Formula' })
@@ -110,6 +110,8 @@ it('goes from one formula to the next with one press', async () => {
   await expect.element(field).toHaveValue('b')
   await userEvent.keyboard('{End}c')
   await expect.element(field).toHaveValue('bc')
+  await userEvent.keyboard('{Enter}, so')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('$a$ and $bc$, so\n')
 })
 
 it('goes on at the same place when another window has written into the note', async () => {

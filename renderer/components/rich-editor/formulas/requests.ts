@@ -1,6 +1,7 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 
+import { goOnBehind } from '../blocks/goOnBehind'
 import { followPosition } from '../followPosition'
 import { type Anchor, anchorOf, anchorOfSelection } from '../views/anchor'
 
@@ -28,21 +29,31 @@ export function editFormula(editor: Editor, position: number, element: Element):
     onFormulaChange: (latex) => setFormula(editor, place.position, latex),
     onSubmit: () => {
       place.stop()
-      editor.view.focus()
+      leaveFormula(editor, place.position)
     },
     onLeave: place.stop,
   })
 }
 
-function setFormula({ state, view }: Editor, position: number, latex: string): void {
-  if (!/^(?:block|inline)Math$/.test(state.doc.nodeAt(position)?.type.name ?? '')) return
-  view.dispatch(state.tr.setNodeMarkup(position, null, { latex }))
+const isFormula = ({ state }: Editor, position: number): boolean =>
+  /^(?:block|inline)Math$/.test(state.doc.nodeAt(position)?.type.name ?? '')
+
+function setFormula(editor: Editor, position: number, latex: string): void {
+  if (!isFormula(editor, position)) return
+  editor.view.dispatch(editor.state.tr.setNodeMarkup(position, null, { latex }))
+}
+
+function leaveFormula(editor: Editor, position: number): void {
+  if (isFormula(editor, position)) editor.view.dispatch(goOnBehind(editor.state.tr, position + 1))
+  editor.view.focus()
 }
 
 export function insertBlockFormula(editor: Editor): void {
-  editor.chain().focus().insertContent({ type: 'mathPlaceholder' }).run()
+  editor.chain().focus().insertContent({ type: 'mathPlaceholder' }).scrollIntoView().run()
   const placeholder = findBefore(editor, 'mathPlaceholder')
-  if (placeholder !== undefined) fillMathPlaceholder(editor, placeholder, anchorOfSelection(editor))
+  if (placeholder === undefined) return
+  const element = editor.view.nodeDOM(placeholder) as HTMLElement
+  fillMathPlaceholder(editor, placeholder, anchorOf(element))
 }
 
 export function insertInlineFormula(editor: Editor): void {
@@ -100,7 +111,7 @@ function write(
     },
     onSubmit: () => {
       end()
-      editor.view.focus()
+      leaveFormula(editor, place.position)
     },
     onLeave: end,
   })

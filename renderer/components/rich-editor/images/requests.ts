@@ -1,8 +1,8 @@
 import type { Editor } from '@tiptap/core'
-import { Selection } from '@tiptap/pm/state'
 
 import { tellFailure } from '@renderer/services/tellFailure'
 
+import { goOnBehind } from '../blocks/goOnBehind'
 import { findBefore } from '../formulas/requests'
 import { followPosition } from '../followPosition'
 import { storeImage } from './storeImage'
@@ -31,8 +31,7 @@ export function fillImagePlaceholder(editor: Editor, position: number): void {
     const end = place.position + 1
     if (image) {
       tr.replaceWith(place.position, end, image)
-      // What is written next follows the picture and doesn't replace it.
-      tr.setSelection(Selection.near(tr.doc.resolve(place.position + image.nodeSize)))
+      goOnBehind(tr, place.position + image.nodeSize)
     } else tr.delete(place.position, end)
     view.dispatch(tr)
     view.focus()
