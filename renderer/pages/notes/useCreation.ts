@@ -90,8 +90,11 @@ export function useCreation({ treeId, opening, unfold }: Surroundings) {
     edit,
     endEdit,
     create,
-    writeText(id: string) {
-      if (id === newNode?.id || id === opening.selectedId) focusText()
+    /** Answers whether the keyboard goes on there: only the open note has its text in sight. */
+    writeText(id: string): boolean {
+      const isOpen = id === newNode?.id || id === opening.selectedId
+      if (isOpen) focusText()
+      return isOpen
     },
     focusAwaitedText: () => isTextAwaited.current && focusText(),
     /** The person has gone on to something else. */

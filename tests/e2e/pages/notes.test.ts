@@ -81,17 +81,24 @@ it.each(['rich', 'source'] as const)(
     await page.reload()
     await expect.poll(() => notes.editor.innerText()).toMatch(IN_EITHER_PLACE)
 
+    // The keyboard goes where the new name has put the note: the next key may be Delete.
+    const hasKeyboard = (name: string) => row(name).evaluate((found) => found === document.activeElement)
+    await row('Costs').press('F2')
+    await page.getByRole('textbox', { name: 'Name', exact: true }).fill('Savings')
+    await page.keyboard.press('Enter')
+    await expect.poll(() => hasKeyboard('Savings')).toBe(true)
+
     // What an editor still says of a deleted note lands nowhere.
     await type('four ')
     await row('Plan').press('Delete')
     await expect.poll(() => notes.exists('Home/Plan.md')).toBe(false)
-    await expect.poll(() => row('Other').evaluate((other) => other === document.activeElement)).toBe(true)
-    await row('Costs').click()
+    await expect.poll(() => hasKeyboard('Savings')).toBe(true)
+    await row('Savings').click()
     await type('last ')
     await page.close({ runBeforeUnload: true })
     await app.quit()
-    expect(read('Home/Costs.md')).toBe('last costs\n')
-    expect(notes.list()).toEqual(['Home', 'Home/Costs.md', 'Other.md'])
+    expect(read('Home/Savings.md')).toBe('last costs\n')
+    expect(notes.list()).toEqual(['Home', 'Home/Savings.md', 'Other.md'])
   },
 )
 

@@ -8,13 +8,14 @@ interface NameFieldProps {
   value: string
   /** An empty name changes nothing. */
   onSave: (name: string) => Promise<unknown>
+  onCancel: () => void
   onDone: () => void
-  /** The key was pressed; the name may still be on its way. */
-  onEnter?: () => void
+  /** Enter or Escape was pressed; the name may still be on its way. */
+  onKey: (key: string) => void
 }
 
 /** The name of a note or folder while it is edited. */
-export function NameField({ value, onSave, onDone, onEnter }: NameFieldProps) {
+export function NameField({ value, onSave, onCancel, onDone, onKey }: NameFieldProps) {
   const { t } = useTranslation()
   const { inputProps } = useInPlaceEdit({
     initialValue: value,
@@ -22,14 +23,17 @@ export function NameField({ value, onSave, onDone, onEnter }: NameFieldProps) {
       await onSave(name)
       onDone()
     },
-    onCancel: onDone,
+    onCancel: () => {
+      onCancel()
+      onDone()
+    },
   })
   return (
     <Input
       {...inputProps}
       onKeyDown={(event) => {
         inputProps.onKeyDown?.(event)
-        if (event.key === 'Enter' && !event.nativeEvent.isComposing) onEnter?.()
+        if (/^(?:Enter|Escape)$/.test(event.key) && !event.nativeEvent.isComposing) onKey(event.key)
       }}
       aria-label={t('common.name')}
       dir="auto"

@@ -8,7 +8,7 @@ import {
   SparklesIcon,
   Trash2Icon,
 } from 'lucide-react'
-import { memo, useState } from 'react'
+import { memo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command'
@@ -35,10 +35,19 @@ interface NoteRowProps {
   /** The id of the row that is being dragged. */
   dragged: string | undefined
   onDrag: (id: string | undefined) => void
+  /** The keyboard has left its name, which may have put it elsewhere. */
+  onNamed: (node: { id: string }) => void
 }
 
 /** Drawn again only when something of it has changed: there may be many. */
-export const NoteRow = memo(function NoteRow({ node, depth, dragged, onDrag, ...state }: NoteRowProps) {
+export const NoteRow = memo(function NoteRow({
+  node,
+  depth,
+  dragged,
+  onDrag,
+  onNamed,
+  ...state
+}: NoteRowProps) {
   const { isExpanded, isSelected, isEdited, isBusy, isNewlyNamed } = state
   const { t } = useTranslation()
   const { edit, endEdit, select, rename, remove, move, writeText } = useNotesActions()
@@ -47,19 +56,26 @@ export const NoteRow = memo(function NoteRow({ node, depth, dragged, onDrag, ...
   const isFolder = node.type === 'folder'
   const Glyph = isFolder ? (isExpanded ? FolderOpenIcon : FolderIcon) : FileTextIcon
   const indent = { paddingLeft: 6 + depth * INDENT }
+  const isLeftByKey = useRef(false)
 
   if (isEdited) {
+    const save = async (name: string) => {
+      const next = await rename(node.id, name)
+      if (next && next !== node.id && name !== node.name) toast.success(t('common.saved'))
+      if (next && isLeftByKey.current) onNamed({ id: next })
+      isLeftByKey.current = false
+    }
     return (
       <div className="flex h-8 items-center pr-1" style={indent}>
         <NameField
           value={node.name}
-          onSave={async (name) => {
-            const next = await rename(node.id, name)
-            if (next && next !== node.id) toast.success(t('common.saved'))
-          }}
+          onSave={save}
+          onCancel={() => void save(node.name)}
           onDone={() => endEdit(node.id)}
-          // Who has named a new note wants to write it, and may not wait until the file has its name.
-          onEnter={() => !isFolder && writeText(node.id)}
+          onKey={(key) => {
+            // Who has named a new note wants to write it, and may not wait until the file has its name.
+            isLeftByKey.current = key === 'Escape' || isFolder || !writeText(node.id)
+          }}
         />
       </div>
     )

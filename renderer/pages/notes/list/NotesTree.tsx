@@ -42,6 +42,16 @@ export function NotesTree() {
     list.current?.scrollToIndex(wantedIndex, { align: 'auto' })
   }, [wantedIndex, wantedId])
 
+  const [named, setNamed] = useState<{ id: string }>()
+  const namedIndex = rows.findIndex(({ id }) => id === named?.id)
+  const followed = useRef(named)
+  useEffect(() => {
+    if (namedIndex === -1 || followed.current === named) return
+    followed.current = named
+    const focused = document.activeElement
+    if (focused === document.body || focused?.closest('[role=tree]')) list.current?.focusRow(namedIndex)
+  }, [namedIndex, named])
+
   /** One press of Tab leads past the whole tree; the arrow keys walk through it. */
   const reachedId = useRef<string>(undefined)
   const focusReached = ({ target, currentTarget }: FocusEvent<HTMLElement>) => {
@@ -111,6 +121,7 @@ export function NotesTree() {
             isNewlyNamed={newlyNamedIds.has(node.id)}
             dragged={dragged}
             onDrag={setDragged}
+            onNamed={setNamed}
           />
         )}
       </DynamicVirtualList>
