@@ -129,7 +129,7 @@ function FilePreviewShell({ header, children }: FilePreviewShellProps) {
           // Where both have no room beside each other, the tools stand below the name.
           className="flex min-h-(--navbar-height) shrink-0 flex-wrap items-center gap-x-2 border-b px-3 py-1"
         >
-          <div className="min-w-0 flex-1 basis-44 truncate">{header}</div>
+          <div className="min-w-0 flex-1 basis-44">{header}</div>
           <FilePreviewToolbarPortalHost />
         </div>
         <div className="min-h-0 flex-1 overflow-hidden">{children}</div>

@@ -155,7 +155,8 @@ function OtherRow({ question, answer, disabled, onChange, onEnter }: OtherRowPro
   return (
     <label
       className={cn(
-        'flex min-h-11 items-center gap-3 rounded-xl border py-1.5 pr-1.5 pl-3 text-sm',
+        'flex min-h-11 items-center gap-3 rounded-xl border py-1.5 pl-3 text-sm',
+        question.multiSelect ? 'pr-3' : 'pr-1.5',
         isGiven && 'bg-accent',
       )}
     >

@@ -2,7 +2,7 @@ import type { AgentWorkspace } from '@shared/data/agent'
 import { createFilePathHandle } from '@shared/data/file'
 import type { ExternalApp } from '@shared/ipc/system'
 import { ChevronRightIcon, CodeIcon, ExternalLinkIcon, FolderIcon, FolderOpenIcon } from 'lucide-react'
-import { useCallback, useEffect, useMemo, useState } from 'react'
+import { useCallback, useEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
@@ -12,7 +12,15 @@ import {
   runResolvedAction,
 } from '@renderer/components/action-menus'
 import { FileIcon } from '@renderer/components/file-icon'
-import { cn, DynamicVirtualList, isMac, isWin, SearchInput } from '@renderer/components/kit'
+import {
+  cn,
+  DynamicVirtualList,
+  isMac,
+  isWin,
+  SearchInput,
+  type VirtualListHandle,
+  walkByArrows,
+} from '@renderer/components/kit'
 import { flattenTree, type FlatTreeRow, useExpandedState } from '@renderer/components/tree-view'
 import { openInEditor, useExternalEditors } from '@renderer/hooks/externalEditors'
 import { safeOpen } from '@renderer/services/safeOpen'
@@ -66,6 +74,13 @@ export function FileTree({ workspace, onOpen }: FileTreeProps) {
   }, [isUnread])
   const rows = found ?? browsed
   const menuOf = useFileMenu()
+  const list = useRef<VirtualListHandle>(null)
+  /** One press of Tab leads past the whole tree, and back to where the keyboard was. */
+  const [reachedId, setReachedId] = useState<string>()
+  const reachedIndex = Math.max(
+    0,
+    rows.findIndex(({ id }) => id === reachedId),
+  )
   return (
     <div data-ui="agents.files-panel" className="flex h-full flex-col gap-2">
       <FollowedFolder
@@ -92,14 +107,23 @@ export function FileTree({ workspace, onOpen }: FileTreeProps) {
         </p>
       )}
       <DynamicVirtualList
+        ref={list}
         role="tree"
         aria-label={t('agent.right_pane.tabs.files')}
         list={rows}
         estimateSize={() => ROW_HEIGHT}
+        // It must be there also when it is out of sight, or while one of its files is looked at.
+        keptIndex={reachedIndex}
         getItemKey={(index) => rows[index]!.id}
         className="min-h-0 flex-1 px-2"
+        onKeyDown={(event) => {
+          const end = { Home: 0, End: rows.length - 1 }[event.key]
+          if (end === undefined) return walkByArrows(event, '[role=treeitem]')
+          event.preventDefault()
+          list.current?.focusRow(end)
+        }}
       >
-        {(row) => (
+        {(row, index) => (
           <CommandContextMenu
             location="webcontents.context"
             getExtraItems={() => actionsToCommandMenuExtraItems(menuOf(row.node), runResolvedAction)}
@@ -107,6 +131,8 @@ export function FileTree({ workspace, onOpen }: FileTreeProps) {
             <FileRow
               row={row}
               isExpanded={row.node.isFolder && (found !== undefined || expandedIds.has(row.id))}
+              tabIndex={index === reachedIndex ? 0 : -1}
+              onFocus={() => setReachedId(row.id)}
               onPress={() => {
                 if (!row.node.isFolder) onOpen(row.id)
                 else if (!found) toggle(row.id)
@@ -135,9 +161,14 @@ function FileRow({ row: { node, depth }, isExpanded, onPress, ...rest }: FileRow
       aria-expanded={isFolder ? isExpanded : undefined}
       title={path}
       {...rest}
-      className="flex w-full items-center gap-1.5 rounded-md py-1 pr-2 text-left text-sm hover:bg-secondary"
+      className="flex w-full items-center gap-1.5 rounded-md py-1 pr-2 text-left text-sm -outline-offset-2 hover:bg-secondary"
       style={{ paddingLeft: `${depth * 16 + 4}px` }}
       onClick={onPress}
+      onKeyDown={(event) => {
+        if (!isFolder || event.key !== (isExpanded ? 'ArrowLeft' : 'ArrowRight')) return
+        event.preventDefault()
+        onPress()
+      }}
     >
       <ChevronRightIcon
         aria-hidden

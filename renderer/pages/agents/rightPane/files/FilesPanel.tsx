@@ -2,10 +2,11 @@ import type { AgentWorkspace } from '@shared/data/agent'
 import { createFilePathHandle, dirnameSimple } from '@shared/data/file'
 import { nameOfPath } from '@shared/utils/nameOfPath'
 import { ArrowLeftIcon, ExternalLinkIcon } from 'lucide-react'
+import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { FilePreview } from '@renderer/components/file-preview'
-import { IconButton } from '@renderer/components/kit'
+import { cn, IconButton } from '@renderer/components/kit'
 import { useDirectoryTree } from '@renderer/hooks/directoryTree'
 import { safeOpen } from '@renderer/services/safeOpen'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -21,18 +22,33 @@ interface FilesPanelProps {
 
 /** The folder of a session, or one of its files. The tree stays as it was meanwhile. */
 export function FilesPanel({ workspace, file, onFileChange }: FilesPanelProps) {
+  const tree = useRef<HTMLDivElement>(null)
   return (
-    <>
-      {file !== undefined && <OpenFile key={file} path={file} onClose={() => onFileChange(undefined)} />}
-      <div hidden={file !== undefined} className="h-full">
+    <div className="relative h-full">
+      {file !== undefined && (
+        <OpenFile key={file} path={file} tree={tree} onClose={() => onFileChange(undefined)} />
+      )}
+      {/* It keeps its size and with that its rows, to one of which the keyboard comes back. */}
+      <div ref={tree} className={cn('h-full', file !== undefined && 'invisible absolute inset-0')}>
         <FileTree workspace={workspace} onOpen={onFileChange} />
       </div>
-    </>
+    </div>
   )
 }
 
-function OpenFile({ path, onClose }: { path: string; onClose: () => void }) {
+interface OpenFileProps {
+  path: string
+  tree: RefObject<HTMLElement | null>
+  onClose: () => void
+}
+
+function OpenFile({ path, tree, onClose }: OpenFileProps) {
   const { t } = useTranslation()
+  const back = useRef<HTMLButtonElement>(null)
+  useLayoutEffect(() => {
+    // Who has chosen it in the tree goes on here.
+    if (tree.current?.contains(document.activeElement)) back.current?.focus()
+  }, [tree])
   const name = nameOfPath(path)
   const { root } = useDirectoryTree(dirnameSimple(path), {
     maxDepth: 1,
@@ -48,7 +64,7 @@ function OpenFile({ path, onClose }: { path: string; onClose: () => void }) {
       refreshKey={root?.children.get(name)?.stats?.mtime}
       header={
         <span className="flex min-w-0 flex-1 items-center gap-1 text-sm">
-          <IconButton label={t('common.back')} onClick={onClose}>
+          <IconButton ref={back} label={t('common.back')} onClick={onClose}>
             <ArrowLeftIcon />
           </IconButton>
           <span className="min-w-0 flex-1 truncate" title={path}>
