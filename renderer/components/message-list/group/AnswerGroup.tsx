@@ -138,19 +138,27 @@ function GridAnswer({ message }: { message: MessageListItem }) {
       <div className="pointer-events-none absolute inset-x-0 top-60 h-10 bg-linear-to-t from-background" />
     </div>
   )
-  const look = 'max-h-[60vh] w-[60vw] max-w-[60vw] overflow-y-auto px-5 py-3'
+  const look = 'w-[60vw] max-w-[60vw] overflow-y-auto px-5 py-3'
   const whole = <Answer message={message} header={header} isCopy />
   return multiModelGridPopoverTrigger === 'click' ? (
     <Popover>
       <PopoverTrigger asChild>{card}</PopoverTrigger>
-      <PopoverContent side="top" align="center" className={look}>
+      <PopoverContent
+        side="top"
+        align="center"
+        className={cn('max-h-[min(60vh,var(--radix-popover-content-available-height))]', look)}
+      >
         {whole}
       </PopoverContent>
     </Popover>
   ) : (
     <HoverCard openDelay={300} closeDelay={100}>
       <HoverCardTrigger asChild>{card}</HoverCardTrigger>
-      <HoverCardContent side="top" align="center" className={look}>
+      <HoverCardContent
+        side="top"
+        align="center"
+        className={cn('max-h-[min(60vh,var(--radix-hover-card-content-available-height))]', look)}
+      >
         {whole}
       </HoverCardContent>
     </HoverCard>
