@@ -60,6 +60,15 @@ it('remembers each emoji once, newest first, and not too many', async () => {
   await vi.waitFor(() => expect(recents.recent).toHaveLength(24))
 })
 
+it.each([
+  ['de-DE', 'Geldsack'],
+  ['zh-CN', '钱袋'],
+  ['zh-TW', '錢'],
+  ['xx-XX', 'money bag'],
+])('names emojis in the language %s', async (language, name) => {
+  expect((await loadEmojis(language)).find(({ text }) => text === '💰')?.name).toContain(name)
+})
+
 it('reads names, search words and categories', () => {
   const [fox, flag] = parseEmojis(
     '# a remark\n= animals_nature\n🦊|3.0|fox|face\n= flags\n🇨🇭|2.0|flag: Switzerland\n',

@@ -29,7 +29,8 @@ export interface Emoji {
 const files = import.meta.glob<string>('./data/*.txt', { query: '?url', import: 'default', eager: true })
 
 function urlFor(language: string): string {
-  return files[`./data/${language.split('-')[0]}.txt`] ?? files['./data/en.txt']!
+  const names = [language, language.split('-')[0], 'en']
+  return names.map((name) => files[`./data/${name}.txt`]).find(Boolean)!
 }
 
 export function parseEmojis(file: string): Emoji[] {
