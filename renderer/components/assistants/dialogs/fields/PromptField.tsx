@@ -1,7 +1,8 @@
 import { AGENT_PROMPT, PROMPT_POLISH_PROMPT } from '@shared/ai/prompts'
 import { containsSupportedVariables, PROMPT_VARIABLES } from '@shared/ai/promptVariables'
 import { EyeIcon, PencilIcon, SparklesIcon } from 'lucide-react'
-import { useEffect, useId, useState } from 'react'
+import { useEffect, useId, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
 import { copyText } from '@renderer/components/kit'
@@ -50,6 +51,7 @@ export function PromptField({
   const { t } = useTranslation()
   const texts = kind === 'agent' ? 'library.config.agent.field.instructions' : 'library.config.prompt'
   const id = useId()
+  const field = useRef<HTMLTextAreaElement>(null)
   const [isPreviewed, setIsPreviewed] = useState(false)
   const Toggle = isPreviewed ? PencilIcon : EyeIcon
   return (
@@ -62,8 +64,8 @@ export function PromptField({
           value={value}
           name={name}
           onChange={(prompt) => {
-            setIsPreviewed(false)
-            onChange(prompt)
+            flushSync(() => setIsPreviewed(false))
+            if (!field.current || !typeInto(field.current, prompt)) onChange(prompt)
           }}
         />
         <Button
@@ -82,6 +84,7 @@ export function PromptField({
         <PromptPreview prompt={value} modelName={modelName} />
       ) : (
         <TextareaInput
+          ref={field}
           id={id}
           autoFocus={autoFocus}
           value={value}
@@ -92,6 +95,17 @@ export function PromptField({
       )}
     </div>
   )
+}
+
+/** As if it was typed, so that Ctrl+Z brings back what stood there. Answers whether the browser did it. */
+function typeInto(field: HTMLTextAreaElement, text: string): boolean {
+  const before = document.activeElement
+  field.focus()
+  field.select()
+  const isTyped = document.execCommand('insertText', false, text)
+  // Who writes elsewhere by now goes on there.
+  if (before instanceof HTMLElement && before.matches('input, textarea, [contenteditable]')) before.focus()
+  return isTyped
 }
 
 function PromptPreview({ prompt, modelName }: { prompt: string; modelName?: string | null }) {
