@@ -72,7 +72,10 @@ export function SessionList({
   const { sessions: inPlace, drop } = useSessionMoves(stored)
   const { sessions, groupBy, mode, agents, workdirDisplay, isArranging } = useGroupedSessions(inPlace)
   const groupMenu = useGroupMenu(onRemoved)
-  const agentOf = (groupId: string) => agents.find(({ id }) => id === getAgentIdFromGroupId(groupId))
+  const agentOf = useCallback(
+    (groupId: string) => agents.find(({ id }) => id === getAgentIdFromGroupId(groupId)),
+    [agents],
+  )
   const workspaceIdOf = (groupId: string) => workdirDisplay.workspaceIdByGroupId.get(groupId)
   const canMoveGroup = (groupId: string) => Boolean(agentOf(groupId) ?? workspaceIdOf(groupId))
   const getGroupActions = (groupId: string) => {
@@ -103,7 +106,7 @@ export function SessionList({
     if (next || !gone.agentId) return onOpen(next?.id)
     return onNewSession({ ...seedOf(gone)!, excludedId: gone.id })
   }
-  const latest = useLatest({ menu, leaveRemoved, seedOfGroup, onNewSession, agentOf, getGroupActions })
+  const latest = useLatest({ menu, leaveRemoved, seedOfGroup, onNewSession, getGroupActions })
   const actions = useMemo<ConversationRowActions<AgentSession>>(
     () => ({
       getActions: (session, startRename) =>
@@ -132,10 +135,10 @@ export function SessionList({
   const { iconType } = groupMenu
   const getGroupHeaderIcon = useCallback(
     ({ id }: ResourceGroup) => {
-      const agent = latest.current.agentOf(id)
+      const agent = agentOf(id)
       return agent && renderAgentEntityIcon(iconType, agent)
     },
-    [latest, iconType],
+    [agentOf, iconType],
   )
   const getGroupHeaderAction = useCallback(
     ({ id, label }: ResourceGroup) => {

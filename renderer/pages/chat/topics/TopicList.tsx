@@ -124,20 +124,22 @@ export function TopicList({
   )
 
   const assistantMenu = useAssistantMenu({ onCleared: onNewTopic })
-  const assistantOf = ({ id }: ResourceGroup) =>
-    assistants.find((assistant) => assistant.id === getAssistantIdFromGroup(id))
-  const header = useLatest({ assistantMenu, assistantOf, onNewTopic })
+  const assistantOf = useCallback(
+    ({ id }: ResourceGroup) => assistants.find((assistant) => assistant.id === getAssistantIdFromGroup(id)),
+    [assistants],
+  )
+  const header = useLatest({ assistantMenu, onNewTopic })
   const { iconType } = assistantMenu
   const getGroupHeaderIcon = useCallback(
     (group: ResourceGroup) => {
-      const assistant = header.current.assistantOf(group)
+      const assistant = assistantOf(group)
       return assistant && renderAssistantEntityIcon(iconType, assistant)
     },
-    [header, iconType],
+    [assistantOf, iconType],
   )
   const getGroupHeaderAction = useCallback(
     (group: ResourceGroup) => {
-      const assistant = header.current.assistantOf(group)
+      const assistant = assistantOf(group)
       if (!assistant) return null
       const label = labelled(t('chat.conversation.new'), assistant.name)
       return (
@@ -157,7 +159,7 @@ export function TopicList({
         </>
       )
     },
-    [header, t],
+    [assistantOf, header, t],
   )
 
   const { moveItem: moveAssistant } = useReorder('/assistants', { query: { limit: 500 } })
