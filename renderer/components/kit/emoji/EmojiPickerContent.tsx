@@ -66,11 +66,12 @@ function layOut(sections: readonly Section[]): Row[] {
   return rows
 }
 
-/** "heart" finds the heart before everything that has one. */
-function rankOf({ name }: Emoji, words: readonly string[]): number {
-  const search = words.join(' ')
-  if (name === search) return 0
-  return name.startsWith(search) ? 1 : 2
+/** "heart" finds the heart before everything that has one, and whole words before those in which it hides. */
+function rankOf({ name, words }: Emoji, search: string): number {
+  // Its words begin with its name.
+  if (words.startsWith(search)) return foldText(name) === search ? 0 : 1
+  if (` ${words} `.includes(` ${search} `)) return 2
+  return words.includes(` ${search}`) ? 3 : 4
 }
 
 function useEmojis(): Emoji[] {
@@ -107,7 +108,7 @@ export default function EmojiPickerContent({ onEmojiClick }: EmojiPickerProps) {
     if (words.length > 0) {
       const found = all
         .filter((emoji) => words.every((word) => emoji.words.includes(word)))
-        .toSorted((a, b) => rankOf(a, words) - rankOf(b, words))
+        .toSorted((a, b) => rankOf(a, words.join(' ')) - rankOf(b, words.join(' ')))
       return layOut([{ category: null, emojis: found }])
     }
     const suggested = recent.flatMap((text) => all.find((emoji) => emoji.text === text) ?? [])
