@@ -99,7 +99,10 @@ export function MessageOutline({ viewport, scroller }: MessageOutlineProps) {
             <ListTreeIcon aria-hidden />
           </Button>
         </PopoverTrigger>
-        <PopoverContent align="end" className="max-h-[min(50vh,var(--radix-popover-content-available-height))] w-64 overflow-y-auto p-2 text-xs">
+        <PopoverContent
+          align="end"
+          className="max-h-[min(50vh,var(--radix-popover-content-available-height))] w-64 overflow-y-auto p-2 text-xs"
+        >
           {list}
         </PopoverContent>
       </Popover>

@@ -52,7 +52,11 @@ export function PaintingParamsButton({ items, params, onChange }: PaintingParams
           <span className="truncate">{summary || t('common.settings')}</span>
         </Button>
       </PopoverTrigger>
-      <PopoverContent side="top" align="start" className="max-h-[min(60vh,var(--radix-popover-content-available-height))] w-80 overflow-y-auto p-4">
+      <PopoverContent
+        side="top"
+        align="start"
+        className="max-h-[min(60vh,var(--radix-popover-content-available-height))] w-80 overflow-y-auto p-4"
+      >
         <div className="flex flex-col gap-4">
           {items
             .filter((item) => item.condition?.(params) ?? true)
