@@ -10,7 +10,7 @@ import { registerBuiltInCommands } from './commands/builtInCommands'
 import { NoteText } from './document/noteText'
 import { createRichEditorExtensions, type EditorSurroundings } from './extensions'
 import { RemoteImages } from './images/remoteImages'
-import { CopySerializer, dropInto, pasteInto } from './paste'
+import { CopySerializer, dropInto, pasteInto, toPlainText } from './paste'
 
 registerBuiltInCommands()
 
@@ -41,9 +41,9 @@ export class NoteEditor {
       injectCSS: false,
       // It looks at each letter for nodes that are gone, and nobody asks for them.
       enableCoreExtensions: { delete: false },
-      coreExtensionOptions: { clipboardTextSerializer: { blockSeparator: '\n' } },
       editorProps: {
         attributes: () => ({ 'aria-label': this.surroundings.label ?? '' }),
+        clipboardTextSerializer: ({ content }) => toPlainText(content),
         handlePaste: (_, event, slice) => pasteInto(this.tiptap, event, slice),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
         handleDOMEvents: { click: (_, event) => this.#followLink(event) },

@@ -24,6 +24,21 @@ export class CopySerializer extends DOMSerializer {
   }
 }
 
+/** The copy for programs without formats: a line each, and the cells of a table as spreadsheets part them. */
+export function toPlainText(copied: Fragment): string {
+  const lines: string[] = []
+  copied.forEach(function add(node: Node): void {
+    if (node.type.name === 'tableRow') {
+      lines.push(node.children.map((cell) => lineOf(cell).replaceAll('\n', ' ')).join('\t'))
+    } else if (node.isTextblock || node.isLeaf) lines.push(lineOf(node))
+    else node.forEach(add)
+  })
+  return lines.join('\n')
+}
+
+const lineOf = (node: Node): string =>
+  node.isLeaf ? (node.text ?? node.type.spec.toText?.({ node }) ?? '') : node.children.map(lineOf).join('')
+
 /**
  * Text is taken as Markdown; what other programs add as HTML is never read. Copies from a note are: `copied` is what the
  * framework makes of them. True when there is nothing left to do.

@@ -236,6 +236,15 @@ it('cuts and pastes a whole note without losing anything', async () => {
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('| **c:** three<br>four | d<br>e |')
 })
 
+it('copies lists and tables as plain lines and cells for programs without formats', async () => {
+  await open('- one\n  - two $x$\n- three\n\n| a | b |\n| - | - |\n| c<br>d | e |\n')
+  await userEvent.keyboard('{Control>}a{/Control}')
+  const clipboardData = new DataTransfer()
+  const copy = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true })
+  document.activeElement!.dispatchEvent(copy)
+  expect(clipboardData.getData('text/plain').trim()).toBe('one\ntwo $x$\nthree\na\tb\nc d\te')
+})
+
 it('leaves letters to the browser while it checks the spelling, which it does where it writes itself', async () => {
   const { onChange } = await open('')
   mainProcess.setPreference('app.spell_check.enabled', true)
