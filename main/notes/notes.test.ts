@@ -54,6 +54,10 @@ it('finds notes by name and text, best first, with the place of each match', asy
   ])
   put('Cafe\u0301.md', '') // As macOS stores names.
   expect((await search.search(at(), 'caf\u00E9')).hits).toHaveLength(1)
+  put('Trip.md', 'Un hôtel à 5 €/nuit (+ taxe) [x] -a & b ~ #1')
+  for (const words of ['hotel a 5', '€/nuit (+', '[x] -A', '& b ~ #']) {
+    expect((await search.search(at(), words)).hits).toHaveLength(1)
+  }
   // A pattern that is none still finds names.
   expect((await search.search(at(), 'Plan[', { useRegex: true })).hits).toEqual([])
   expect((await search.search(at(), 'a.{2}$', { useRegex: true })).hits).toHaveLength(1)

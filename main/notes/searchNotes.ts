@@ -7,6 +7,7 @@ import { loggerService } from '../core/logger'
 import { scriptFile } from '../core/scripts'
 import { PACKAGE_DIRS } from '../files/listing/ignoreRules'
 import { executeRipgrep } from '../files/listing/ripgrep'
+import { toPlainPattern } from './searchRules'
 import type { SearchOrder } from './searchWorker'
 
 const logger = loggerService.withContext('NotesSearch')
@@ -121,7 +122,8 @@ async function countAll(...order: Parameters<typeof count>): Promise<NonNullable
 
 async function count(folder: string, keyword: string, isExact: boolean, signal: AbortSignal) {
   const letters = isExact ? '--case-sensitive' : '--ignore-case'
-  const wish = ['--count-matches', '--with-filename', '--fixed-strings', letters, `--regexp=${keyword}`]
+  const pattern = toPlainPattern(keyword, isExact)
+  const wish = ['--count-matches', '--with-filename', letters, `--regexp=${pattern}`]
   const output = await ask(folder, wish, signal)
   return Array.from(output.matchAll(/([^\0]+)\0(\d+)\r?\n/g), ([, note, found]): [string, number] => [
     note!,

@@ -11,14 +11,17 @@ const CONTEXT_BEFORE = 2
 const LONGEST_LINE = 1000
 const DAY_MS = 24 * 60 * 60 * 1000
 
+/** Where plain words stand, for every program that looks for them. */
+export const toPlainPattern = (words: string, caseSensitive: boolean): string =>
+  (caseSensitive ? escapePattern : searchPattern)(words)
+
 /** Nothing for a pattern that is none. */
 export function toPattern(
   keyword: string,
   { useRegex, caseSensitive }: Pick<NoteSearchOptions, 'useRegex' | 'caseSensitive'>,
 ): RegExp | undefined {
   try {
-    const toPlainPattern = caseSensitive ? escapePattern : searchPattern
-    return new RegExp(useRegex ? keyword : toPlainPattern(keyword), caseSensitive ? 'g' : 'gi')
+    return new RegExp(useRegex ? keyword : toPlainPattern(keyword, caseSensitive), caseSensitive ? 'g' : 'gi')
   } catch {
     return undefined
   }
