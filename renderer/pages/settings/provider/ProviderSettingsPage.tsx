@@ -58,7 +58,10 @@ export function ProviderSettingsPage() {
   const latest = useLatest({ remove, select })
   const actions = useMemo(
     (): ProviderActions => ({
-      select: (id) => latest.current.select(id),
+      select: (id) => {
+        setAddedId(undefined)
+        latest.current.select(id)
+      },
       edit: (provider) => setEditor({ kind: 'edit', provider }),
       duplicate: (source) => setEditor({ kind: 'duplicate', source }),
       remove: (provider) => void latest.current.remove(provider),

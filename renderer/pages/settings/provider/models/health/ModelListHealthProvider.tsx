@@ -86,12 +86,20 @@ function useHealthCheck(providerId: string): { run: HealthRun; modelStatuses: re
   const [isHealthChecking, setIsHealthChecking] = useState(false)
   const [modelStatuses, setModelStatuses] = useState<readonly ModelStatus[]>([])
   const controller = useRef<AbortController>(undefined)
-  useEffect(() => () => controller.current?.abort(), [providerId])
 
   const availableApiKeys = useMemo(() => {
     const keys = data?.keys.flatMap(({ key, isEnabled }) => (isEnabled && key.trim() ? key : [])) ?? []
     return keys.length ? keys : NO_KEY
   }, [data])
+  const connection = JSON.stringify([providerId, provider?.endpointConfigs, availableApiKeys])
+  useEffect(
+    () => () => {
+      // What was found at another address or with other keys holds no longer.
+      controller.current?.abort()
+      setModelStatuses([])
+    },
+    [connection],
+  )
 
   const nameApiKey = useCallback(
     (key: string) => data?.keys.find((entry) => entry.key === key)?.label || maskApiKey(key),

@@ -12,6 +12,7 @@ import {
   DynamicVirtualList,
   ModelAvatar,
   SearchInput,
+  UnsavedInput,
 } from '@renderer/components/kit'
 import { formatList } from '@renderer/i18n/formats'
 
@@ -136,6 +137,7 @@ export function ModelListSyncDrawer({ provider, pull }: ModelListSyncDrawerProps
       }
     >
       <div className="flex h-full min-h-0 flex-col gap-2.5">
+        <UnsavedInput when={changedIds.size > 0} />
         {loadErrorMessage && (
           <Alert
             type="error"

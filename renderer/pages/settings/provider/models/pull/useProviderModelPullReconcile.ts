@@ -1,6 +1,6 @@
 import { isManagedZentriAiDefaultModel, type Provider } from '@shared/data/provider'
 import type { Model, UniqueModelId } from '@shared/data/model'
-import { useMemo, useState } from 'react'
+import { useMemo, useRef, useState } from 'react'
 
 import { useModelMutations, useModels } from '@renderer/hooks/models'
 import { useProvider } from '@renderer/hooks/providers'
@@ -48,15 +48,20 @@ export function useProviderModelPullReconcile(provider: Provider) {
     return new Set(allModels.length ? localModels.filter(isStale).map(({ id }) => id) : [])
   }, [allModels, localModels, defaultModelIds])
 
+  /** Closing the list drops what is on its way: it may come from an address that has been changed since. */
+  const awaited = useRef<Promise<readonly Model[]>>(undefined)
   const reloadModels = async (): Promise<void> => {
     setIsLoading(true)
     setLoadError(undefined)
+    const loading = fetchResolvedProviderModels(providerId)
+    awaited.current = loading
     try {
-      setAllModels(await fetchResolvedProviderModels(providerId))
+      const models = await loading
+      if (awaited.current === loading) setAllModels(models)
     } catch (error) {
-      setLoadError(formatErrorMessage(error))
+      if (awaited.current === loading) setLoadError(formatErrorMessage(error))
     } finally {
-      setIsLoading(false)
+      if (awaited.current === loading) setIsLoading(false)
     }
   }
   const applying = async (change: () => Promise<unknown>): Promise<void> => {
@@ -83,7 +88,11 @@ export function useProviderModelPullReconcile(provider: Provider) {
       setIsOpen(true)
       void reloadModels()
     },
-    closePullReconcile: () => setIsOpen(false),
+    closePullReconcile: () => {
+      awaited.current = undefined
+      setIsLoading(false)
+      setIsOpen(false)
+    },
     reloadModels,
     /** Rejects when they can't be stored. */
     addModels: (models: readonly Model[]) =>
