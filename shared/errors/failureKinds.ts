@@ -62,11 +62,13 @@ const rows = {
     codes: ['ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH', 'ETIMEDOUT', 'UND_ERR_CONNECT_TIMEOUT'],
   },
   interrupted: { textKey: 'error.diagnosis.interrupted', codes: ['ECONNRESET', 'UND_ERR_SOCKET'] },
+  too_slow: { textKey: 'error.http.504', codes: ['TimeoutError'] },
   web_lookup_network_error: { textKey: 'error.web_lookup_network_error' },
 
   // ---- what a service needs
   provider_address_missing: { textKey: 'error.provider_address_missing' },
   provider_key_missing: { textKey: 'error.provider_key_missing', codes: ['AI_LoadAPIKeyError'] },
+  provider_key_unsendable: { textKey: 'error.provider_key_unsendable' },
   provider_setting_missing: { textKey: 'error.provider_setting_missing', codes: ['AI_LoadSettingError'] },
   vertex_account_missing: { textKey: 'error.vertex_account_missing' },
   signed_out: { textKey: 'error.signed_out' },

@@ -10,6 +10,7 @@ import {
 } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
 import { type AiUsageMessageRef, type AiUsageSource, sourceSnapshotForAssistant } from '@shared/data/usage'
+import { KnownError } from '@shared/errors/failureKinds'
 
 import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
@@ -275,7 +276,7 @@ export async function checkModel({
   const ending = new AbortController()
   const { promise: tooLate, reject } = Promise.withResolvers<never>()
   const end = () => {
-    const error = new Error('Check model timeout')
+    const error = new KnownError('too_slow', 'Check model timeout')
     ending.abort(error)
     reject(error)
   }

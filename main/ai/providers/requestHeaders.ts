@@ -1,4 +1,5 @@
 import type { Provider } from '@shared/data/provider'
+import { KnownError } from '@shared/errors/failureKinds'
 
 import { PROGRAM_NAME } from '../../core/program'
 import { getExtraHeaders } from './endpoints'
@@ -32,9 +33,7 @@ export const defaultHeaders = (provider: Provider, apiKey: string): Headers =>
  */
 export function requireSendable(apiKey: string): string {
   if (/^[\x20-\x7e]*$/.test(apiKey)) return apiKey
-  throw new Error(
-    'The API key holds a character that no key has. Copy it again from your account with the service.',
-  )
+  throw new KnownError('provider_key_unsendable', 'The API key holds a character that no header can carry')
 }
 
 /** Later ones win, whatever the case of their letters. */

@@ -132,9 +132,11 @@ const serverCategories: ErrorCategory[] = [
 /** Where the settings of the service help. */
 const KIN: Partial<Record<FailureKind, ErrorCategory>> = {
   unreachable: 'network',
+  too_slow: 'network',
   signed_out: 'auth',
   provider_address_missing: 'auth',
   provider_key_missing: 'auth',
+  provider_key_unsendable: 'auth',
   provider_setting_missing: 'auth',
   vertex_account_missing: 'auth',
 }

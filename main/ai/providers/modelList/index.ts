@@ -1,5 +1,6 @@
 import type { Model } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
+import { KnownError } from '@shared/errors/failureKinds'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { loggerService } from '../../../core/logger'
@@ -17,7 +18,7 @@ export async function listModels(
   options: ListOptions = {},
 ): Promise<Model[]> {
   const patience = new AbortController()
-  const giveUp = () => patience.abort(new Error('The service does not answer (timeout)'))
+  const giveUp = () => patience.abort(new KnownError('too_slow', 'The service does not answer'))
   const timer = setTimeout(giveUp, options.timeoutMs ?? TIMEOUT_MS)
   try {
     const { fetchers } = await import('./fetchers')

@@ -257,7 +257,10 @@ describe('a list that fails', () => {
 
     providerService.replaceApiKeys(provider.id, [{ id: '1', key: 'sk-very\nsecret', isEnabled: true }])
     const unsendable = listModels(provider, undefined, { throwOnError: true })
-    await expect(unsendable).rejects.toThrow(/^The API key holds a character that no key has/)
+    await expect(unsendable).rejects.toMatchObject({
+      kind: 'provider_key_unsendable',
+      message: expect.not.stringContaining('secret'),
+    })
   })
 
   it('keeps the key out of the log also where the others suffice', async () => {
