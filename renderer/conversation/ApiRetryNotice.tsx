@@ -30,12 +30,14 @@ export function ApiRetryNotice({ cacheKey }: ApiRetryNoticeProps) {
     <p
       role="status"
       data-ui="agents.agent-session-api-retry"
-      title={t('agent.session.api_retry.reason', { error: errorCategory, status: errorStatus ?? '—' })}
       className="relative px-4 pt-2 text-xs text-muted-foreground"
     >
       {/* Screen readers say it once, and not each second. */}
       <span className="sr-only">{reason + retrying}</span>
-      <span aria-hidden>
+      <span
+        aria-hidden
+        title={t('agent.session.api_retry.reason', { error: errorCategory, status: errorStatus ?? '—' })}
+      >
         {reason}
         {seconds > 0 ? t('agent.session.api_retry.retrying_in', { attempt, max, seconds }) : retrying}
       </span>

@@ -26,11 +26,12 @@ export function ReadOut({ coming, getMarkdown }: ReadOutProps) {
     const complete = known.current.split(' ').filter((id) => id && !ids.includes(id))
     known.current = coming
     const texts = complete.map((id) => toSpeech(getMarkdown(id)))
-    if (texts.some(Boolean)) say(texts.join('\n\n'))
+    // Orca stays silent about what is the same to the letter as the paragraph that came last, hence the blank.
+    if (texts.some(Boolean)) say(`${texts.join('\n\n')} `)
   })
   useEffect(() => sayWhatIsComplete(), [coming])
   return (
-    <p role="status" className="sr-only">
+    <p role="status" className="sr-only whitespace-pre">
       {text}
     </p>
   )

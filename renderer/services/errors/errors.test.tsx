@@ -258,7 +258,7 @@ describe('what kind of failure it is', () => {
       lastError: { name: 'AI_APICallError', statusCode: 500 },
     }
     expect(classifyError(failure)).toMatchObject({ category: 'server' })
-    expect(formatErrorMessage(failure)).toBe('No luck today')
+    expect(formatErrorMessage(failure)).toBe('The service had an internal error. No luck today')
   })
 
   it('looks at the causes, but not for ever', () => {

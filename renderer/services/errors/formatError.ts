@@ -77,11 +77,13 @@ interface ValidationIssue {
 
 /** The meaning of the status that a service answered with, and its own words. */
 function getHttpMessage(failure: unknown): string | undefined {
-  const record = [fieldsOf(failure)['data'], failure].find((value) => fieldsOf(value)['statusCode'])
-  const { statusCode, message } = fieldsOf(record)
+  const { data, lastError, message } = fieldsOf(failure)
+  // After several attempts the last one has the status, and the failure its words.
+  const record = [data, failure, lastError].find((value) => fieldsOf(value)['statusCode'])
+  const { statusCode, message: ownWords = message } = fieldsOf(record)
   const key = `error.http.${String(statusCode)}`
   if (!record || !i18n.exists(key)) return undefined
-  return [i18n.t(key), message].filter(Boolean).join(' ')
+  return [i18n.t(key), isText(ownWords) && withoutAttempts(ownWords)].filter(Boolean).join(' ')
 }
 
 /** As our own HTTP services report failures. */
