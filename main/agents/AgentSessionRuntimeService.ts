@@ -81,6 +81,7 @@ export class AgentSessionRuntimeService extends BaseService {
         const { approvalId, toolCallId, presentation } = approval
         if (presentation === 'message') return closeApprovalCard({ approvalId, ...decision })
         const session = this.sessions.get(approval.sessionId)
+        session?.closeToolApproval(approvalId, decision)
         if (session) application.get('AiStreamManager').resolveToolApproval(session.topicId, toolCallId)
         if (!decision.approved) session?.program.running?.connection.markDenied(toolCallId)
       }),

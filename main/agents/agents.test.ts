@@ -135,6 +135,8 @@ it('leaves nothing running when the person stops it, and goes on when they ask a
   await session.say('Wait for me')
   await session.approve()
   const pid = await vi.waitFor(() => Number(readFileSync(file, 'utf8').trim() || expect.fail()))
+  // Who looks at the session only now is not asked again.
+  expect(session.chunks.at(-1)).toMatchObject({ type: 'tool-approval-response', approved: true })
   session.stop()
   const answer = (await session.untilQuiet())[1]!
   expect([answer.status, textOf(answer)]).toEqual(['paused', 'One moment.'])

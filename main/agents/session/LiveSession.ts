@@ -368,6 +368,16 @@ export class LiveSession {
     return true
   }
 
+  /** The tool may work for minutes, and nobody who looks at the session meanwhile should be asked again. */
+  closeToolApproval(approvalId: string, { approved, reason }: { approved: boolean; reason?: string }): void {
+    this.speaker?.write({
+      type: 'tool-approval-response',
+      approvalId,
+      approved,
+      ...(reason !== undefined && { reason }),
+    })
+  }
+
   /** False when it is of no answer that is on its way. */
   recordToolExecutionTiming({ toolCallId, toolName, durationMs }: ToolTiming): boolean {
     if (!this.speaker || !Number.isFinite(durationMs) || durationMs < 0) return false
