@@ -26,6 +26,7 @@ export { mergeUiProps, UiDataSlot } from './uiProps'
 export { uuid } from './uuid'
 
 // Hooks
+export { useCaretAtEnd } from './hooks/useCaretAtEnd'
 export { useCloseBeforeAction } from './hooks/useCloseBeforeAction'
 export { useDrag } from './hooks/useDrag'
 export { useResizeDrag } from './hooks/useResizeDrag'

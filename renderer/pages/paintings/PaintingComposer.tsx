@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next'
 
 import { PauseButton, SendMessageButton } from '@renderer/components/composer/surface/SendMessageButton'
 import { useSendKey } from '@renderer/components/composer/sendKey'
-import { Button, ImageViewer } from '@renderer/components/kit'
+import { Button, ImageViewer, useCaretAtEnd } from '@renderer/components/kit'
 import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
 
 import { getPaintingFileUrl } from './PaintingStrip'
@@ -44,6 +44,7 @@ export function PaintingComposer({
 }: PaintingComposerProps) {
   const { t } = useTranslation()
   const isSendKey = useSendKey()
+  useCaretAtEnd(field)
   const { inputFiles, prompt } = painting
   const addFiles = (files: readonly PaintingFile[]) =>
     files.length > 0 &&

@@ -2,7 +2,7 @@ import { LanguagesIcon, PaperclipIcon, SquareIcon, XIcon } from 'lucide-react'
 import { type ComponentProps, type RefObject, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn, Spinner } from '@renderer/components/kit'
+import { Button, cn, Spinner, useCaretAtEnd } from '@renderer/components/kit'
 
 import { IconButton } from './IconButton'
 
@@ -35,6 +35,7 @@ export function TranslateInputPane({
 }: TranslateInputPaneProps) {
   const { t } = useTranslation()
   const [isOver, setIsOver] = useState(false)
+  useCaretAtEnd(scrollRef)
   return (
     <section
       data-ui="translate.input"
