@@ -62,6 +62,8 @@ const LANGUAGES: Readonly<Record<string, keyof typeof BUILTIN_LANGUAGE>> = {
   urd: 'urPK',
   zsm: 'msMY',
   zlm: 'msMY',
+  ell: 'elGR',
+  ron: 'roRO',
 }
 
 export async function detectLanguageByLetters(text: string): Promise<TranslateLangCode> {

@@ -1,8 +1,9 @@
-import { DefaultPreferences, DefaultScope } from '@shared/data/preference'
+import { DefaultPreferences, DefaultScope, type LangCode, type Preferences } from '@shared/data/preference'
 import { type MiniAppPreset, PRESETS_MINI_APPS } from '@shared/data/presets/miniApps'
 import { BUILTIN_LANGUAGE } from '@shared/data/translate'
 import { and, eq, isNotNull } from 'drizzle-orm'
 
+import { getAppLanguage } from '../../../core/i18n'
 import type { Tx } from '../connection'
 import { generateOrderKeySequenceBetween } from '../orderKeys'
 import { insertMissingPreference, readPreferences } from '../preferences'
@@ -18,10 +19,22 @@ export class PreferenceSeeder implements Seeder {
   run: Seeder['run'] = (db) =>
     db.transaction((tx) => {
       const stored = readPreferences(tx)
-      for (const [key, value] of Object.entries(DefaultPreferences[DefaultScope])) {
+      for (const [key, value] of Object.entries({ ...DefaultPreferences[DefaultScope], ...ownLanguages() })) {
         if (!stored.has(key)) insertMissingPreference(tx, key, value)
       }
     })
+}
+
+/** People have foreign texts translated into their own language, and their own ones into English. */
+function ownLanguages(): Partial<Preferences> {
+  const own = getAppLanguage().toLowerCase() as LangCode
+  if (own === 'en-us') return {}
+  return {
+    'feature.translate.action.preferred_lang': own,
+    'feature.translate.action.alter_lang': 'en-us',
+    'feature.translate.mini_window.target_lang': own,
+    'feature.translate.page.bidirectional_pair': [own, 'en-us'],
+  }
 }
 
 export class TranslateLanguageSeeder implements Seeder {
