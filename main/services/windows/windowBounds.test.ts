@@ -14,6 +14,9 @@ const at = (x: number, y: number, width: number, height: number): Rectangle => (
 const laptop = { bounds: at(0, 0, 1440, 900), workArea: at(0, 30, 1440, 870) } as Display
 const second = { bounds: at(1440, 0, 1920, 1080), workArea: at(1440, 0, 1920, 1080) } as Display
 
+/** On Linux it comes on top of the window, and must be in sight. */
+const titleBar = process.platform === 'linux' ? 40 : 0
+
 const services = { CacheService }
 let app: TestApp<typeof services>
 beforeAll(async () => void (app = await testApp({ services })))
@@ -31,9 +34,13 @@ function restore(): WindowOptions {
 describe('a window opens', () => {
   it.each([
     ['where it was', at(100, 100, 800, 600), at(100, 100, 800, 600)],
-    ['inside the work area when it stood partly outside', at(900, -20, 800, 600), at(640, 30, 800, 600)],
+    [
+      'inside the work area when it stood partly outside',
+      at(900, -20, 800, 600),
+      at(640, 30 + titleBar, 800, 600),
+    ],
     ['on a display that is left when its own is gone', at(2000, 400, 800, 600), at(640, 300, 800, 600)],
-    ['no larger than the work area', at(200, 100, 1900, 1000), at(0, 30, 1440, 870)],
+    ['no larger than the work area', at(200, 100, 1900, 1000), at(0, 30 + titleBar, 1440, 870 - titleBar)],
   ])('%s', (_, saved, expected) => {
     vi.spyOn(displays, 'getMatching').mockReturnValue(laptop)
     save({ ...saved, isMaximized: false, displayBounds: second.bounds })
@@ -59,14 +66,14 @@ it.runIf(process.platform === 'linux')('opens the first time with its title bar 
 
 it('trusts the saved place until the displays are known, and then comes into sight', async () => {
   vi.restoreAllMocks()
-  save({ ...at(2500, 50, 800, 600), isMaximized: false, displayBounds: second.bounds })
+  save({ ...at(2500, 100, 800, 600), isMaximized: false, displayBounds: second.bounds })
   const window = new FakeWindow(restore())
-  expect(window.getBounds()).toEqual(at(2500, 50, 800, 600))
+  expect(window.getBounds()).toEqual(at(2500, 100, 800, 600))
   vi.spyOn(displays, 'whenKnown').mockImplementation(async () => {
     vi.spyOn(displays, 'getMatching').mockReturnValue(laptop)
   })
   await keepInSight(window)
-  expect(window.getBounds()).toEqual(at(640, 50, 800, 600))
+  expect(window.getBounds()).toEqual(at(640, 100, 800, 600))
 })
 
 it('saves a window beside the others', () => {

@@ -81,8 +81,14 @@ export function persistNow(window: AppWindow, type: WindowType): void {
   cache.setPersist(KEY, { ...cache.getPersist(KEY), [type]: state })
 }
 
-/** The rectangle itself when it lies inside the area, else the nearest one that does. */
+/** The rectangle itself when it lies inside the area, else the nearest one that does and leaves room for a title bar. */
 function clampInto(rectangle: Rectangle, area: Rectangle): Rectangle {
+  const place = nearestIn(area, rectangle)
+  if (isDeepStrictEqual(place, rectangle)) return place
+  return nearestIn({ ...area, y: area.y + TITLE_BAR, height: area.height - TITLE_BAR }, rectangle)
+}
+
+function nearestIn(area: Rectangle, rectangle: Rectangle): Rectangle {
   const width = Math.min(rectangle.width, area.width)
   const height = Math.min(rectangle.height, area.height)
   return {
