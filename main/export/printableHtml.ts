@@ -64,6 +64,9 @@ h1, h2, h3, h4, h5, h6 { break-after: avoid; margin: 1.35em 0 0.55em; color: #11
   color: #111827; font-size: 24pt; font-weight: 700; line-height: 1.2;
 }
 p, ul, ol, blockquote, pre, table, math[display='block'] { margin: 0 0 0.9em; }
+li > ul, li > ol { margin: 0; }
+.task-list-item { list-style: none; }
+.task-list-item > input, .task-list-item > p > input { width: 1em; margin-inline: -1.4em 0.4em; }
 a { color: #0969da; text-decoration: underline; }
 blockquote { padding-left: 12pt; border-left: 3px solid #d8dee4; color: #57606a; }
 code {

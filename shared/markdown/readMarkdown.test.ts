@@ -20,6 +20,8 @@ const outline = (node: Nodes): string => {
 
 it.each([
   ['costs $5 and $10', 'costs $5 and $10'],
+  ['5 $ ou 10 $, 5\u00A0$, 10\u202F$', '5 $ ou 10 $, 5\u00A0$, 10\u202F$'],
+  ['für 5 $x$, $ y $', 'für 5 <x>, <y>'],
   ['costs $5, or $x$ dollars', 'costs $5, or <x> dollars'],
   ['$x$, $ y $ and $$z$$', '<x>, <y> and <z>'],
   ['from $100-$200', 'from $100-$200'],

@@ -6,7 +6,8 @@ import { addSyntax } from './addSyntax.ts'
 const DOLLAR = 36
 const BACKSLASH = 92
 const BLANK = 32
-const isBlank = (code: Code) => code === null || code < 0 || code === BLANK
+/** Also those that don't break, as between a sum and its dollar. */
+const isBlank = (code: Code) => code === null || code < 0 || /\s/.test(String.fromCharCode(code))
 const isLineEnd = (code: Code) => code !== null && code < -2
 const isDigit = (code: Code) => code !== null && code >= 48 && code <= 57
 const isWord = (code: Code) => code !== null && code > 0 && /[\p{L}\p{N}]/u.test(String.fromCharCode(code))
@@ -43,11 +44,13 @@ const severalDollars: Construct = {
     takeDollar(effects, code, (next) => (next === DOLLAR ? ok(next) : nok(next))),
 }
 
-/** A dollar whose next one ends a formula: "$x$" and "$ x $" do, "$5 and $10" doesn't. */
+/** A dollar whose next one ends a formula: "$x$" and "$ x $" do, "$5 and $10" or "5 $ and 10 $" don't. */
 const beginsFormula: Construct = {
   partial: true,
   tokenize(effects, ok, nok) {
-    const isAfterWord = isWord(this.previous)
+    const last = this.events.at(-1)?.[1]
+    const isAfterSum = isBlank(this.previous) && last !== undefined && /\d\s$/.test(this.sliceSerialize(last))
+    const isAfterWord = isWord(this.previous) || isAfterSum
     let isPadded = false
     let previous: Code = null
     const begin: State = (code) => {
