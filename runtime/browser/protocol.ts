@@ -50,7 +50,6 @@ export interface Commands {
   ]
   'Fetch.getResponseBody': [{ requestId: string }, { body: string; base64Encoded: boolean }]
   'Input.dispatchKeyEvent': [{ type: 'rawKeyDown'; commands: readonly string[] }, object]
-  'Input.setIgnoreInputEvents': [{ ignore: boolean }, object]
   'IO.close': [{ handle: string }, object]
   'IO.read': [{ handle: string }, { data: string; base64Encoded?: boolean; eof: boolean }]
   'Page.addScriptToEvaluateOnNewDocument': [

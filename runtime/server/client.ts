@@ -48,6 +48,7 @@ export type ServerFrame =
   | ['reply', number, unknown]
   | ['failure', number, unknown]
   | ['push', string, unknown[]]
+  | ['wait', boolean]
   | ['end']
 
 /** What a page knows of its window before anybody else does. */
@@ -69,6 +70,8 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
   const UNFOCUSED_LOOK_MS = 1_000
   /** What takes longer is no reason to keep a window open. */
   const LAST_ANSWER_MS = 1_000
+  const USER_EVENTS =
+    'keydown wheel contextmenu dragover drop pointerdown pointerup mousedown mouseup click auxclick dblclick'
 
   const listeners = new Map<string, Set<{ listener: (...args: never[]) => void }>>()
   const questions = new Map<number, PromiseWithResolvers<unknown> & { askedAt: number }>()
@@ -96,6 +99,7 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
 
   function hear(frame: ServerFrame): void {
     if (frame[0] === 'end') return end()
+    if (frame[0] === 'wait') return wait(frame[1])
     if (frame[0] === 'push') {
       for (const { listener } of listeners.get(frame[1]) ?? []) {
         try {
@@ -134,6 +138,23 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
     const isYoung = ({ askedAt }: { askedAt: number }) => performance.now() - askedAt < LAST_ANSWER_MS
     const look = () => ([...questions.values()].some(isYoung) ? setTimeout(look, 5) : say(['ended']))
     setTimeout(look)
+  }
+
+  /**
+   * Clicks and keys do nothing while a dialog is open. The browser could keep them from the page, but the page would then not
+   * hear that its window comes to the front, and the dialog would lie behind it for good.
+   */
+  function wait(on: boolean): void {
+    // Frames of other pages take none either, and nothing scrolls.
+    document.documentElement.style.pointerEvents = on ? 'none' : ''
+    const change = on ? addEventListener : removeEventListener
+    for (const event of USER_EVENTS.split(' ')) change(event, swallow, { capture: true, passive: false })
+  }
+
+  function swallow(event: Event): void {
+    event.preventDefault()
+    event.stopImmediatePropagation()
+    if (event instanceof DragEvent && event.dataTransfer) event.dataTransfer.dropEffect = 'none'
   }
 
   /** No event tells of a moved window, so its place is looked at now and then. */

@@ -42,6 +42,11 @@ export class PageConnection {
     this.say(['push', channel, args])
   }
 
+  /** The page takes neither clicks nor keys until it is told otherwise. */
+  wait(on: boolean): void {
+    this.say(['wait', on])
+  }
+
   /** The browser has put another document into the page: from now on everything is for that one. */
   changeDocument(): void {
     if (this.isEarly) {

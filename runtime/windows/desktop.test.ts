@@ -147,8 +147,10 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
     await parent.page.executeScript("window.clicks = 0, addEventListener('click', () => clicks++)")
     const clickParent = () => user('mousemove', '100', '600', 'click', '1')
     const answer = dialogs.showMessageBox({ title: 'Question', message: 'Go on?' }, parent)
-    await soon(() => expect(findOnScreen('Question')).toBeDefined())
+    await soon(() => expect(parent.isFocused()).toBe(false))
+    const comesToFront = next(parent, 'focus')
     clickParent()
+    await comesToFront
     // It leads to the dialog instead, which takes the key.
     await soon(() => expect(user('getactivewindow', 'getwindowname')).toBe('Question'))
     user('key', 'Return')

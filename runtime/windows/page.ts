@@ -174,6 +174,11 @@ export class BrowserPage implements Page {
     this.order('reloading a page', () => this.command('Page.reload'))
   }
 
+  /** Only the application's own pages can wait. */
+  setEnabled(on: boolean): void {
+    if (!this.destroyed) this.admission?.connection.wait(!on)
+  }
+
   send(channel: string, ...args: unknown[]): void {
     if (!this.destroyed) this.admission?.connection.push(channel, args)
   }

@@ -251,11 +251,7 @@ export class BrowserWindow implements AppWindow {
     return true
   }
 
-  setEnabled(on: boolean): void {
-    this.order('letting a window wait', () =>
-      this.page.command('Input.setIgnoreInputEvents', { ignore: !on }),
-    )
-  }
+  setEnabled = (on: boolean): void => this.page.setEnabled(on)
 
   setTitle(title: string): void {
     const expression = `document.title = ${JSON.stringify(title)}`

@@ -87,7 +87,7 @@ export async function runDialog<Result>(
     if (parent && openDialogs.get(parent) === window) {
       openDialogs.delete(parent)
       if (!parent.isDestroyed()) parent.setEnabled(true)
-      // Its window may be in front already; but the browser gives the keyboard to no page that has to wait.
+      // Not every desktop goes back to it by itself.
       if (parent.isVisible() && !parent.isMinimized()) parent.focus()
     }
     window.destroy()
