@@ -197,7 +197,8 @@ export function DialogContent({
           onInteractOutside?.(event)
           const target = event.target as Element
           // Whoever goes to another tab finds the dialog there when coming back.
-          if (page && !page.contains(target) && !container?.contains(target)) event.preventDefault()
+          const isElsewhere = page && !page.contains(target) && !container?.contains(target)
+          if (isElsewhere || isOfLaterDialog(target, panel)) event.preventDefault()
         }}
         onEscapeKeyDown={(event) => {
           onEscapeKeyDown?.(event)
@@ -228,6 +229,12 @@ export function DialogContent({
       </Primitive.Content>
     </DialogPortal>
   )
+}
+
+/** One that was opened over it, perhaps by somebody else. */
+function isOfLaterDialog(target: Element, panel: HTMLElement | null): boolean {
+  const part = target.closest('[data-slot=dialog-content], [data-slot=dialog-overlay]')
+  return Boolean(part && panel && panel.compareDocumentPosition(part) & Node.DOCUMENT_POSITION_FOLLOWING)
 }
 
 /** Whether there was one where Escape was pressed: it then means the search, and not the dialog. */

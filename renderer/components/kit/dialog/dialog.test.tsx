@@ -295,6 +295,45 @@ it('keeps the keyboard when a choice in another dialog has opened it', async () 
   await expect.element(page.getByRole('combobox', { name: 'Group' })).toHaveFocus()
 })
 
+it('stays below another that somebody else opens over it', async () => {
+  const onBelowChange = vi.fn()
+  function Tab() {
+    const [root, setRoot] = useState<HTMLElement | null>(null)
+    const [below, setBelow] = useState<HTMLElement | null>(null)
+    const [isOver, setIsOver] = useState(false)
+    return (
+      <>
+        <div ref={setBelow} />
+        <div ref={setRoot} />
+        <DialogPortalContainerProvider container={root} page={below}>
+          <Dialog open={root !== null} onOpenChange={onBelowChange}>
+            <DialogContent>
+              <DialogTitle>New task</DialogTitle>
+              <Button onClick={() => setIsOver(true)}>Edit the agent</Button>
+            </DialogContent>
+          </Dialog>
+          <Dialog open={isOver} onOpenChange={setIsOver}>
+            <DialogContent>
+              <DialogTitle>Agent</DialogTitle>
+              <input aria-label="Name" />
+            </DialogContent>
+          </Dialog>
+        </DialogPortalContainerProvider>
+      </>
+    )
+  }
+  await renderUi(<Tab />)
+  const edit = page.getByRole('button', { name: 'Edit the agent' })
+  const agent = page.getByRole('dialog', { name: 'Agent' })
+  await edit.click()
+  await expect.element(page.getByLabelText('Name')).toHaveFocus()
+  const [, overlay] = document.querySelectorAll('[data-slot=dialog-overlay]')
+  await userEvent.click(overlay!, { position: { x: 5, y: 5 } })
+  await expect.element(agent).not.toBeInTheDocument()
+  await expect.element(edit).toHaveFocus()
+  expect(onBelowChange).not.toHaveBeenCalled()
+})
+
 it('runs a confirmed action once, closes after it and stays open when it fails', async () => {
   const warn = vi.spyOn(console, 'warn').mockImplementation(() => undefined)
   const run = vi.fn<() => Promise<void>>()
