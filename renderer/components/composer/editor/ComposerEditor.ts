@@ -69,7 +69,7 @@ export class ComposerEditor {
   #chipCount = 0
   #tokens: readonly ComposerToken[] = []
   #read: { doc: Node; draft: ComposerDraft } | undefined
-  #lent: { borrower: object; own: ComposerDraft; isChanged: boolean } | undefined
+  #lent: { borrower: object; own: ComposerDraft; unchanged: Node | undefined } | undefined
   readonly #awaited = new Set<string>()
   readonly #settled = new Map<string, Partial<ComposerToken> | undefined>()
   readonly #listeners = new Set<(input: ComposerInput) => void>()
@@ -129,7 +129,6 @@ export class ComposerEditor {
         },
       },
       onUpdate: () => {
-        if (this.#lent) this.#lent.isChanged = true
         this.#applySettled()
         this.#tell('user-input')
       },
@@ -207,12 +206,15 @@ export class ComposerEditor {
 
   /** Begins anew with another draft; undo doesn't lead back. */
   setDraft = (draft: ComposerDraft): void => {
-    const { view, schema } = this.tiptap
-    const doc = schema.nodeFromJSON({ type: 'doc', content: toParagraphs(contentOf(draft)) })
+    const { view } = this.tiptap
+    const doc = this.#toDocument(draft)
     const state = EditorState.create({ doc, plugins: view.state.plugins })
     view.updateState(state.apply(state.tr.setSelection(Selection.atEnd(doc))))
     this.#tell('state-sync')
   }
+
+  #toDocument = (draft: ComposerDraft): Node =>
+    this.tiptap.schema.nodeFromJSON({ type: 'doc', content: toParagraphs(contentOf(draft)) })
 
   /** The same, also while it waits behind a borrowed text. */
   setOwnDraft = (draft: ComposerDraft): void => {
@@ -228,7 +230,8 @@ export class ComposerEditor {
    * field next.
    */
   lend = (borrower: object, draft: ComposerDraft, { isChanged = false } = {}): void => {
-    this.#lent = { borrower, own: this.#lent?.own ?? this.draft, isChanged }
+    const own = this.#lent?.own ?? this.draft
+    this.#lent = { borrower, own, unchanged: isChanged ? undefined : this.#toDocument(draft) }
     this.setDraft(draft)
   }
 
@@ -250,16 +253,17 @@ export class ComposerEditor {
     return this.#lent?.borrower
   }
 
-  /** The user has written in a borrowed text. */
+  /** The user has written in a borrowed text, and not taken it back. */
   get isLentChanged(): boolean {
-    return this.#lent?.isChanged === true
+    const { doc } = this.tiptap.state
+    return this.#lent !== undefined && !this.#lent.unchanged?.eq(doc)
   }
 
   /** What must not be lost: the text that waits, and what the user has made of a borrowed one. */
   get keptDraft(): ComposerDraft {
     if (!this.#lent) return this.draft
-    const { own, isChanged } = this.#lent
-    return isChanged ? joinDrafts(own, this.draft) : own
+    const { own } = this.#lent
+    return this.isLentChanged ? joinDrafts(own, this.draft) : own
   }
 
   /** At the cursor; one undo takes it back. */

@@ -23,7 +23,11 @@ export function StatusHeader({ icon: Glyph, text, label = text, children }: Stat
       className="flex items-center gap-2 border-b py-1 pr-2 pl-4 text-sm text-muted-foreground"
     >
       <Glyph aria-hidden size={14} className="shrink-0" />
-      <span className="flex-1">{text}</span>
+      {/* Some screen readers say the label and the text, unless they are the same. */}
+      <span className="sr-only">{label}</span>
+      <span aria-hidden className="flex-1">
+        {text}
+      </span>
       {children}
     </div>
   )
