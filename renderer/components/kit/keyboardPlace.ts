@@ -27,6 +27,8 @@ const LAYERS = '[role=dialog], [role=alertdialog], [role=menu], [data-slot=selec
 /** Another page is no place to go on: it says itself where it begins. */
 const PAGE = '[data-slot=page]'
 const CONTROLS = 'button, input, textarea, select, [href], [tabindex], [contenteditable=true]'
+/** Such as take the keyboard themselves. */
+const ROW = '[role=treeitem], [role=option], [role=row]'
 const MOST_PLACES = 20
 /** Until the rows have followed, also on a slow computer. */
 const SCROLLING_MS = 300
@@ -120,6 +122,9 @@ const isLayerGone = ({ layer }: Place): boolean => layer !== null && !layer.isCo
 
 function goOnBeside({ control, layer }: Place, { gone, around, previous, next, isByKeyboard }: Gap): boolean {
   if (around.matches(PAGE) || gone.matches(PAGE) || gone.querySelector(PAGE)) return false
+  // A row whose name was written in it goes before its buttons.
+  const isNamed = isByKeyboard && control === gone && control.matches('input') && around.matches(ROW)
+  if (isNamed && takesFocus(around as HTMLElement)) return true
   const index = controlsOf(gone).indexOf(control)
   const isRow = (element: Element | null): element is Element => {
     const same = element && controlsOf(element)[index]
