@@ -161,3 +161,22 @@ it('searches for a whole word of an input method', async () => {
   await vi.waitFor(() => expect(search).toHaveBeenLastCalledWith('你好'))
   expect(search).not.toHaveBeenCalledWith('ni hao')
 })
+
+it('finds a sign that was composed with the word behind it', async () => {
+  const search = vi.fn(() => Promise.resolve<ComposerTool[]>([{ id: '1', label: '京都' }]))
+  const editor = new ComposerEditor()
+  await renderUi(<Scene editor={editor} menus={[{ trigger: '@', label: 'Chats', search }]} />)
+  await field.click()
+  for (const [before, word] of [
+    ['', '＠京都'],
+    ['次は', '@京都'],
+  ] as const) {
+    editor.setDraft({ text: before, tokens: [] })
+    await cdp().send('Input.imeSetComposition', { text: word, selectionStart: 3, selectionEnd: 3 })
+    await cdp().send('Input.insertText', { text: word })
+    await expect.element(list).toBeVisible()
+    expect(search).toHaveBeenLastCalledWith('京都')
+    await userEvent.keyboard('{Enter}')
+    expect(editor.getText()).toBe(before)
+  }
+})

@@ -1,3 +1,4 @@
+import { CJK } from '@shared/markdown/remarkCjk'
 import { useEffect, useEffectEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -91,7 +92,8 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
     setQuery('')
   }
 
-  const follow = useEffectEvent((isTyped: boolean) => {
+  /** What was typed just now, if anything, begins at `start`. */
+  const follow = useEffectEvent((start?: number) => {
     const text = editor.getText()
     const cursor = editor.getCursorOffset()
     if (opened) {
@@ -100,11 +102,14 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
         cursor < opened.anchor || !typed.startsWith(opened.trigger) || (opened.trigger && /\s/.test(typed))
       if (isOver) close()
       else setQuery(typed.slice(opened.trigger.length))
-    } else if (isTyped) {
-      const trigger = text.slice(cursor - 1, cursor)
-      const isAtStart = /(?:^|\s)$/.test(text.slice(0, cursor - 1))
-      if (!trigger || !isAtStart || !menus.some((candidate) => candidate.trigger === trigger)) return
-      setOpened({ menu: trigger, path: [], anchor: cursor - 1, trigger })
+    } else if (start !== undefined) {
+      const typed = text.slice(start, cursor)
+      const trigger = typed.slice(0, 1)
+      // Input methods write some signs as wide as their letters.
+      const found = menus.find((candidate) => candidate.trigger === trigger.normalize('NFKC'))
+      if (!found || /\s/.test(typed) || !mayBegin(found.trigger, text.slice(0, start))) return
+      setOpened({ menu: found.trigger, path: [], anchor: start, trigger })
+      setQuery(typed.slice(1))
     }
   })
   const leave = useEffectEvent(close)
@@ -114,24 +119,31 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
       const before = length
       length = editor.getText().length
       // Neither a pasted text nor a draft that is back opens a list.
-      if (!isComposing) follow(cause === 'user-input' && length === before + 1)
+      const isTyped = cause === 'user-input' && length === before + 1
+      if (!isComposing) follow(isTyped ? editor.getCursorOffset() - 1 : undefined)
     })
     const { tiptap } = editor
     const onMove = () => {
-      if (!editor.isComposing) follow(false)
+      if (!editor.isComposing) follow()
     }
+    let wordStart = 0
+    const onWordStart = () => (wordStart = editor.getCursorOffset())
     let timer: ReturnType<typeof setTimeout> | undefined
     const onWord = () => {
       clearTimeout(timer)
-      timer = setTimeout(onMove, WORD_MS)
+      timer = setTimeout(() => {
+        if (!editor.isComposing) follow(wordStart)
+      }, WORD_MS)
     }
     const onBlur = () => leave()
     tiptap.on('selectionUpdate', onMove)
     tiptap.on('blur', onBlur)
+    editor.element.addEventListener('compositionstart', onWordStart)
     editor.element.addEventListener('compositionend', onWord)
     return () => {
       endInput()
       clearTimeout(timer)
+      editor.element.removeEventListener('compositionstart', onWordStart)
       editor.element.removeEventListener('compositionend', onWord)
       tiptap.off('selectionUpdate', onMove)
       tiptap.off('blur', onBlur)
@@ -201,6 +213,10 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
 }
 
 export type QuickPanelState = ReturnType<typeof useQuickPanel>
+
+/** "me@home" is no search, nor is "和/或". Where no blanks stand between words, "@" needs none either. */
+const mayBegin = (trigger: string, before: string): boolean =>
+  /(?:^|\s)$/.test(before) || (trigger === '@' && CJK.test(before.slice(-1)))
 
 /** What somebody else finds for the query; late answers to earlier ones are dropped. */
 function useSearch(search: ComposerTool['search'], query: string) {
