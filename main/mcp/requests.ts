@@ -52,9 +52,12 @@ export const requestToolCall = (client: Client, name: string, args: Listed, opti
 export const isUnknownMethod = (error: unknown): boolean =>
   error instanceof McpError && error.code === Number(ErrorCode.MethodNotFound)
 
+/** Not as an MCP server does. The SDK reads answers with the smaller half of zod, whose errors are no `ZodError`. */
+export const isWrongAnswer = (error: unknown): boolean => error instanceof z.core.$ZodError
+
 /** The server answers, if only with a refusal; otherwise the connection itself is broken. */
 export const isAnswered = (error: unknown): boolean =>
-  error instanceof McpError || error instanceof z.ZodError || (error as Error)?.name === 'AbortError'
+  error instanceof McpError || isWrongAnswer(error) || (error as Error)?.name === 'AbortError'
 
 /** A remote server has forgotten the session, and did nothing. Not all say so with the status that is meant for it. */
 export function isSessionLost(error: unknown): boolean {

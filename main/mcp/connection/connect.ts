@@ -17,7 +17,7 @@ import { getRawShellEnv, getShellEnv } from '../../services/environment/shellEnv
 import { refuseLocalAddress } from '../../services/network/remoteAddress'
 import { isSameService, takeLogin } from '../../services/network/serviceFetch'
 import { createInMemoryMcpServer } from '../builtin'
-import { listenTo, type Notices } from '../requests'
+import { isWrongAnswer, listenTo, type Notices } from '../requests'
 import { getResolvedMcpConfig } from '../packages/launchConfig'
 import { signIn } from '../signIn/signIn'
 import { openQuestions, SignInNeededError, StoredSignIn } from '../signIn/StoredSignIn'
@@ -192,7 +192,7 @@ function explain(error: unknown, host: string): unknown {
     const reason = /endpoint: ([^<]{1,200})$/.exec(message)?.[1] ?? STATUS_CODES[status]
     return new Error(t('mcp.error.refused', { host, status, reason }), { cause: error })
   }
-  const isNoAnswer = /content type/i.test(message) || /^(?:SyntaxError|ZodError)$/.test(name)
+  const isNoAnswer = /content type/i.test(message) || name === 'SyntaxError' || isWrongAnswer(error)
   return isNoAnswer ? new Error(t('mcp.error.no_mcp_server', { host }), { cause: error }) : error
 }
 

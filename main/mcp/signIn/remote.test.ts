@@ -59,12 +59,14 @@ it('speaks both transports, whichever the person has chosen', async () => {
   }
 })
 
+const noServer = /answers at 127\.0\.0\.1:\d+ is no MCP server/
 it.each([
-  [200, /answers at 127\.0\.0\.1:\d+ is no MCP server/],
-  [404, /an error: Not Found \(HTTP 404\)/],
-])('says in words that a web page answers with %i, and does not repeat it', async (status, words) => {
+  ['a web page', 200, 'text/html', '<h1>Welcome</h1>', noServer],
+  ['no page', 404, 'text/html', '<h1>Gone</h1>', /an error: Not Found \(HTTP 404\)/],
+  ['another program', 200, 'application/json', '{"jsonrpc":"2.0","id":0,"result":{}}', noServer],
+])('says in words that %s answers, and does not repeat it', async (_what, status, type, body, words) => {
   const site = createServer((_request, response) =>
-    response.writeHead(status, { 'content-type': 'text/html' }).end('<h1>Welcome</h1>'),
+    response.writeHead(status, { 'content-type': type }).end(body),
   )
   await new Promise<void>((resolve) => site.listen(0, '127.0.0.1', resolve))
   onTestFinished(() => void site.close())

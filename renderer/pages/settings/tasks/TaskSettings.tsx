@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { Button, cn, EmptyState, IconButton, popup, Switch, toast } from '@renderer/components/kit'
+import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import { formatElapsed } from '@renderer/components/message/parts/elapsed'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
@@ -20,6 +21,8 @@ import { getNextRun, getTriggerSummary, isOver, triggerToSchedule } from './sche
 import { TaskFormDialog } from './TaskFormDialog'
 
 const PAGE_SIZE = 50
+/** In letters; one line has room for fewer. */
+const LONGEST_PREVIEW = 400
 
 /** What agents do by themselves, and when. */
 export function TaskSettings() {
@@ -228,7 +231,9 @@ function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
               <span className="shrink-0 tabular-nums">
                 {durationMs !== null && formatElapsed(durationMs, t)}
               </span>
-              <span className="min-w-0 truncate">{failure ?? result}</span>
+              <span className="min-w-0 truncate">
+                {failure ?? (result && previewMarkdown(result.slice(0, LONGEST_PREVIEW)))}
+              </span>
             </button>
           </li>
         ),
