@@ -338,7 +338,7 @@ export class AiStreamManager extends BaseService {
     stream.isOver = true
     lifecycle.onStatusChanged(stream)
     stream.leaveAfter(lifecycle.gracePeriodMs, () => this.streams.delete(topicId))
-    if (status === 'done' && lifecycle === chatStreamLifecycle) notifyOfAnswer(stream)
+    if ((status === 'done' || status === 'error') && lifecycle === chatStreamLifecycle) notifyOfAnswer(stream)
   }
 
   private evictStream(topicId: string): void {

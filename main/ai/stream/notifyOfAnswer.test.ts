@@ -32,6 +32,8 @@ it('tells on the desktop of an answer that the user awaits, or that awaits the u
   hasJoined.resolve()
   await untilStatus(ofAnother, 'done')
   await untilStatus(await ask('Awaited'), 'done')
+  server.next({ refuse: { status: 400 } })
+  await untilStatus(await ask('Refused'), 'error')
 
   const execute = () => 'paid'
   registry.register({
@@ -50,6 +52,7 @@ it('tells on the desktop of an answer that the user awaits, or that awaits the u
 
   expect(notify.mock.calls).toMatchObject([
     [{ title: 'Awaited', body: 'The answer is finished' }],
+    [{ title: 'Refused', body: 'The answer has failed' }],
     [{ title: 'Asks', body: 'Your answer is needed before it can go on' }],
   ])
 })

@@ -11,8 +11,9 @@ import type { TopicStream } from './TopicStream'
 
 const logger = loggerService.withContext('AiStreamManager')
 
-/** Says on the desktop that a conversation has its answer, but not what it is: others may see the screen. */
-export const notifyOfAnswer = (stream: TopicStream): void => notify(stream, t('notification.answer_finished'))
+/** Says on the desktop that a conversation has its answer, or gets none, but not what it is: others may see the screen. */
+export const notifyOfAnswer = (stream: TopicStream): void =>
+  notify(stream, t(stream.status === 'error' ? 'notification.answer_failed' : 'notification.answer_finished'))
 
 /** An answer does not go on before the user has allowed or answered something. */
 export const notifyOfRequest = (stream: TopicStream): void => notify(stream, t('notification.answer_waits'))
