@@ -127,7 +127,7 @@ function AssistantLibrary({
           <SearchInput value={search} autoFocus placeholder={t('common.search')} onValueChange={setSearch} />
         </div>
         <div className="flex min-h-0 flex-1 max-sm:flex-col">
-          <Scrollbar className="shrink-0 px-3 pb-4 max-sm:overflow-x-auto max-sm:pb-2 sm:w-44">
+          <Scrollbar className="shrink-0 px-3 pb-4 max-sm:overflow-x-auto max-sm:pb-2 sm:w-52">
             <nav
               aria-label={t('library.assistant_catalog.title')}
               className="flex gap-0.5 max-sm:w-max sm:flex-col"
