@@ -3,6 +3,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 
 import type { ChatMessage } from '@shared/ai/chat'
 import { isAutomaticName, sanitizeConversationTitle } from '@shared/ai/conversationTitle'
+import type { MessagePart } from '@shared/data/message'
 import { WindowType } from '@main/services/windows/windowTypes'
 import type { ServedRequest } from '@tests/modelServer'
 import { testStreams } from '@tests/support/testStreams'
@@ -10,6 +11,7 @@ import { testStreams } from '@tests/support/testStreams'
 import { agentService } from '../../../data/agent/AgentService'
 import { agentSessionService } from '../../../data/agent/AgentSessionService'
 import { assistantDataService } from '../../../data/assistant/AssistantDataService'
+import { messageService } from '../../../data/message/MessageService'
 import { topicService } from '../../../data/topic/TopicService'
 import { registry } from '../../tools/ToolRegistry'
 import { topicNamingService } from './TopicNamingService'
@@ -38,6 +40,22 @@ it('names a topic after its first words, then after what was said', async () => 
   await vi.waitFor(() => expect(server.requests).toHaveLength(3))
   await vi.waitFor(() => expect(window.payloadsOf('ai.stream.done')).toHaveLength(2))
   expect(server.requests.filter(isNaming)).toHaveLength(1)
+})
+
+it('names a topic after what was said where its first words were written anew', async () => {
+  const { addTopic, server, window, isNaming, nameOf } = await testNaming()
+  const topicId = addTopic()
+  server.reply = (request) => (isNaming(request) ? 'Wetter in Lyon' : 'It is sunny.')
+  server.next({ refuse: { status: 403 } })
+  await window.say(topicId, 'How is the wether?')
+  await vi.waitFor(() => expect(window.payloadsOf('ai.stream.error')).toHaveLength(1))
+  expect(nameOf(topicId)).toBe('How is the wether?')
+
+  const [asked] = messageService.getBranchMessages(topicId).items
+  const parts: MessagePart[] = [{ type: 'text', text: 'Tell me the weather' }]
+  const { id: parentAnchorId } = messageService.createSibling(asked!.message.id, { parts })
+  await window.ask('ai.stream.open', { topicId, trigger: 'regenerate-message', parentAnchorId })
+  await vi.waitFor(() => expect(nameOf(topicId)).toBe('Wetter in Lyon'))
 })
 
 it('asks for a title without the tools and the parameters of the assistant', async () => {

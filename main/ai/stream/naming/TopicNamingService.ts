@@ -60,7 +60,12 @@ class TopicNamingService {
     return this.renameFromSummary(topicOf(topicId), () => {
       const { parts } = messageService.getById(userMessageId).data
       const files = parts.flatMap((part) => (part.type === 'file' ? (part.filename ?? []) : []))
-      return { ...turn, userText: readText(parts), files }
+      return {
+        ...turn,
+        userText: readText(parts),
+        files,
+        otherWordings: readOtherWordings(topicId, userMessageId),
+      }
     })
   }
 
@@ -87,6 +92,8 @@ export const topicNamingService = new TopicNamingService()
 
 interface Exchange {
   userText: string
+  /** What the user wrote there before: the name may come from that, where no answer to it was stored. */
+  otherWordings?: string[]
   files?: string[]
   finalMessage: ChatMessage
   assistantId?: string
@@ -94,7 +101,10 @@ interface Exchange {
   modelId?: string
 }
 
-type TopicTurn = Omit<Exchange, 'userText' | 'files'> & { topicId: string; userMessageId: string }
+type TopicTurn = Omit<Exchange, 'userText' | 'otherWordings' | 'files'> & {
+  topicId: string
+  userMessageId: string
+}
 type AgentTurn = Pick<Exchange, 'userText' | 'finalMessage'> & { sessionId: string }
 
 function renameFromFirstWords(conversation: NamedConversation, readUserText: () => string): void {
@@ -102,7 +112,7 @@ function renameFromFirstWords(conversation: NamedConversation, readUserText: () 
   try {
     if (findAutomaticName(conversation) === undefined) return
     const userText = readUserText()
-    renameIfStillAutomatic(conversation, buildFirstUserMessageTitle(userText), userText)
+    renameIfStillAutomatic(conversation, buildFirstUserMessageTitle(userText), [userText])
   } catch (error) {
     const { kind, address } = conversation
     const details = { ...address, error: serializeError(error) }
@@ -111,8 +121,9 @@ function renameFromFirstWords(conversation: NamedConversation, readUserText: () 
 }
 
 async function summarize(conversation: NamedConversation, readTurn: () => Exchange): Promise<void> {
-  const { userText, files = [], finalMessage, assistantId, modelId } = readTurn()
-  if (findAutomaticName(conversation, userText) === undefined) return
+  const { userText, otherWordings = [], files = [], finalMessage, assistantId, modelId } = readTurn()
+  const userTexts = [userText, ...otherWordings]
+  if (findAutomaticName(conversation, userTexts) === undefined) return
   const prompt = JSON.stringify([
     { role: 'user', mainText: quote(userText), ...(files.length > 0 && { files }) },
     { role: 'assistant', mainText: quote(readText(finalMessage.parts)) },
@@ -122,7 +133,7 @@ async function summarize(conversation: NamedConversation, readTurn: () => Exchan
   // Only the costs are the assistant's: with its tools, a model that is asked for a title could send the mail once more.
   const usageSource = sourceSnapshotForAssistant(findAssistant(assistantId)) ?? undefined
   const title = await generateSummaryTitle({ uniqueModelId, prompt, usageSource })
-  if (title) renameIfStillAutomatic(conversation, title, userText)
+  if (title) renameIfStillAutomatic(conversation, title, userTexts)
 }
 
 async function generateSummaryTitle(
@@ -146,6 +157,11 @@ async function generateSummaryTitle(
 
 const readText = (parts: readonly MessagePart[]): string =>
   parts.flatMap((part) => (part.type === 'text' ? getShownText(part) : [])).join('\n')
+
+function readOtherWordings(topicId: string, nodeId: string): string[] {
+  const { items } = messageService.getBranchMessages(topicId, { nodeId, limit: 1, includeSiblings: true })
+  return items.flatMap(({ siblingsGroup = [] }) => siblingsGroup.map(({ data }) => readText(data.parts)))
+}
 
 const quote = (text: string): string => cleanMarkdownImages(text).slice(0, MAX_QUOTE)
 

@@ -42,14 +42,16 @@ export const sessionOf = (sessionId: string): NamedConversation => ({
   },
 })
 
-/** The name as long as nobody has chosen one; `userText` is what a provisional name was cut from. */
+/** The name as long as nobody has chosen one; a provisional name was cut from one of the `userTexts`. */
 export function findAutomaticName(
   { kind, address, read }: NamedConversation,
-  userText?: string,
+  userTexts: readonly string[] = [],
 ): string | undefined {
   try {
     const { name, isNameManuallyEdited } = read()
-    return !isNameManuallyEdited && isAutomaticName(name, userText) ? name : undefined
+    if (isNameManuallyEdited) return undefined
+    const isAutomatic = isAutomaticName(name) || userTexts.some((text) => isAutomaticName(name, text))
+    return isAutomatic ? name : undefined
   } catch (error) {
     logger.debug(`Failed to read ${kind} for auto-rename`, { ...address, error: serializeError(error) })
     return undefined
@@ -59,8 +61,8 @@ export function findAutomaticName(
 export function renameIfStillAutomatic(
   conversation: NamedConversation,
   name: string,
-  userText: string,
+  userTexts: readonly string[],
 ): void {
-  const current = findAutomaticName(conversation, userText)
+  const current = findAutomaticName(conversation, userTexts)
   if (current !== undefined && name && name !== current.trim()) conversation.rename(name)
 }
