@@ -280,7 +280,11 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
                 <SendMessageButton
                   disabled={sendDisabled || isBlank}
                   onDisabledClick={send}
-                  sendMessage={send}
+                  sendMessage={() => {
+                    // As with the other one: this button goes away, and the next message is written.
+                    editor.focus()
+                    send()
+                  }}
                 />
               )}
             </div>

@@ -68,5 +68,10 @@ function writePlain(node: Nodes): string {
 }
 
 /** The beginning of a message on one line, for cards and lists; what holds nothing to read stays as it is written. */
-export const previewMarkdown = (markdown: string): string =>
-  (markdownToPlainText(toPlainMarkdown(markdown)) || markdown).replace(/\s+/g, ' ').trim()
+export function previewMarkdown(markdown: string): string {
+  const text = markdownToPlainText(toPlainMarkdown(markdown)) || markdown
+  const isCut = /…$|^\.{3}|\.{3}$/m.test(markdown)
+  // What was cut off had the other half of these marks. Those of paths, such as "src/**", are meant.
+  const readable = isCut ? text.replace(/(?<!\/)\*\*(?!\/)|~~|`/g, '') : text
+  return readable.replace(/\s+/g, ' ').trim()
+}

@@ -121,6 +121,7 @@ it('shows numbers, names and marks in a preview as they were said', () => {
     'Costs $3.50 (5%) in my_file.csv, see it',
   )
   expect(previewMarkdown('<div>\nhello')).toBe('<div> hello')
+  expect(previewMarkdown('Look: **Bozen, `src/**/*.ts`, Mer…')).toBe('Look: Bozen, src/**/*.ts, Mer…')
 })
 
 it('takes the marks out of a text and nothing else', () => {
