@@ -116,6 +116,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
         return false
       }
       viewport.scrollToElement(message, 'center', false)
+      scrollAcross(message)
       if (!isHighlighted) return true
       message.classList.add(LOCATED)
       message.addEventListener('animationend', () => message.classList.remove(LOCATED), { once: true })
@@ -229,4 +230,12 @@ function AnswerReader() {
       .join(' '),
   )!
   return <ReadOut coming={coming} getMarkdown={(id) => getRenderableText(readState().partsByMessageId[id])} />
+}
+
+/** Answers beside each other may be wider than the view. */
+function scrollAcross(message: Element): void {
+  const row = message.closest('[data-layout=horizontal]')
+  if (!row) return
+  const [view, own] = [row, message].map((element) => element.getBoundingClientRect())
+  if (own!.left < view!.left || own!.right > view!.right) row.scrollLeft += own!.left - view!.left
 }

@@ -1,6 +1,9 @@
+import type { TopicMessageHit } from '@shared/data/search'
 import type { Topic } from '@shared/data/topic'
 
 import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'
+import { flattenBranchMessages } from '@renderer/conversation/tree/messageTree'
+import { getTopicBranch } from '@renderer/conversation/tree/TopicBranch'
 import { useInvalidateCache } from '@renderer/hooks/dataApi'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
@@ -42,8 +45,11 @@ export function useOpenItem(onClose: () => void) {
       return
     }
     const { topicId } = result
-    const topic = await activateBranch(topicId, messageId)
-    await Promise.all([refreshTopic(topicId, invalidate), invalidate(['/topics'])])
+    const topic = await dataApiService.get('/topics/:topicId', { params: { topicId } })
+    if (!(await isShown(result))) {
+      await activateBranch(topic, messageId)
+      await Promise.all([refreshTopic(topicId, invalidate), invalidate(['/topics'])])
+    }
     showIn(openConversation('assistants', topicId, topic.name), topicId, messageId)
   }
   const showIn = (tabId: string | undefined, conversationId: string, messageId: string) => {
@@ -76,18 +82,21 @@ export function useOpenItem(onClose: () => void) {
 const editEntity = (kind: 'assistant' | 'agent', id: string) =>
   void EventEmitter.emit(EVENT_NAMES.OPEN_RESOURCE_EDIT_DIALOG, { kind, id })
 
+/** Whether the branch that the reader is on has the message, if only beside the answer from which it goes on. */
+async function isShown({ topicId, messageId, createdAt }: TopicMessageHit): Promise<boolean> {
+  const branch = getTopicBranch(topicId)
+  await branch.refresh()
+  await branch.loadUntil(messageId, createdAt)
+  return flattenBranchMessages(branch.view.items).some(({ message }) => message.id === messageId)
+}
+
 /** Has the topic go on from the newest end of the branch that holds the message, so that the branch is shown. */
-async function activateBranch(topicId: string, messageId: string): Promise<Topic> {
+async function activateBranch({ id: topicId, activeNodeId }: Topic, messageId: string): Promise<void> {
   const params = { topicId }
-  const [topic, path] = await Promise.all([
-    dataApiService.get('/topics/:topicId', { params }),
-    dataApiService.get('/topics/:topicId/path', { params, query: { nodeId: messageId } }),
-  ])
+  const path = await dataApiService.get('/topics/:topicId/path', { params, query: { nodeId: messageId } })
   const nodeId = path.at(-1)?.id ?? messageId
-  if (topic.activeNodeId !== nodeId) {
-    await dataApiService.put('/topics/:topicId/active-node', { params, body: { nodeId } })
-  }
-  return topic
+  if (activeNodeId === nodeId) return
+  await dataApiService.put('/topics/:topicId/active-node', { params, body: { nodeId } })
 }
 
 function getOpenItemLogContext(item: GlobalSearchPanelItem): Record<string, string> {

@@ -73,5 +73,13 @@ export function previewMarkdown(markdown: string): string {
   const isCut = /…$|^\.{3}|\.{3}$/m.test(markdown)
   // What was cut off had the other half of these marks. Those of paths, such as "src/**", are meant.
   const readable = isCut ? text.replace(/(?<!\/)\*\*(?!\/)|~~|`/g, '') : text
-  return readable.replace(/\s+/g, ' ').trim()
+  // The row of a table whose head isn't there.
+  const withoutRows = readable.replace(/^\|(.*)\|$/gm, (_, cells: string) =>
+    cells
+      .split('|')
+      .map((cell) => cell.trim())
+      .filter(Boolean)
+      .join(' · '),
+  )
+  return withoutRows.replace(/\s+/g, ' ').trim()
 }

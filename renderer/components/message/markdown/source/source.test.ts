@@ -122,6 +122,7 @@ it('shows numbers, names and marks in a preview as they were said', () => {
   )
   expect(previewMarkdown('<div>\nhello')).toBe('<div> hello')
   expect(previewMarkdown('Look: **Bozen, `src/**/*.ts`, Mer…')).toBe('Look: Bozen, src/**/*.ts, Mer…')
+  expect(previewMarkdown('| 3 | **Meran** | | 5 h |')).toBe('3 · Meran · 5 h')
 })
 
 it('takes the marks out of a text and nothing else', () => {
