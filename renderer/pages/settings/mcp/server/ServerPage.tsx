@@ -133,7 +133,12 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
               showIcon
               message={status.lastError ?? t('settings.mcp.startError')}
               action={
-                <Button size="sm" variant="outline" onClick={() => connectServer(server.id)}>
+                <Button
+                  size="sm"
+                  variant="outline"
+                  // Whoever has just corrected the address means the new one.
+                  onClick={() => (isDirty ? submit() : connectServer(server.id))}
+                >
                   {t('settings.mcp.connect')}
                 </Button>
               }
