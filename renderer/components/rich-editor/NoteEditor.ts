@@ -1,6 +1,6 @@
 import { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { EditorState } from '@tiptap/pm/state'
+import { EditorState, Selection } from '@tiptap/pm/state'
 
 import { openEditor } from '@renderer/components/kit/editor/openEditor'
 
@@ -90,6 +90,25 @@ export class NoteEditor {
 
   /** The note as Markdown, also when the editor is closed. What was not touched stands there as it was read. */
   getMarkdown = (): string => this.#text!.write(this.#lastDoc ?? this.tiptap.state.doc)
+
+  /** The line of the Markdown on which the cursor stands, or the first in sight when it is elsewhere. */
+  getLine(container: Element): number {
+    const { view, state } = this.tiptap
+    const { left, top, bottom } = container.getBoundingClientRect()
+    const cursor = view.coordsAtPos(state.selection.head)
+    const isSeen = cursor.top < bottom && cursor.bottom > top
+    const first = isSeen
+      ? undefined
+      : view.posAtCoords({ left: left + container.clientWidth / 2, top: top + 1 })
+    return this.#text!.lineAt(state.doc, first?.pos ?? state.selection.head)
+  }
+
+  /** Puts the cursor at the end of a line of the Markdown, as it was read. */
+  selectLine(line: number): void {
+    const { view, state } = this.tiptap
+    const place = state.doc.resolve(Math.min(this.#text!.placeOf(line), state.doc.content.size))
+    view.dispatch(state.tr.setSelection(Selection.near(place, -1)))
+  }
 
   /** A link is text to write in, so it takes Ctrl or Cmd to follow it. */
   #followLink(event: MouseEvent): boolean {

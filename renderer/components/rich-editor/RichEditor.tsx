@@ -59,6 +59,10 @@ export interface RichEditorHandle {
   focus: () => void
   /** `lineNumber` counts the lines of the Markdown from 1. */
   scrollToLine: (lineNumber: number, options?: { highlight?: boolean; lineContent?: string }) => Promise<void>
+  /** The line of the Markdown with the cursor, or the first in sight. */
+  getLine: () => number
+  /** Goes on there, in the middle of the view. */
+  goToLine: (lineNumber: number) => Promise<void>
 }
 
 interface RichEditorProps {
@@ -190,6 +194,17 @@ function useEditorHandle(
         } catch (error) {
           logger.error('Failed in scrollToLine:', error as Error)
         }
+      },
+      getLine: () => (container.current ? editor.getLine(container.current) : 1),
+      goToLine: async (lineNumber) => {
+        editor.selectLine(lineNumber)
+        if (!container.current) return
+        await measureBlocks(container.current)
+        if (!container.current || editor.tiptap.isDestroyed) return
+        const { top, height } = container.current.getBoundingClientRect()
+        const { view, state } = editor.tiptap
+        const way = view.coordsAtPos(state.selection.head).top - top - height / 2
+        container.current.scrollBy({ top: way, behavior: 'instant' })
       },
     }),
     [editor, container],

@@ -8,6 +8,11 @@ const Editor = lazy(() => import('./Editor'))
 
 export interface CodeEditorHandle {
   scrollToLine: ScrollToLine
+  /** The line with the cursor, or the first in sight; counted from 1. */
+  getLine: () => number
+  /** Goes on at its end, in the middle of the view. */
+  goToLine: (lineNumber: number) => void
+  focus: () => void
 }
 
 export interface CodeEditorProps {

@@ -131,6 +131,14 @@ const numbers: Extension = [lineNumbers(), foldGutter()]
 /** Marks edits that follow a new `value`; undoing them would empty a file that was just loaded. */
 const byCaller = Annotation.define<true>()
 
+function readLine(view: EditorView): number {
+  const { state, scrollDOM, documentTop } = view
+  const { top, bottom } = scrollDOM.getBoundingClientRect()
+  const cursor = view.lineBlockAt(state.selection.main.head)
+  const isSeen = documentTop + cursor.top < bottom && documentTop + cursor.bottom > top
+  return state.doc.lineAt((isSeen ? cursor : view.lineBlockAtHeight(top - documentTop)).from).number
+}
+
 /** The editor itself; see `CodeEditor`. */
 export default function Editor({
   value,
@@ -179,11 +187,13 @@ export default function Editor({
     })
   }, [expanded, fontSize, height, maxHeight, minHeight])
 
+  // Other ones, even with the same words, have the framework begin anew, at the top of the text.
+  const texts = useMemo(() => phrases(t), [t])
   const extensions = useMemo(
     (): Extension => [
       // Before the framework's own keys, so that saving wins.
       saving,
-      phrases(t),
+      texts,
       options.keymap !== false ? editorKeys : [],
       canEdit ? editing : [],
       options.lineNumbers !== false ? numbers : [],
@@ -217,7 +227,7 @@ export default function Editor({
       placeholder,
       saving,
       sizing,
-      t,
+      texts,
       theme,
       wrapped,
     ],
@@ -269,7 +279,24 @@ export default function Editor({
   }, [value])
 
   const scrollToLine = useScrollToLine(view)
-  useImperativeHandle(ref, () => ({ scrollToLine }), [scrollToLine])
+  useImperativeHandle(
+    ref,
+    () => ({
+      scrollToLine,
+      getLine: () => (view.current ? readLine(view.current) : 1),
+      goToLine: (lineNumber) => {
+        if (!view.current) return
+        const { doc } = view.current.state
+        const { to } = doc.line(Math.max(1, Math.min(lineNumber, doc.lines)))
+        view.current.dispatch({
+          selection: { anchor: to },
+          effects: EditorView.scrollIntoView(to, { y: 'center' }),
+        })
+      },
+      focus: () => view.current?.focus(),
+    }),
+    [scrollToLine],
+  )
 
   return (
     <div

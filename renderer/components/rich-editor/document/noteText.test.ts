@@ -223,3 +223,11 @@ it.each([
 ])('shows lists with empty items, and pictures in numbered ones: %j', (text, shown) => {
   expect(new NoteText(text, schema).doc.firstChild!.toString()).toBe(shown)
 })
+
+it('finds the lines of a text in the editor, and where they are written', () => {
+  const text =
+    '# Plan\n\nfirst\n**second**\n\n- a\n  - b\n\n| c | d |\n| - | - |\n| e | f |\n\n~~~\nx\n\ny\n~~~\n\nend\n'
+  const note = new NoteText(text, schema)
+  const lines = text.split('\n').flatMap((line, index) => (/\w/.test(line) ? index + 1 : []))
+  expect(lines.map((line) => note.lineAt(note.doc, note.placeOf(line)))).toEqual(lines)
+})

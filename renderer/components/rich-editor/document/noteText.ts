@@ -1,4 +1,5 @@
-import type { Node, Schema } from '@tiptap/pm/model'
+import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
+import { Selection } from '@tiptap/pm/state'
 
 import { carryOver, markAlike } from './carryOver'
 import { findLineEnd, restoreLineEnds, skipLetters } from './lineEnds'
@@ -21,6 +22,8 @@ interface Range {
   to: number
 }
 
+/** A letter that nobody writes, to find it again. */
+const PLACE = '\uE0A7'
 const FRONT_MATTER = /^---\n(?!---)([^]*?)\n---(?=\n|$)/
 /** Blocks that the editor has no nodes for. */
 const FOREIGN = new Set(['html', 'def'])
@@ -127,6 +130,27 @@ export class NoteText {
     // With another line further down, all between them would be properties.
     const isLine = text !== this.#text && doc.firstChild!.type.name === 'horizontalRule'
     return isLine ? text.replace(/^(\s*)---(?=\r?\n)/, '$1***') : text
+  }
+
+  /** The line on which a place of the editor is written, counted from 1. */
+  lineAt(doc: Node, place: number): number {
+    const { $head } = Selection.near(doc.resolve(place))
+    if (!$head.parent.inlineContent) return 1
+    const mark = new Slice(Fragment.from(this.schema.text(PLACE)), 0, 0)
+    return this.write(doc.replace($head.pos, $head.pos, mark))
+      .split(PLACE, 1)[0]!
+      .split('\n').length
+  }
+
+  /** Where a line of the text that was read ends in `doc`. */
+  placeOf(line: number): number {
+    const end = this.#text.split('\n', line).join('\n').length
+    const passage = this.#passages.findLast(({ start }) => start < end)
+    if (!passage) return 0
+    const sizeOf = (nodes: readonly { node: Node }[]) => Fragment.from(nodes.map(({ node }) => node)).size
+    const read = new NoteText(passage.source.slice(0, end - passage.start), this.schema)
+    const last = Selection.findFrom(read.doc.resolve(sizeOf(read.#nodes)), -1, true)
+    return sizeOf(this.#nodes.slice(0, passage.first)) + (last?.head ?? 0)
   }
 
   #write(doc: Node): string {

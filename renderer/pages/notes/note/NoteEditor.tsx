@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef } from 'react'
+import { type RefObject, useCallback, useEffect, useImperativeHandle, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn, CodeEditor, type CodeEditorHandle } from '@renderer/components/kit'
@@ -15,20 +15,39 @@ const logger = loggerService.withContext('NotesPage')
 /** How the note is shown; "read" can't be changed. */
 export type NoteMode = 'rich' | 'source' | 'read'
 
-interface NoteEditorProps {
-  mode: NoteMode
+/** Where the person was in the other view. */
+export interface NotePlace {
+  line: number
+  /** The text has the keyboard. */
+  hasKeyboard: boolean
+}
+
+interface ViewProps {
+  /** Answers the line at which the person is. */
+  ref: RefObject<{ getLine: () => number } | null>
   session: FileEditSession
+  place: NotePlace | undefined
 }
 
 /** Reading and writing share one editor, so that undo and place stay. */
-export const NoteEditor = ({ mode, session }: NoteEditorProps) =>
-  mode === 'source' ? (
-    <SourceView session={session} />
-  ) : (
-    <TextView session={session} editable={mode === 'rich'} />
-  )
+export const NoteEditor = ({ mode, ...props }: ViewProps & { mode: NoteMode }) =>
+  mode === 'source' ? <SourceView {...props} /> : <TextView {...props} editable={mode === 'rich'} />
 
-function TextView({ session, editable }: { session: FileEditSession; editable: boolean }) {
+/** Goes on once where the other view was left, and not whenever the page is shown again. */
+function useGoOn(place: NotePlace | undefined) {
+  const reached = useRef<NotePlace>(undefined)
+  return useCallback(
+    (editor: Pick<CodeEditorHandle | RichEditorHandle, 'goToLine' | 'focus'>) => {
+      if (!place || reached.current === place) return
+      reached.current = place
+      void editor.goToLine(place.line)
+      if (place.hasKeyboard) editor.focus()
+    },
+    [place],
+  )
+}
+
+function TextView({ ref, session, place, editable }: ViewProps & { editable: boolean }) {
   const { t } = useTranslation()
   const { settings } = useNotesSettings()
   const { openLinkedNote, focusAwaitedText } = useNotesActions()
@@ -36,12 +55,15 @@ function TextView({ session, editable }: { session: FileEditSession; editable: b
   const notePath = useFileEditState(session, () => pathOf(session))
   const loaded = useLoadedText(session)
   const editor = useRef<RichEditorHandle>(null)
+  useImperativeHandle(ref, () => ({ getLine: () => editor.current!.getLine() }), [])
+  const goOn = useGoOn(place)
+  useEffect(() => goOn(editor.current!), [goOn])
   const shown = useRef(loaded)
   useEffect(() => {
     if (shown.current !== loaded) editor.current?.setText(loaded.text)
     shown.current = loaded
   }, [loaded])
-  useLocatedLine(session, ({ lineNumber, lineContent }) =>
+  useLocatedLine(session, place, ({ lineNumber, lineContent }) =>
     editor.current?.scrollToLine(lineNumber, { highlight: true, lineContent }),
   )
   const openLink = useCallback(
@@ -70,21 +92,27 @@ function TextView({ session, editable }: { session: FileEditSession; editable: b
   )
 }
 
-function SourceView({ session }: { session: FileEditSession }) {
+function SourceView({ ref, session, place }: ViewProps) {
   const { t } = useTranslation()
   const { settings } = useNotesSettings()
   const { text } = useLoadedText(session)
   const editor = useRef<CodeEditorHandle>(null)
+  useImperativeHandle(ref, () => ({ getLine: () => editor.current?.getLine() ?? 1 }), [])
+  const goOn = useGoOn(place)
   const { focusAwaitedText } = useNotesActions()
   /** Its program may come later than the page. */
   const attach = useCallback(
     (handle: CodeEditorHandle | null) => {
       editor.current = handle
-      if (handle) focusAwaitedText()
+      if (!handle) return
+      focusAwaitedText()
+      goOn(handle)
     },
-    [focusAwaitedText],
+    [focusAwaitedText, goOn],
   )
-  useLocatedLine(session, ({ lineNumber }) => editor.current?.scrollToLine(lineNumber, { highlight: true }))
+  useLocatedLine(session, place, ({ lineNumber }) =>
+    editor.current?.scrollToLine(lineNumber, { highlight: true }),
+  )
   return (
     <CodeEditor
       ref={attach}
@@ -102,10 +130,14 @@ function SourceView({ session }: { session: FileEditSession }) {
   )
 }
 
-/** Shows the line that was searched for, once the note is there. */
-function useLocatedLine(session: FileEditSession, show: (line: LocatedLine) => void): void {
+/** Shows the line that was searched for, once the note is there; not again in the other view. */
+function useLocatedLine(
+  session: FileEditSession,
+  place: NotePlace | undefined,
+  show: (line: LocatedLine) => void,
+): void {
   const { located } = useNotesPage()
-  const shown = useRef<LocatedLine>(undefined)
+  const shown = useRef(place && located)
   useEffect(() => {
     if (!located || shown.current === located || located.noteId !== pathOf(session)) return
     shown.current = located

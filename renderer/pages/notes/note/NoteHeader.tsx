@@ -19,7 +19,8 @@ interface NoteHeaderProps {
   session: FileEditSession
   /** Absent until there is a text to edit. */
   mode: NoteMode | undefined
-  onModeChange: (mode: NoteMode) => void
+  /** After a press of the mouse the text has the keyboard, to write on. */
+  onModeChange: (mode: NoteMode, hasKeyboard: boolean) => void
 }
 
 /** Where the note is, its name, and what can be done with it. */
@@ -74,21 +75,27 @@ export function NoteHeader({ session, mode, onModeChange }: NoteHeaderProps) {
   )
 }
 
-function ModeButtons({ mode, onModeChange }: { mode: NoteMode; onModeChange: (mode: NoteMode) => void }) {
+interface ModeButtonsProps extends Pick<NoteHeaderProps, 'onModeChange'> {
+  mode: NoteMode
+}
+
+function ModeButtons({ mode, onModeChange }: ModeButtonsProps) {
   const { t } = useTranslation()
   const { settings } = useNotesSettings()
   return (
     <>
       <ModeButton
         label={t(mode === 'read' ? 'notes.mode.edit' : 'notes.mode.read')}
-        onClick={() => onModeChange(mode === 'read' ? settings.defaultEditMode : 'read')}
+        onClick={({ detail }) =>
+          onModeChange(mode === 'read' ? settings.defaultEditMode : 'read', detail > 0)
+        }
       >
         {mode === 'read' ? <PencilLineIcon aria-hidden /> : <EyeIcon aria-hidden />}
       </ModeButton>
       <ModeButton
         label={t('notes.mode.source')}
         isOn={mode === 'source'}
-        onClick={() => onModeChange(mode === 'source' ? 'rich' : 'source')}
+        onClick={({ detail }) => onModeChange(mode === 'source' ? 'rich' : 'source', detail > 0)}
       >
         <CodeXmlIcon aria-hidden />
       </ModeButton>
@@ -99,7 +106,7 @@ function ModeButtons({ mode, onModeChange }: { mode: NoteMode; onModeChange: (mo
 interface ModeButtonProps {
   label: string
   isOn?: boolean
-  onClick: () => void
+  onClick: React.MouseEventHandler
   children: React.ReactNode
 }
 

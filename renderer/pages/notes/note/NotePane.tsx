@@ -1,4 +1,4 @@
-import { useEffect, useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
@@ -21,7 +21,7 @@ import { findNode } from '../noteNodes'
 import { useNotesPage } from '../useNotesPage'
 import { useNotesSettings } from '../useNotesSettings'
 import { pathOf } from '../useOpenNote'
-import { NoteEditor, type NoteMode } from './NoteEditor'
+import { NoteEditor, type NoteMode, type NotePlace } from './NoteEditor'
 import { NoteHeader } from './NoteHeader'
 import { NotesEditorLoading } from './NotesEditorLoading'
 
@@ -52,7 +52,11 @@ export function NotePane({ session }: { session: FileEditSession }) {
     if (updatedAt) void session.refresh(Date.parse(updatedAt))
   }, [updatedAt, session])
 
-  const changeMode = (next: NoteMode) => {
+  const editor = useRef<{ getLine: () => number }>(null)
+  const [place, setPlace] = useState<NotePlace>()
+  const changeMode = (next: NoteMode, hasKeyboard: boolean) => {
+    const isSameEditor = (next === 'source') === (mode === 'source')
+    if (editor.current && !isSameEditor) setPlace({ line: editor.current.getLine(), hasKeyboard })
     session.take() // The editor that shows the text now goes away.
     setMode(next)
   }
@@ -74,7 +78,7 @@ export function NotePane({ session }: { session: FileEditSession }) {
       ) : !isRead || !mode ? (
         <NotesEditorLoading label={t('common.loading')} />
       ) : (
-        <NoteEditor mode={mode} session={session} />
+        <NoteEditor ref={editor} mode={mode} session={session} place={place} />
       )}
     </>
   )
