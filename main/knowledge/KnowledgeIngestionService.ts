@@ -3,6 +3,7 @@ import fs from 'node:fs/promises'
 import { createFilePathHandle } from '@shared/data/file'
 import { isFileProcessorId } from '@shared/data/fileProcessing'
 import {
+  KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED,
   DEFAULT_KNOWLEDGE_ADD_CONFLICT_STRATEGY,
   INDEXABLE_KNOWLEDGE_ITEM_TYPES,
   type KnowledgeAddConflictStrategy,
@@ -33,7 +34,6 @@ import {
   cancelActiveKnowledgeJobs,
   enqueueKnowledgeJob,
   getItemsOfWaitingJobs,
-  KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED,
   knowledgeJobOptions,
   knowledgeLockManager,
 } from './jobs/knowledgeJobs'

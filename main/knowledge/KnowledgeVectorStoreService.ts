@@ -1,7 +1,11 @@
 import fs from 'node:fs/promises'
 
 import { DataApiErrorFactory } from '@shared/data/api/errors'
-import { INDEXABLE_KNOWLEDGE_ITEM_TYPES, type KnowledgeBase } from '@shared/data/knowledge'
+import {
+  INDEXABLE_KNOWLEDGE_ITEM_TYPES,
+  KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED,
+  type KnowledgeBase,
+} from '@shared/data/knowledge'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { isNodeError } from '../core/fs'
@@ -9,7 +13,6 @@ import { BaseService, DependsOn, Injectable } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
 import { getKnowledgeBaseDirectory, getKnowledgeVectorStoreFilePathSync } from './files/layout'
-import { KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED } from './jobs/knowledgeJobs'
 import type { ChunkedMaterial, ChunkSettings } from './store/chunking'
 import { INDEX_SCHEMA_VERSION } from './store/schema'
 import type { KnowledgeIndexStore } from './store/KnowledgeIndexStore'

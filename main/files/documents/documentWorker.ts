@@ -1,9 +1,8 @@
+import type { DocumentFault } from '@shared/data/file'
 import { parentPort } from 'node:worker_threads'
 
 import { unpacksSafely } from './zipGuard.ts'
 
-/** Why a document gives no text. */
-export type DocumentFault = 'locked' | 'damaged' | 'too-large' | 'empty' | 'unsupported'
 export type DocumentReply = { text: string } | { fault: DocumentFault; message?: string }
 
 export interface DocumentQuestion {

@@ -2,13 +2,13 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
-import { isReadableDocument } from '@shared/data/file'
+import { DOCUMENT_FAULTS, type DocumentFault, isReadableDocument } from '@shared/data/file'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { loggerService } from '../../core/logger'
 import { scriptFile } from '../../core/scripts'
 import { decodeTextWithAutoEncoding } from '../textDecoding'
-import type { DocumentFault, DocumentQuestion, DocumentReply } from './documentWorker'
+import type { DocumentQuestion, DocumentReply } from './documentWorker'
 
 const logger = loggerService.withContext('Documents')
 
@@ -31,16 +31,8 @@ export class DocumentError extends Error {
     readonly fault: DocumentFault,
     options?: ErrorOptions,
   ) {
-    super(SENTENCES[fault], options)
+    super(DOCUMENT_FAULTS[fault], options)
   }
-}
-
-const SENTENCES: Record<DocumentFault, string> = {
-  locked: 'The document is locked with a password.',
-  damaged: 'The document is damaged, or not what its name says.',
-  'too-large': 'The document is too large to be read.',
-  empty: 'No text found in the document. Its pages may be pictures.',
-  unsupported: 'Documents of this kind cannot be read. Save it in a newer format and try again.',
 }
 
 interface ReadDocumentOptions {

@@ -1,5 +1,5 @@
 import { isTerminalJobStatus, JOB_PROGRESS_KEY_PREFIX, type JobSnapshot } from '@shared/data/job'
-import { getKnowledgeItemDisplayTitle, type KnowledgeItem } from '@shared/data/knowledge'
+import { getKnowledgeItemDisplayTitle, type KnowledgeItem, NO_TEXT_ERROR } from '@shared/data/knowledge'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 import { z } from 'zod'
 
@@ -59,7 +59,7 @@ export const createCheckFileProcessingJobHandler = (
       return markItemFailed(item, conversion.error?.message ?? `The conversion was ${conversion.status}.`)
     }
     if (!isCompletedMarkdownArtifact(conversion)) {
-      return markItemFailed(item, 'The document processor gave no text.')
+      return markItemFailed(item, `${NO_TEXT_ERROR} The document processor gave none.`)
     }
     const { processorId } = conversion.input as { processorId: string }
     knowledgeItemService.updateIndexedRelativePath(itemId, processedRelativePath, processorId)

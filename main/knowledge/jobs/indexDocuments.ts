@@ -3,6 +3,7 @@ import {
   INDEXABLE_KNOWLEDGE_ITEM_TYPES,
   type KnowledgeBase,
   type KnowledgeItem,
+  NO_TEXT_ERROR,
 } from '@shared/data/knowledge'
 
 import { application } from '../../core/application'
@@ -175,11 +176,11 @@ function explain({ fault, message }: DocumentError, base: KnowledgeBase, item: K
   if (fault !== 'empty') return `${name}: ${message}`
   const isConvertible =
     item.type === 'file' && needsProcessedArtifactReservation('any', item.data.relativePath)
-  if (!isConvertible) return `${name}: No text found.`
+  if (!isConvertible) return `${name}: ${NO_TEXT_ERROR}`
   const hint = base.fileProcessorId
     ? 'Choose another document processor in the settings of this knowledge base, then index the file anew.'
     : 'Its pages may be pictures: choose a document processor in the settings of this knowledge base, then index the file anew.'
-  return `${name}: No text found. ${hint}`
+  return `${name}: ${NO_TEXT_ERROR} ${hint}`
 }
 
 // ---- writing --------------------------------------------------------------------------------------------

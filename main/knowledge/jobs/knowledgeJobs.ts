@@ -1,5 +1,9 @@
 import { ACTIVE_JOB_STATUSES, JOB_ERROR_CODES, type JobSnapshot } from '@shared/data/job'
-import type { KnowledgeBase, KnowledgeItem } from '@shared/data/knowledge'
+import {
+  KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED,
+  type KnowledgeBase,
+  type KnowledgeItem,
+} from '@shared/data/knowledge'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 import { z } from 'zod'
 
@@ -48,9 +52,6 @@ const PAYLOADS = {
 } as const
 type KnowledgeJobType = keyof typeof PAYLOADS
 const KNOWLEDGE_JOB_TYPES = Object.keys(PAYLOADS) as KnowledgeJobType[]
-
-export const KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED =
-  'Indexing was interrupted. Index the item anew to complete it.'
 
 const knowledgeQueueName = (baseId: string): string => `knowledge:${baseId}`
 

@@ -1,7 +1,7 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
-import type { KnowledgeBase, KnowledgeItem } from '@shared/data/knowledge'
+import { EMPTY_DIRECTORY_ERROR, type KnowledgeBase, type KnowledgeItem } from '@shared/data/knowledge'
 
 import { application } from '../../core/application'
 import { untilFree } from '../../core/atomicFiles/heldFiles'
@@ -32,7 +32,6 @@ import {
 
 const logger = loggerService.withContext('PrepareRootJob')
 
-const EMPTY_DIRECTORY_ERROR = 'No files found in this folder that a knowledge base can read.'
 const DIRECTORY_COPY_PROGRESS_LINGER_TTL_MS = 10_000
 
 const directoryCopyProgressCacheKey = (itemId: string) => `knowledge.copy_progress.${itemId}` as const

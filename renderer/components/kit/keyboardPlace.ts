@@ -104,6 +104,12 @@ export function returnKeyboard(event: Event): void {
   if (isElsewhere || (!isLeft && goBack(openers.get(layer)))) event.preventDefault()
 }
 
+/** For what covers a part of the page: the answer gives the keyboard back to where it is now. */
+export function keepKeyboardPlace(): () => void {
+  const place = places.at(-1)
+  return () => void goBack(place)
+}
+
 function goBack(place: Place | undefined): boolean {
   if (!place) return false
   const { control, gap } = place

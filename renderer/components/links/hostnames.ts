@@ -1,3 +1,5 @@
+import { readableAddress } from '@shared/utils/readableAddress'
+
 /** Undefined for what is no web address. */
 export function getWebHostname(url: string | undefined): string | undefined {
   const parsed = url ? URL.parse(url) : null
@@ -12,11 +14,4 @@ export function hasSameUrl(a: string | undefined, b: string | undefined): boolea
   return normalize(a) === normalize(b)
 }
 
-function normalize(url: string): string {
-  const address = URL.parse(url)?.href ?? url
-  try {
-    return decodeURI(address)
-  } catch {
-    return address // It holds a "%" that stands for itself.
-  }
-}
+const normalize = (url: string): string => readableAddress(URL.parse(url)?.href ?? url)

@@ -8,7 +8,7 @@ import { ArrowLeftIcon, FlaskConicalIcon, SlidersHorizontalIcon } from 'lucide-r
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, Button, IconButton } from '@renderer/components/kit'
+import { Alert, Button, cn, IconButton, useKeyboardReturn } from '@renderer/components/kit'
 import { useLocalModel } from '@renderer/hooks/localModels'
 import { PreviewedFile } from '@renderer/shell/page/PreviewedFile'
 
@@ -22,9 +22,12 @@ import { RecallTestPanel } from './recall/RecallTestPanel'
 import { AddSourceDialogs } from './sources/AddKnowledgeItemDialog'
 import { AddSourceButton } from './sources/AddSourceButton'
 import { useAddSources } from './sources/useAddSources'
-import { useKnowledgePage } from './useKnowledgePage'
+import { type KnowledgeFilePreview, useKnowledgePage } from './useKnowledgePage'
 
 type View = { kind: 'config' } | { kind: 'recall' } | { kind: ItemViewKind; item: KnowledgeItem }
+
+/** Keeps its size and with that its rows, to one of which the keyboard comes back. */
+const BELOW = 'invisible absolute inset-0'
 
 /** One base: its items, and what lies behind its header. */
 export function BaseDetail({ base }: { base: ListedKnowledgeBase }) {
@@ -42,17 +45,10 @@ export function BaseDetail({ base }: { base: ListedKnowledgeBase }) {
     status !== 'ready'
   const restore = () => open({ kind: 'restoreBase', base })
   return (
-    <div className="@container/detail flex size-full flex-col">
-      {filePreview && (
-        <div className="min-h-0 flex-1">
-          <PreviewedFile file={filePreview} coversList onClose={() => setFilePreview(undefined)} />
-        </div>
-      )}
+    <div className="@container/detail relative flex size-full flex-col">
+      {filePreview && <OpenFile file={filePreview} onClose={() => setFilePreview(undefined)} />}
       {/* It stays below the file, with its place in the list or its answers. */}
-      <div
-        hidden={filePreview !== undefined}
-        className={filePreview ? undefined : 'flex min-h-0 flex-1 flex-col'}
-      >
+      <div className={cn('flex min-h-0 flex-1 flex-col', filePreview && BELOW)}>
         {view ? (
           <PanelHeader onBack={() => setView(undefined)}>{titleOf(view, t)}</PanelHeader>
         ) : (
@@ -93,21 +89,25 @@ export function BaseDetail({ base }: { base: ListedKnowledgeBase }) {
             />
           </div>
         )}
-        {view?.kind === 'config' && <RagConfigPanel base={base} />}
-        {view?.kind === 'recall' && <RecallTestPanel baseId={base.id} />}
-        {view?.kind === 'chunks' && <ChunkList key={view.item.id} itemId={view.item.id} />}
-        {view?.kind === 'note' && <NoteContentPanel itemId={view.item.id} />}
-        {!view && isWaitingForModel && <LocalEmbeddingStatus status={status} percent={percent} />}
-        {!view && !isWaitingForModel && (
-          <ItemList
-            baseId={base.id}
-            adder={adder}
-            canAdd={!hasFailed}
-            folders={folders}
-            onFoldersChange={setFolders}
-            onOpenView={(kind, item) => setView({ kind, item })}
-          />
-        )}
+        <div className="relative flex min-h-0 flex-1 flex-col">
+          {view?.kind === 'config' && <RagConfigPanel base={base} />}
+          {view?.kind === 'recall' && <RecallTestPanel baseId={base.id} />}
+          {view?.kind === 'chunks' && <ChunkList key={view.item.id} itemId={view.item.id} />}
+          {view?.kind === 'note' && <NoteContentPanel itemId={view.item.id} />}
+          {!view && isWaitingForModel && <LocalEmbeddingStatus status={status} percent={percent} />}
+          {!isWaitingForModel && (
+            <div className={cn('flex min-h-0 flex-1 flex-col', view && BELOW)}>
+              <ItemList
+                baseId={base.id}
+                adder={adder}
+                canAdd={!hasFailed}
+                folders={folders}
+                onFoldersChange={setFolders}
+                onOpenView={(kind, item) => setView({ kind, item })}
+              />
+            </div>
+          )}
+        </div>
       </div>
       <AddSourceDialogs adder={adder} />
     </div>
@@ -119,6 +119,15 @@ function titleOf(view: View, t: (key: string) => string): string {
   return t(view.kind === 'config' ? 'knowledge.tabs.rag_config' : 'knowledge.tabs.recall_test')
 }
 
+function OpenFile({ file, onClose }: { file: KnowledgeFilePreview; onClose: () => void }) {
+  useKeyboardReturn()
+  return (
+    <div className="min-h-0 flex-1">
+      <PreviewedFile file={file} coversList onClose={onClose} />
+    </div>
+  )
+}
+
 interface PanelHeaderProps {
   onBack: () => void
   children: ReactNode
@@ -126,6 +135,7 @@ interface PanelHeaderProps {
 
 function PanelHeader({ onBack, children }: PanelHeaderProps) {
   const { t } = useTranslation()
+  useKeyboardReturn()
   return (
     <header className="flex h-(--navbar-height) w-full shrink-0 items-center gap-2 pr-3 pl-3">
       <Button autoFocus variant="ghost" size="icon-sm" aria-label={t('common.back')} onClick={onBack}>

@@ -20,7 +20,12 @@ export function PreviewedFile({ file, coversList = false, onClose }: PreviewedFi
   const { fileName, filePath, refreshKey } = file
   const header = (
     <div className="flex items-center gap-1">
-      <IconButton label={t(coversList ? 'common.back' : 'common.close')} onClick={onClose}>
+      <IconButton
+        // The list that had the keyboard can't be seen.
+        autoFocus={coversList}
+        label={t(coversList ? 'common.back' : 'common.close')}
+        onClick={onClose}
+      >
         {coversList ? <ArrowLeftIcon aria-hidden /> : <XIcon aria-hidden />}
       </IconButton>
       <span title={fileName} dir="auto" className="min-w-0 flex-1 truncate text-sm">

@@ -1,5 +1,6 @@
 export * from './codeLanguages'
 export * from './directoryTree'
+export * from './documentFaults'
 export * from './fileEntry'
 export * from './fileErrorCodes'
 export * from './fileHandle'

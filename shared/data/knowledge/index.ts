@@ -1,4 +1,5 @@
 export * from './addKnowledge'
+export * from './itemFailures'
 export * from './knowledgeBase'
 export * from './knowledgeItem'
 export * from './knowledgeSearch'

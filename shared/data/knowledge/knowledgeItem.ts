@@ -1,4 +1,5 @@
 import { nameOfPath } from '../../utils/nameOfPath'
+import { readableAddress } from '../../utils/readableAddress'
 import { z } from 'zod'
 
 export const KnowledgeItemTypeSchema = /* @__PURE__ */ z.enum(['file', 'url', 'note', 'directory'])
@@ -16,8 +17,6 @@ export type KnowledgeItemStatus =
   | 'completed'
   | 'failed'
   | 'deleting'
-
-export const CONTAINER_CHILD_FAILURE_ERROR = 'One or more items in this folder failed'
 
 /** Relative paths lie in the directory of the base and have "/" between their parts. */
 interface DataOf {
@@ -69,7 +68,7 @@ export function getKnowledgeItemDisplayTitle({ type, data }: KnowledgeSource): s
       // The copy in the base keeps the name that the note had at first.
       return withoutMd(nameOfNote(data.source) || fileName) || firstLine(data.content)
     case 'url':
-      return withoutMd(fileName) || data.url || data.source
+      return withoutMd(fileName) || readableAddress(data.url || data.source)
     default:
       return fileName || nameOfPath(data.source)
   }

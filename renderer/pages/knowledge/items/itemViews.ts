@@ -1,12 +1,18 @@
+import { DOCUMENT_FAULTS } from '@shared/data/file'
 import {
   CONTAINER_CHILD_FAILURE_ERROR,
+  EMPTY_DIRECTORY_ERROR,
   getKnowledgeItemDisplayTitle,
+  KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED,
   type KnowledgeItem,
   type KnowledgeItemStatus,
   type KnowledgeItemType,
+  NO_TEXT_ERROR,
 } from '@shared/data/knowledge'
+import { readableAddress } from '@shared/utils/readableAddress'
+import type { TFunction } from 'i18next'
 
-import { withoutAttempts } from '@renderer/services/errors'
+import { formatErrorMessage } from '@renderer/services/errors'
 
 /** What can be put into a base, in the order in which it is offered. */
 export const SOURCE_TYPES: readonly { value: KnowledgeItemType; labelKey: string }[] = [
@@ -52,19 +58,29 @@ export const resolveDataSourceStatus = (status: KnowledgeItemStatus): DataSource
 
 /** Where an item comes from, as far as its title and its folder don't say it. */
 export function getItemOrigin(item: KnowledgeItem): string | undefined {
-  const origin = item.type === 'url' ? item.data.url : item.data.source
+  const origin = item.type === 'url' ? readableAddress(item.data.url) : item.data.source
   return item.groupId !== null || origin === getKnowledgeItemDisplayTitle(item) ? undefined : origin
 }
 
-/** What readers of web pages say, and what a person can make of it. */
-const PAGE_FAILURES = [
+/** Why sources can't be read, in the words that their records keep, and what pages say of it. */
+const FAILURES = [
+  [CONTAINER_CHILD_FAILURE_ERROR, 'knowledge.data_source.folder_failed'],
+  [EMPTY_DIRECTORY_ERROR, 'knowledge.data_source.empty_folder'],
+  [KNOWLEDGE_ITEM_ERROR_INDEXING_INTERRUPTED, 'knowledge.data_source.failure.interrupted'],
+  [DOCUMENT_FAULTS.locked, 'file_preview.locked.title'],
+  [DOCUMENT_FAULTS.damaged, 'knowledge.data_source.failure.damaged'],
+  [DOCUMENT_FAULTS['too-large'], 'file_preview.too_large.title'],
+  [DOCUMENT_FAULTS.unsupported, 'knowledge.data_source.failure.unsupported'],
+  [`${NO_TEXT_ERROR} `, 'knowledge.data_source.failure.no_text_scan'],
+  [NO_TEXT_ERROR, 'knowledge.data_source.failure.no_text'],
   ['Unsafe remote url', 'knowledge.data_source.page.private'],
   ['Web fetch failed', 'knowledge.data_source.page.unreachable'],
   ['Knowledge URL returned empty', 'knowledge.data_source.page.empty'],
 ] as const
 
-export function explainItemError(item: KnowledgeItem, error: string, t: (key: string) => string): string {
-  if (error === CONTAINER_CHILD_FAILURE_ERROR) return t('knowledge.data_source.folder_failed')
-  const page = PAGE_FAILURES.find(([beginning]) => item.type === 'url' && error.startsWith(beginning))
-  return page ? t(page[1]) : withoutAttempts(error.replace(`${getKnowledgeItemDisplayTitle(item)}: `, ''))
+export function explainItemError(item: KnowledgeItem, error: string, t: TFunction): string {
+  const words = error.replace(`${getKnowledgeItemDisplayTitle(item)}: `, '')
+  const [, textKey] = FAILURES.find(([beginning]) => words.startsWith(beginning)) ?? []
+  if (!textKey) return formatErrorMessage({ message: words })
+  return t(textKey, { setting: t('knowledge.rag.file_processing') })
 }
