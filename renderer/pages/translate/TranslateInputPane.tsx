@@ -36,6 +36,11 @@ export function TranslateInputPane({
   const { t } = useTranslation()
   const [isOver, setIsOver] = useState(false)
   useCaretAtEnd(scrollRef)
+  /** As if it was typed: one writes on, and Ctrl+Z brings the text back. */
+  const clear = () => {
+    scrollRef.current!.select()
+    document.execCommand('delete')
+  }
   return (
     <section
       data-ui="translate.input"
@@ -73,7 +78,7 @@ export function TranslateInputPane({
       />
       {text && (
         <div className="absolute top-2.5 right-2.5">
-          <IconButton aria-label={t('common.clear')} onClick={() => onTextChange('')}>
+          <IconButton aria-label={t('common.clear')} onClick={clear}>
             <XIcon aria-hidden />
           </IconButton>
         </div>
