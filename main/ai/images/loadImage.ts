@@ -1,6 +1,8 @@
 import type { CleanupPolicy, FileEntry } from '@shared/data/file'
 
 import { application } from '../../core/application'
+import { t } from '../../core/i18n'
+import { localDay } from '../../core/localDay'
 import { extensionOf } from '../../core/mimeTypes'
 import { type DownloadedImage, downloadImage, resolveTrustedImageMime } from '../../web/downloadImage'
 
@@ -28,7 +30,9 @@ export function keepImage(
   { bytes, mediaType }: DownloadedImage,
   cleanupPolicy: CleanupPolicy,
 ): Promise<FileEntry> {
-  const name = `Image ${new Date().toISOString().slice(0, 19).replace('T', ' ').replaceAll(':', '.')}`
+  const now = new Date()
+  const time = now.toTimeString().slice(0, 8).replaceAll(':', '.')
+  const name = `${t('files.picture_name')} ${localDay(now)} ${time}`
   const ext = extensionOf(mediaType)
   return application
     .get('FileManager')
