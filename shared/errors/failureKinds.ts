@@ -62,6 +62,20 @@ const rows = {
     codes: ['ENOTFOUND', 'EAI_AGAIN', 'ENETUNREACH', 'EHOSTUNREACH', 'ETIMEDOUT', 'UND_ERR_CONNECT_TIMEOUT'],
   },
   interrupted: { textKey: 'error.diagnosis.interrupted', codes: ['ECONNRESET', 'UND_ERR_SOCKET'] },
+  untrusted_certificate: {
+    textKey: 'error.untrusted_certificate',
+    codes: [
+      'CERT_HAS_EXPIRED',
+      'CERT_NOT_YET_VALID',
+      'DEPTH_ZERO_SELF_SIGNED_CERT',
+      'ERR_TLS_CERT_ALTNAME_INVALID',
+      'SELF_SIGNED_CERT_IN_CHAIN',
+      'UNABLE_TO_GET_ISSUER_CERT',
+      'UNABLE_TO_GET_ISSUER_CERT_LOCALLY',
+      'UNABLE_TO_VERIFY_LEAF_SIGNATURE',
+    ],
+  },
+  no_https: { textKey: 'error.no_https', codes: ['ERR_SSL_WRONG_VERSION_NUMBER'] },
   too_slow: { textKey: 'error.http.504', codes: ['TimeoutError'] },
   web_lookup_network_error: { textKey: 'error.web_lookup_network_error' },
 

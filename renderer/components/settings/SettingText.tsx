@@ -14,11 +14,13 @@ interface SettingInputProps extends Omit<ComponentProps<typeof SettingRow>, 'chi
   onStore: (text: string) => Promise<boolean>
   /** What is wrong with a text; such a text isn't stored. */
   check?: (text: string) => string | undefined
+  /** What a person means who types less than is needed, as in an address. */
+  complete?: (text: string) => string
   input?: ComponentProps<typeof Input>
 }
 
 /** The row of a text that is typed. It is stored when the field is left, or with Enter; Escape takes it back. */
-export function SettingInput({ value, onStore, check, input, ...row }: SettingInputProps) {
+export function SettingInput({ value, onStore, check, complete, input, ...row }: SettingInputProps) {
   const [draft, setDraft] = useState<string>()
   const [error, setError] = useState<string>()
   const storing = useRef<string>(undefined)
@@ -30,7 +32,7 @@ export function SettingInput({ value, onStore, check, input, ...row }: SettingIn
   const commit = async () => {
     // Enter stores it, and the field may be left before that is done.
     if (draft === undefined || draft === storing.current) return
-    const text = draft.trim()
+    const text = complete?.(draft.trim()) ?? draft.trim()
     const fault = check?.(text)
     setError(fault)
     if (fault) return

@@ -133,6 +133,8 @@ const serverCategories: ErrorCategory[] = [
 const KIN: Partial<Record<FailureKind, ErrorCategory>> = {
   unreachable: 'network',
   too_slow: 'network',
+  untrusted_certificate: 'auth',
+  no_https: 'auth',
   signed_out: 'auth',
   provider_address_missing: 'auth',
   provider_key_missing: 'auth',

@@ -41,6 +41,7 @@ function CssDialog({ onClose }: { onClose: () => void }) {
       <UnsavedInput when={draft !== css} />
       <CodeEditor
         aria-label={t('settings.appearance.css')}
+        autoFocus
         language="css"
         value={start}
         onChange={(next) => setValues({ draft: next })}

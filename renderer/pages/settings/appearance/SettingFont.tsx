@@ -9,13 +9,16 @@ interface SettingFontProps {
   installed: readonly string[] | undefined
 }
 
+/** No font is called so. The keyboard doesn't reach an option without a value. */
+const STANDARD = '-'
+
 export function SettingFont({ preference, label, installed }: SettingFontProps) {
   const { t } = useTranslation()
   const [family, store] = useSetting(preference)
   const isMissing = Boolean(family && installed && !installed.includes(family))
   const families = [...(installed ?? []), ...(family && !installed?.includes(family) ? [family] : [])]
   const options = [
-    { value: '', label: t('settings.appearance.standard_font') },
+    { value: STANDARD, label: t('settings.appearance.standard_font') },
     ...families.map((name) => ({ value: name, label: name })),
   ]
   return (
@@ -28,8 +31,8 @@ export function SettingFont({ preference, label, installed }: SettingFontProps) 
           className="text-sm"
           popoverAlign="end"
           options={options}
-          value={family}
-          onChange={(name) => void store(name)}
+          value={family || STANDARD}
+          onChange={(name) => void store(name === STANDARD ? '' : name)}
         />
       )}
     </SettingRow>

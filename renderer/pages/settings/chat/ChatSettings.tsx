@@ -15,6 +15,7 @@ import {
   useSetting,
 } from '@renderer/components/settings'
 import { SettingModel } from '@renderer/components/settings/SettingModel'
+import { completeAddress } from '@renderer/services/webAddress'
 
 /** What holds for all conversations; assistants may have settings of their own. */
 export function ChatSettings() {
@@ -92,6 +93,7 @@ export function ChatSettings() {
           preference="chat.code.plantuml_server"
           label={t('settings.chat.plantuml')}
           help={t('settings.chat.plantuml_help')}
+          complete={completeAddress}
           input={{ type: 'url', placeholder: 'http://localhost:8080' }}
         />
       </SettingGroup>

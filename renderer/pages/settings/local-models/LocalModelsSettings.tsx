@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { SettingGroup, SettingsContentColumn, SettingText } from '@renderer/components/settings'
 import { formatFileSize } from '@renderer/i18n/formats'
+import { completeAddress } from '@renderer/services/webAddress'
 
 import { ModelCard } from './ModelCard'
 import { useLocalModelCard } from './useLocalModelCard'
@@ -24,6 +25,7 @@ export function LocalModelsSettings() {
           label={t('settings.dependencies.localModels.hub.label')}
           help={t('settings.dependencies.localModels.hub.help')}
           check={checkHub}
+          complete={completeAddress}
           input={{ spellCheck: false, placeholder: 'https://huggingface.co' }}
         />
       </SettingGroup>

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 
 import { SettingGroup, SettingSwitch, SettingText } from '@renderer/components/settings'
+import { completeAddress } from '@renderer/services/webAddress'
 
 const SECRET = { type: 'password', autoComplete: 'off', spellCheck: false } as const
 
@@ -27,6 +28,7 @@ export function NoteServiceSettings() {
         <SettingText
           preference="data.integration.joplin.url"
           label={say('address')}
+          complete={completeAddress}
           input={{ placeholder: 'http://127.0.0.1:41184/' }}
         />
         <SettingText preference="data.integration.joplin.token" label={say('token')} input={SECRET} />
@@ -39,6 +41,7 @@ export function NoteServiceSettings() {
         <SettingText
           preference="data.integration.siyuan.api_url"
           label={say('address')}
+          complete={completeAddress}
           input={{ placeholder: 'http://127.0.0.1:6806' }}
         />
         <SettingText preference="data.integration.siyuan.token" label={say('token')} input={SECRET} />

@@ -41,7 +41,7 @@ export function ShortcutGroupFilterMenu<Key extends string>({
           <ChevronDownIcon aria-hidden size={14} className="opacity-50" />
         </Button>
       </PopoverTrigger>
-      <PopoverContent align="start" className="w-56 p-1">
+      <PopoverContent align="start" className="w-auto min-w-56 p-1">
         <MenuList>
           {groups.map(({ key, label, icon, count }) => (
             <MenuItem

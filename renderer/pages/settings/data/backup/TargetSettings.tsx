@@ -19,6 +19,7 @@ import { formatMoment, labelled } from '@renderer/i18n/formats'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { completeAddress } from '@renderer/services/webAddress'
 
 import { BackupManagerPopup } from './BackupManagerPopup'
 import { showBackupModal } from './BackupPopup'
@@ -77,6 +78,7 @@ function WebdavSection() {
       <SettingText
         preference="data.backup.webdav.host"
         label={t('settings.data.webdav.host')}
+        complete={completeAddress}
         input={{ ...plain, placeholder: 'https://example.com/dav' }}
       />
       <SettingText
@@ -113,6 +115,7 @@ function S3Section() {
       <SettingText
         preference="data.backup.s3.endpoint"
         label={t('settings.data.s3.endpoint')}
+        complete={completeAddress}
         input={{ ...plain, placeholder: 'https://s3.example.com' }}
       />
       <SettingText preference="data.backup.s3.region" label={t('settings.data.s3.region')} input={plain} />
