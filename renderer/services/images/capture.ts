@@ -35,6 +35,8 @@ export async function captureScrollable(
       backgroundColor: style.getPropertyValue('--background'),
       cacheBust: true,
       imagePlaceholder: TRANSPARENT_IMAGE_PLACEHOLDER,
+      // What can't be shown costs only itself.
+      onImageErrorHandler: () => {},
       // A sharp screen has more than one pixel for each of ours.
       pixelRatio: Math.min(devicePixelRatio, MAX_SIDE / Math.max(width, height)),
       skipAutoScale: true,
@@ -67,6 +69,8 @@ export async function captureScrollable(
 
 const isDrawn = (node: Node): boolean => {
   if (!(node instanceof HTMLElement)) return true
+  // Editors put empty ones behind formulas and pictures.
+  if (node instanceof HTMLImageElement && !node.getAttribute('src')) return false
   if ('htmlArtifact' in node.dataset || node.style.display === 'none') return false
   return getComputedStyle(node).display !== 'none'
 }

@@ -127,6 +127,14 @@ it('captures what is scrolled out of sight, but nothing endless', async () => {
   expect(await captureScrollable({ current: null })).toBeUndefined()
 })
 
+it('draws a text whatever has become of its pictures', async () => {
+  const element = addToPage(
+    '<div><p style="height: 50px; background: red"><img alt=""><img alt="" src="data:image/png,x"><img alt="" src="/"></p></div>',
+  )
+  const canvas = (await captureScrollable({ current: element }))!
+  expect(colorAt(canvas, 300, 40)).toEqual([1, 0, 0, 1])
+})
+
 it('draws emojis in a picture, also where the system has none', async () => {
   const element = addToPage('<p style="width: 60px; font: 50px/60px var(--font-family)">🟥</p>')
   const isLoaded = async () => {
