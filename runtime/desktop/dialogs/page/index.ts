@@ -16,9 +16,9 @@ export const describeDialogPage = (icon: string): string => `<!doctype html>
 </body>
 </html>`
 
-/** The browser overlooks one that was there from the start. */
+/** The browser overlooks one that was there from the start, or that comes before the page has wholly loaded. */
 const addIcon = (address: string): string =>
-  `addEventListener('load', () => {
+  `addEventListener('load', () => setTimeout(() => {
     const icon = Object.assign(document.createElement('link'), { rel: 'icon', href: ${JSON.stringify(address)} })
     document.head.append(icon)
-  })`
+  }))`
