@@ -273,7 +273,9 @@ it('shows that the agent was told to forget, and what its program says as it was
     { text: expect.stringMatching(/^```\n.*\n.*\n[^]*```$/) },
   ])
   const offered = app.get('CacheService').getShared(`agent.session.slash_commands.${session.id}`)
-  expect(offered?.map(({ name }) => name)).not.toContain('clear')
+  const names = offered?.map(({ name }) => name)
+  expect(names).toContain('compact')
+  expect(names).not.toContain('clear')
 })
 
 it('ends the work of sessions and agents that are deleted', async () => {

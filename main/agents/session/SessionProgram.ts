@@ -247,7 +247,7 @@ export class SessionProgram {
         state.set('compaction', { status: 'idle' })
         return void this.refreshContextUsage()
       case 'commands':
-        return state.set('slash_commands', withoutOwn(event.commands))
+        return state.set('slash_commands', withoutUseless(event.commands))
       case 'response-start':
         return state.remove('api_retry')
       case 'turn-complete':
@@ -312,13 +312,23 @@ export class SessionProgram {
   private async publishCommands(running: RunningProgram): Promise<void> {
     try {
       const commands = await running.connection.getSupportedCommands()
-      if (commands && running === this.running) this.state.set('slash_commands', withoutOwn(commands))
+      if (commands && running === this.running) this.state.set('slash_commands', withoutUseless(commands))
     } catch (error) {
       logger.warn('Failed to refresh agent session slash commands', serializeError(error))
     }
   }
 }
 
-/** Some commands are ours to carry out: for another conversation there is another session, and the old one stays. */
-const withoutOwn = (commands: readonly { name: string; description: string }[]) =>
-  commands.flatMap(({ name, description }) => (/^(?:fast|clear)$/.test(name) ? [] : { name, description }))
+/**
+ * Ours to carry out, for the terminal alone, about files that the program doesn't read here, or in need of tools that
+ * nobody has: most of these would say that it is done, and nothing would have changed.
+ */
+const USELESS_COMMANDS = new Set(
+  `clear rename fast model effort autocompact mcp agents list-agents
+  color focus output-style plugin-authoring heapdump insights team-onboarding
+  config update-config fewer-permission-prompts auto-mode-setup doctor reload-plugins reload-skills
+  loop deep-research workflow-authoring workflow-launch-exec __remote-workflow`.split(/\s+/),
+)
+
+const withoutUseless = (commands: readonly { name: string; description: string }[]) =>
+  commands.flatMap(({ name, description }) => (USELESS_COMMANDS.has(name) ? [] : { name, description }))

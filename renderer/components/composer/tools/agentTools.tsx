@@ -121,23 +121,28 @@ export function useNewSessionTool(): readonly ComposerTool[] {
   )
 }
 
+/** These are offered by their own names. */
+const SKILL = /^(?:library|workspace):/
+
 /** The commands that the program of a session understands. */
 export function useSlashCommandTools(sessionId: string): readonly ComposerTool[] {
   const { t } = useTranslation()
   const commands = useSharedCacheValue(`agent.session.slash_commands.${sessionId}`)
   return useMemo(
     () =>
-      (commands ?? []).map(({ name, description }) => {
-        const command = `/${name.replace(/^\//, '')}`
-        return {
-          id: `slash-command:${command}`,
-          label: command,
-          description,
-          searchAliases: [t('chat.input.slash_commands.title')],
-          icon: <TerminalIcon aria-hidden />,
-          run: ({ editor }) => editor.insertText(`${command} `),
-        }
-      }),
+      (commands ?? [])
+        .filter(({ name }) => !SKILL.test(name))
+        .map(({ name, description }) => {
+          const command = `/${name.replace(/^\//, '')}`
+          return {
+            id: `slash-command:${command}`,
+            label: command,
+            description,
+            searchAliases: [t('chat.input.slash_commands.title')],
+            icon: <TerminalIcon aria-hidden />,
+            run: ({ editor }) => editor.insertText(`${command} `),
+          }
+        }),
     [commands, t],
   )
 }

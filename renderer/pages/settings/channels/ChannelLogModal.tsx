@@ -56,10 +56,12 @@ function ChannelLog({ channelId, channelName }: Pick<ChannelLogModalProps, 'chan
     .join('\n')
   return (
     <>
-      <DialogTitle className="flex items-center gap-2">
-        {channelName} — {t('agent.channels.logs')}
+      <div className="flex items-center gap-2">
+        <DialogTitle>
+          {channelName} — {t('agent.channels.logs')}
+        </DialogTitle>
         {entries.length > 0 && <CopyButton textToCopy={text} size={14} />}
-      </DialogTitle>
+      </div>
       {error ? (
         <ReadFailure error={error} onRetry={refetch} />
       ) : entries.length === 0 ? (
