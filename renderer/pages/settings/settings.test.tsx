@@ -118,14 +118,14 @@ it('keeps the old proxy when the typed address is none', async () => {
   mainProcess.setPreference('app.proxy.url', 'http://old:1')
   await open('system')
   const address = page.getByRole('textbox', { name: 'Proxy address' })
-  for (const wrong of ['new:2', 'htp://new:2', 'socks5://new']) {
+  for (const wrong of ['a word', 'htp://new:2', 'socks5://new']) {
     await address.fill(wrong)
     await userEvent.keyboard('{Enter}')
     await expect.element(page.getByText(/^Enter an address such as/)).toBeVisible()
     expect(mainProcess.preferences['app.proxy.url']).toBe('http://old:1')
     await address.fill('')
   }
-  await address.fill('http://new:2')
+  await address.fill('new:2')
   await userEvent.keyboard('{Enter}')
   await vi.waitFor(() => expect(mainProcess.preferences['app.proxy.url']).toBe('http://new:2'))
 })

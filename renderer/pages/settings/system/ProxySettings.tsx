@@ -21,7 +21,7 @@ export function ProxySettings() {
           <SettingText
             preference="app.proxy.url"
             label={t('settings.proxy.url')}
-            complete={(text) => (!text || text.includes('://') ? text : `http://${text}`)}
+            complete={(text) => (/^[\w.-]+:\d+$/.test(text) ? `http://${text}` : text)}
             check={(text) => (text && !isValidProxyUrl(text) ? t('settings.proxy.url_invalid') : undefined)}
             input={{ placeholder: 'http://127.0.0.1:8080', spellCheck: false }}
           />
