@@ -6,6 +6,7 @@ import i18n from '@renderer/i18n'
 import { safeToString } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 const logger = loggerService.withContext('MiniApps')
 
@@ -41,7 +42,7 @@ export function openExternalMiniAppUrl(url: string): void {
   const opening = isFile
     ? ipcApi.request('system.shell.open_path', fileUrlToPath(url))
     : ipcApi.request('system.shell.open_website', url)
-  opening.catch((error: unknown) => logger.error('Failed to open the address of a mini app', error))
+  opening.catch((error: unknown) => tellFailure(error))
 }
 
 let region: Promise<MiniAppRegion> | undefined

@@ -8,7 +8,7 @@ import { useQuery } from '@renderer/hooks/dataApi'
 import { useGroupMutations, useGroups } from '@renderer/hooks/groups'
 import { useDeleteKnowledgeBase, useUpdateKnowledgeBase } from '@renderer/hooks/knowledge'
 import { telling } from '@renderer/services/tellFailure'
-import type { RouteSearch } from '@renderer/shell/tabs/routes'
+import { readKnowledgeBaseId, urlForKnowledgeBase } from '@renderer/shell/navigation/knowledgeRoute'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
 /** A dialog of the page, with what it starts from. */
@@ -27,7 +27,6 @@ export interface KnowledgeFilePreview {
 }
 
 const NO_BASES: readonly ListedKnowledgeBase[] = Object.freeze([])
-const readBaseId = ({ base }: RouteSearch) => (typeof base === 'string' ? base : undefined)
 
 /** What all parts of the page share: the bases, which one is open, and what can be done with them. */
 function useController() {
@@ -38,10 +37,11 @@ function useController() {
   const { updateBase } = useUpdateKnowledgeBase()
   const { deleteBase } = useDeleteKnowledgeBase()
   const [dialog, setDialog] = useState<KnowledgeDialog>()
-  const [filePreview, setFilePreview] = useState<KnowledgeFilePreview>()
-  const wishedId = useRouteSearch(readBaseId)
+  const [preview, setPreview] = useState<{ baseId: string | undefined; file: KnowledgeFilePreview }>()
+  const wishedId = useRouteSearch(readKnowledgeBaseId)
   const navigate = useTabNavigate()
   const bases = list.data?.items ?? NO_BASES
+  const selectedBase = bases.find(({ id }) => id === wishedId) ?? bases[0]
 
   const confirmDeletion = (name: string, content: string) =>
     popup.confirmDeletion({
@@ -55,17 +55,15 @@ function useController() {
     isLoading: list.isLoading,
     error: list.error,
     refresh: list.refetch,
-    selectedBase: bases.find(({ id }) => id === wishedId) ?? bases[0],
-    selectBase(id: string) {
-      setFilePreview(undefined)
-      navigate(`/app/knowledge?${new URLSearchParams({ base: id })}`, { replace: true })
-    },
+    selectedBase,
+    selectBase: (id: string) => navigate(urlForKnowledgeBase(id), { replace: true }),
 
     dialog,
     open: setDialog,
     closeDialog: () => setDialog(undefined),
-    filePreview,
-    setFilePreview,
+    // The search may lead to another base meanwhile.
+    filePreview: preview?.baseId === selectedBase?.id ? preview?.file : undefined,
+    setFilePreview: (file?: KnowledgeFilePreview) => setPreview(file && { baseId: selectedBase?.id, file }),
 
     groupMutations,
     moveBase: ({ id }: KnowledgeBase, groupId: string | null) =>

@@ -11,6 +11,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { conversationRoutes } from '../navigation/conversationRoute'
+import { urlForKnowledgeBase } from '../navigation/knowledgeRoute'
 import { wishForMessage } from '../navigation/wishedMessage'
 import { useTabActions } from '../tabs/TabsProvider'
 import type { EntityResult, GlobalSearchPanelItem, MessageSearchResult } from './types'
@@ -31,9 +32,8 @@ export function useOpenItem(onClose: () => void) {
     else if (type === 'session' && sessionId) openConversation('agents', sessionId, title)
     else if (type === 'assistant' && assistantId) editEntity('assistant', assistantId)
     else if (type === 'agent' && agentId) editEntity('agent', agentId)
-    else if (type === 'knowledge-base' && knowledgeBaseId) {
-      tabs?.openTab(`/app/knowledge?${new URLSearchParams({ baseId: knowledgeBaseId })}`)
-    } else return
+    else if (type === 'knowledge-base' && knowledgeBaseId) tabs?.openTab(urlForKnowledgeBase(knowledgeBaseId))
+    else return
     onClose()
   }
 

@@ -16,12 +16,10 @@ import type { ComponentProps, KeyboardEvent, MouseEvent, ReactNode } from 'react
 import { cn, Tooltip } from '@renderer/components/kit'
 import { FallbackFavicon } from '@renderer/components/links'
 import { ipcApi } from '@renderer/services/ipcApi'
-import { loggerService } from '@renderer/services/LoggerService'
+import { tellFailure } from '@renderer/services/tellFailure'
 
 import type { ComposerToken } from '../document/composerToken'
 import type { ComposerTokenKind } from '../tokenPolicy'
-
-const logger = loggerService.withContext('ComposerTokens')
 
 export interface ComposerTokenChipProps {
   token: ComposerToken
@@ -172,9 +170,7 @@ export function LinkComposerToken(props: ComposerTokenChipProps) {
   const open = (event: MouseEvent | KeyboardEvent) => {
     event.preventDefault()
     event.stopPropagation()
-    ipcApi
-      .request('system.shell.open_website', link.url)
-      .catch((error: unknown) => logger.error('A link could not be opened', error as Error))
+    ipcApi.request('system.shell.open_website', link.url).catch((error: unknown) => tellFailure(error))
   }
   return (
     <ActiveComposerToken
