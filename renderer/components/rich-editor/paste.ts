@@ -4,12 +4,10 @@ import { DOMSerializer, Fragment, type Node, type Schema, Slice } from '@tiptap/
 import { Selection } from '@tiptap/pm/state'
 import { __pastedCells as findCells, isInTable } from '@tiptap/pm/tables'
 
+import { OWN_COPY } from '../message/selection/selectionHtml'
 import { NoteText } from './document/noteText'
 import { pasteImage } from './images/requests'
 import { stemOf } from './images/storeImage'
-
-/** Says in the HTML of a copy that it comes from a note. Those of other programs have `data-pm-slice`, too. */
-const OWN_COPY = 'data-note-copy'
 
 /** Writes what is copied from a note, so that `pasteInto` knows it again. */
 export class CopySerializer extends DOMSerializer {
@@ -40,7 +38,7 @@ const lineOf = (node: Node): string =>
   node.isLeaf ? (node.text ?? node.type.spec.toText?.({ node }) ?? '') : node.children.map(lineOf).join('')
 
 /**
- * Text is taken as Markdown; what other programs add as HTML is never read. Copies from a note are: `copied` is what the
+ * Text is taken as Markdown; what other programs add as HTML is never read. Copies from notes and answers are: `copied` is what the
  * framework makes of them. True when there is nothing left to do.
  */
 export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent, copied: Slice): boolean {

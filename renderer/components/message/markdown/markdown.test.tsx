@@ -1,12 +1,17 @@
 import '@renderer/services/testing'
 import '@renderer/components/kit/testing'
 
+import { getSchema } from '@tiptap/core'
+import { DOMParser } from '@tiptap/pm/model'
 import { expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 
 import { MessageListProvider } from '@renderer/components/message-list'
 
+import { NoteText } from '../../rich-editor/document/noteText'
+import { noteNodes } from '../../rich-editor/nodes'
 import { CodeStyleProvider } from '../code/CodeStyleProvider'
+import { copySelection } from '../selection'
 import { ChatMarkdown, type ChatMarkdownProps } from './ChatMarkdown'
 
 const Answer = ({ status = 'success', content, ...rest }: AnswerProps) => (
@@ -243,6 +248,19 @@ it('copies formulas as they were written, and code without its bar', async () =>
   )
   expect(clipboardData.getData('text/html')).toContain('$x^2$')
   expect(markdown().innerHTML).toBe(before)
+})
+
+it('gives notes what was selected of an answer with all its formats', async () => {
+  const text = `${SECTION.replace(':-- | --:', ':--- | ---:')}\`\`\`ts\na\n\n  b\n\`\`\`\n\n- [x] done\n- [ ] open\n`
+  await render(<Answer content={text} />)
+  await vi.waitFor(isComplete)
+  getSelection()!.selectAllChildren(markdown())
+  const clipboardData = new DataTransfer()
+  copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
+  const copy = document.createElement('div')
+  copy.innerHTML = clipboardData.getData('text/html')
+  const schema = getSchema(noteNodes)
+  expect(new NoteText('', schema).write(DOMParser.fromSchema(schema).parse(copy))).toBe(text)
 })
 
 it('copies tables with their formulas as they were written, a row a line', async () => {

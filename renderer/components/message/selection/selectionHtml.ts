@@ -1,8 +1,15 @@
+import { findFormulas, shownSourceOf, showSources } from '../markdown/elements/copyFormulas'
+
+/** Says in the HTML of a copy that it comes from this program, and that notes may take it as it is. */
+export const OWN_COPY = 'data-note-copy'
+
 /** Belongs to the page, not to what was said. */
 const TOOLS =
   'button, svg, style, script, .code-bar, .line-number, [aria-hidden=true], [data-ui~="chat.message-toolbar"]'
 /** What a text keeps of its look wherever it is put. */
-const MEANING = new Set(['href', 'src', 'alt', 'colspan', 'rowspan', 'start', 'dir'])
+const MEANING = new Set(
+  'href src alt colspan rowspan start dir align data-type data-checked latex'.split(' '),
+)
 const MARKS = new Set(['A', 'B', 'CODE', 'DEL', 'EM', 'I', 'PRE', 'S', 'STRONG', 'SUB', 'SUP'])
 const FRAMES = new Set(['OL', 'UL', 'TABLE', 'TBODY', 'THEAD', 'TR'])
 
@@ -25,11 +32,60 @@ function selectionHtml(selection: Selection): string {
   }
   const copy = document.createElement('div')
   copy.append(content)
+  return formatCopy(copy)
+}
+
+/** The HTML of a copied part of the page, with no more than its meaning. */
+export function formatCopy(copy: Element): string {
+  nameBlocks(copy)
   for (const tool of copy.querySelectorAll(TOOLS)) tool.remove()
   for (const element of copy.querySelectorAll('*')) {
-    for (const name of element.getAttributeNames()) if (!MEANING.has(name)) element.removeAttribute(name)
+    for (const name of element.getAttributeNames()) {
+      const isLanguage = name === 'class' && element.className.startsWith('language-')
+      if (!MEANING.has(name) && !isLanguage) element.removeAttribute(name)
+    }
   }
+  copy.firstElementChild?.setAttribute(OWN_COPY, '')
   return copy.innerHTML
+}
+
+/** What the page draws in its own way becomes what notes and other programs know. */
+function nameBlocks(copy: Element): void {
+  for (const formula of copy.querySelectorAll<HTMLElement>('.formula')) {
+    const isBlock = 'display' in formula.dataset
+    const named = document.createElement(isBlock ? 'div' : 'span')
+    named.textContent = shownSourceOf(formula)
+    named.dataset.type = isBlock ? 'block-math' : 'inline-math'
+    named.setAttribute('latex', named.textContent.replaceAll(/^\$+|\$+$/g, ''))
+    const isAlone = isBlock && formula.parentElement?.childNodes.length === 1
+    ;(isAlone ? formula.parentElement! : formula).replaceWith(named)
+  }
+  for (const block of copy.querySelectorAll('.code-block')) {
+    const lines = [...block.querySelectorAll('.line-content')]
+    if (lines.length === 0) continue
+    const code = document.createElement('code')
+    code.textContent = lines.map(({ textContent }) => textContent).join('\n')
+    const language = block.querySelector('.code-bar')?.firstElementChild?.textContent
+    if (language) code.className = `language-${language}`
+    const frame = document.createElement('pre')
+    frame.append(code)
+    block.replaceWith(frame)
+  }
+  for (const box of copy.querySelectorAll<HTMLInputElement>('li input[type=checkbox]')) {
+    const item = box.closest('li')!
+    item.dataset.type = 'taskItem'
+    item.dataset.checked = `${box.checked}`
+    item.parentElement!.dataset.type = 'taskList'
+    box.remove()
+  }
+  for (const cell of copy.querySelectorAll<HTMLElement>('th, td')) {
+    if (cell.style.textAlign) cell.setAttribute('align', cell.style.textAlign)
+  }
+  // Pictures of this computer, and places within the page.
+  const isOpen = (address: string) =>
+    /^(?:https?|mailto):/.test(address) && !address.startsWith(location.origin)
+  for (const picture of copy.querySelectorAll('img')) if (!isOpen(picture.src)) picture.remove()
+  for (const link of copy.querySelectorAll('a')) if (!isOpen(link.href)) link.removeAttribute('href')
 }
 
 const isPartOfTable = (node: Node): boolean =>
@@ -41,12 +97,16 @@ export function copySelection(
 ): void {
   const selection = getSelection()
   if (event.defaultPrevented || !event.clipboardData || !selection || selection.isCollapsed) return
-  // Formulas are copied by their source, which has a way of its own.
   const range = selection.getRangeAt(0)
-  if (range.cloneContents().querySelector('.formula') || isField(range.commonAncestorContainer)) return
+  if (isField(range.commonAncestorContainer)) return
+  const formulas = findFormulas(range)
+  // Whoever selects a part of a formula wants just that.
+  if (formulas[0]?.contains(range.commonAncestorContainer)) return
+  const restore = showSources(formulas, range.startContainer)
   event.clipboardData.setData('text/plain', selection.toString())
   event.clipboardData.setData('text/html', selectionHtml(selection))
   event.preventDefault()
+  restore()
 }
 
 const isField = (node: Node): boolean =>

@@ -6,7 +6,8 @@ import { Button } from '@renderer/components/kit'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
 import { useColumnWidths } from './columnWidths'
-import { htmlOf, showSources } from './copyFormulas'
+import { formatCopy } from '../../selection/selectionHtml'
+import { showSources } from './copyFormulas'
 import type { ElementProps } from './types'
 
 interface TableProps extends ElementProps<'table'> {
@@ -54,8 +55,9 @@ function TableActions({ read }: { read: (reader: (table: HTMLTableElement) => vo
   const { copyRichContent, exportTableAsExcel } = useOptionalMessageListActions() ?? {}
   const copy = () =>
     read((table) => {
-      const html = `<table>${htmlOf(table.cloneNode(true) as Element)}</table>`
-      void copyRichContent?.({ plainText: textOfTable(table), html })
+      const copied = document.createElement('div')
+      copied.append(table.cloneNode(true))
+      void copyRichContent?.({ plainText: textOfTable(table), html: formatCopy(copied) })
     })
   if (!copyRichContent && !exportTableAsExcel) return null
   return (

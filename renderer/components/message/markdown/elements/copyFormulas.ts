@@ -6,9 +6,7 @@ export function copyFormulas(event: ClipboardEvent): void {
   const selection = getSelection()
   if (event.defaultPrevented || !event.clipboardData || !selection || selection.rangeCount === 0) return
   const range = selection.getRangeAt(0)
-  const formulas = [...document.querySelectorAll('.formula')].filter((formula) =>
-    range.intersectsNode(formula),
-  )
+  const formulas = findFormulas(range)
   // Whoever selects a part of a formula wants just that.
   if (formulas.length === 0 || formulas[0]!.contains(range.commonAncestorContainer)) return
 
@@ -20,6 +18,9 @@ export function copyFormulas(event: ClipboardEvent): void {
   event.preventDefault()
   restore()
 }
+
+export const findFormulas = (range: Range): Element[] =>
+  [...document.querySelectorAll('.formula')].filter((formula) => range.intersectsNode(formula))
 
 /** The sources take the place of the formulas until the answered function is called. */
 export function showSources(formulas: readonly Element[], start?: Node): () => void {
@@ -45,6 +46,10 @@ export function htmlOf(copy: Element): string {
   for (const element of copy.querySelectorAll('.katex, .code-bar, button')) element.remove()
   return copy.innerHTML
 }
+
+/** The source that `showSources` has put there. */
+export const shownSourceOf = (formula: Element): string =>
+  formula.querySelector(':scope > span:not([class])')?.textContent ?? ''
 
 function sourceOf(formula: Element): string {
   const mark = formula.hasAttribute('data-display') ? '$$' : '$'
