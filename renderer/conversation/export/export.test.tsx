@@ -13,6 +13,7 @@ import {
   processCitations,
   saveConversation,
 } from '.'
+import { messagesToMarkdown } from './messageMarkdown'
 import { getTitleFromString } from './titles'
 
 const text = (content: string): MessagePart => ({ type: 'text', text: content })
@@ -142,4 +143,18 @@ it('reads what holds of a topic, and no more of a long one than is asked for', a
     (await getTopicMessagesForExport('long', { maxMessages })).map(({ id }) => id)
   expect(await read()).toEqual(['1', '2', '3', '4'])
   expect(await read(2)).toEqual(['3', '4'])
+})
+
+it('leads each footnote of a chat to its own text', async () => {
+  const says = (content: string) => ({ role: 'assistant', parts: [text(content)] })
+  const messages = [
+    says('One[^1] two[^a]\n\n[^1]: First\n[^a]: Second'),
+    says('`[^1]` Three[^1] four[^2]\n\n[^1]: Third\n[^2]: Fourth'),
+  ]
+  expect(await messagesToMarkdown(messages)).toBe(
+    [
+      '## 🤖 Assistant\n\nOne[^1] two[^a]\n\n[^1]: First\n[^a]: Second',
+      '## 🤖 Assistant\n\n`[^1]` Three[^2] four[^3]\n\n[^2]: Third\n[^3]: Fourth',
+    ].join('\n\n'),
+  )
 })

@@ -2,6 +2,7 @@ import { isSystemProviderId } from '@shared/data/provider/systemProviders'
 import { getProviderLabelKey } from '@shared/data/provider/labels'
 import { type MessagePart, type MessageSnapshot, readZentriMeta } from '@shared/data/message'
 import { mendMarkdown } from '@shared/markdown/mendMarkdown'
+import { blankOut, codeRanges, findRanges, replaceRanges } from '@shared/markdown/ranges'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import DOMPurify from 'dompurify'
 
@@ -211,7 +212,27 @@ export async function messagesToMarkdown(
   excludeCitations?: boolean,
 ): Promise<string> {
   const texts: string[] = []
+  const footnotes = new Set<string>()
   const told = messages.filter((message) => hasContent(message, includesReasoning))
-  for (const message of told) texts.push(await toMarkdown(message, includesReasoning, excludeCitations))
-  return texts.map((text) => text.trimEnd()).join('\n\n')
+  for (const message of told) {
+    const text = await toMarkdown(message, includesReasoning, excludeCitations)
+    texts.push(renameFootnotes(text, footnotes).trimEnd())
+  }
+  return texts.join('\n\n')
+}
+
+/** Each answer counts its footnotes from 1, and in one document they would all be those of the first. */
+function renameFootnotes(text: string, taken: Set<string>): string {
+  const names = new Map<string, string>()
+  return replaceRanges(text, findRanges(blankOut(text, codeRanges(text)), /\[\^[^\]\s]+\]/g), (mark) => {
+    const name = mark.slice(2, -1)
+    let own = names.get(name) ?? name
+    if (!names.has(name)) {
+      for (let count = 2; taken.has(own); count++)
+        own = /^\d+$/.test(name) ? `${Number(own) + 1}` : `${name}-${count}`
+      names.set(name, own)
+      taken.add(own)
+    }
+    return `[^${own}]`
+  })
 }
