@@ -158,7 +158,6 @@ function Source({ html, isStreaming }: { html: string; isStreaming: boolean }) {
         language="html"
         fontSize={fontSize - 1}
         maxHeight={isStreaming ? START_HEIGHT : 2 * START_HEIGHT}
-        height={Math.min(isStreaming ? START_HEIGHT : 2 * START_HEIGHT, (html.split('\n').length + 1) * 21)}
         wrapped
       />
     </div>
