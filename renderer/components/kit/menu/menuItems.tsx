@@ -1,7 +1,18 @@
 import { CheckIcon, ChevronRightIcon } from 'lucide-react'
 import type { DropdownMenu } from 'radix-ui'
-import { type ComponentProps, type PointerEvent, useContext } from 'react'
+import {
+  type ComponentProps,
+  type PointerEvent,
+  type ReactNode,
+  type Ref,
+  useCallback,
+  useContext,
+  useEffect,
+  useRef,
+  useState,
+} from 'react'
 
+import { attachRef } from '../attachRef'
 import { cn } from '../classes'
 import { layers, useLayer } from '../layers'
 import { mergeUiProps } from '../uiProps'
@@ -42,14 +53,18 @@ export function makeMenuItems(Primitive: Pick<typeof DropdownMenu, Parts>, name:
     ...mergeUiProps(props, `part:${name}-${part}`),
   })
   return {
-    Item: ({ variant = 'default', inset = false, className, ...rest }: ItemProps) => (
-      <Primitive.Item
-        data-variant={variant}
-        data-inset={inset}
-        className={cn(menuItemVariants({ variant, inset }), className)}
-        {...mark('item', rest)}
-      />
-    ),
+    Item: function Item({ variant = 'default', inset = false, className, ref, ...rest }: ItemProps) {
+      const named = useTypedName(ref, rest.children)
+      return (
+        <Primitive.Item
+          {...named}
+          data-variant={variant}
+          data-inset={inset}
+          className={cn(menuItemVariants({ variant, inset }), className)}
+          {...mark('item', rest)}
+        />
+      )
+    },
     CheckboxItem: ({ className, children, ...rest }: Props<'CheckboxItem'>) => (
       <Primitive.CheckboxItem
         className={cn(menuItemVariants({ inset: true }), className)}
@@ -90,6 +105,21 @@ export function makeMenuItems(Primitive: Pick<typeof DropdownMenu, Parts>, name:
       )
     },
   }
+}
+
+/** What finds an item as one types: nobody begins with the flag or the emoji before a name. */
+function useTypedName(ref: Ref<HTMLDivElement> | undefined, children: ReactNode) {
+  const element = useRef<HTMLDivElement>(null)
+  const [textValue, setTextValue] = useState<string>()
+  useEffect(() => setTextValue(element.current?.textContent.replace(/^[^\p{L}\p{N}]+/u, '')), [children])
+  const attach = useCallback(
+    (node: HTMLDivElement | null) => {
+      element.current = node
+      return node ? attachRef(ref, node) : undefined
+    },
+    [ref],
+  )
+  return { ref: attach, textValue }
 }
 
 /** The right click that opens a menu is let go over it, and chooses nothing there. */

@@ -125,6 +125,8 @@ export function SelectItem({ className, children, ...rest }: ComponentProps<type
         'pr-8 data-[state=checked]:bg-selected data-[state=checked]:text-primary',
         className,
       )}
+      // Nobody types the flag before the name of a language.
+      textValue={typeof children === 'string' ? children.replace(/^[^\p{L}\p{N}]+/u, '') : undefined}
       {...mergeUiProps(rest, 'part:select-item')}
     >
       <Primitive.ItemText>{children}</Primitive.ItemText>
