@@ -94,11 +94,13 @@ it.each(['rich', 'source'] as const)(
     await expect.poll(() => notes.exists('Home/Plan.md')).toBe(false)
     await expect.poll(() => hasKeyboard('Savings')).toBe(true)
     await row('Savings').click()
+    await page.getByRole('textbox', { name: 'Name of the note' }).fill('Budget')
+    await page.keyboard.press('Enter')
     await type('last ')
     await page.close({ runBeforeUnload: true })
     await app.quit()
-    expect(read('Home/Savings.md')).toBe('last costs\n')
-    expect(notes.list()).toEqual(['Home', 'Home/Savings.md', 'Other.md'])
+    expect(read('Home/Budget.md')).toBe('last costs\n')
+    expect(notes.list()).toEqual(['Home', 'Home/Budget.md', 'Other.md'])
   },
 )
 

@@ -137,6 +137,7 @@ function TitleField({ path, name }: { path: string; name: string }) {
       onKeyDown={(event) => {
         if (event.nativeEvent.isComposing) return
         if (event.key === 'Enter') {
+          event.preventDefault() // The text, which has the keyboard next, would begin a new line.
           event.currentTarget.blur()
           writeText(path)
         }
