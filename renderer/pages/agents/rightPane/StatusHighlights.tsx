@@ -166,7 +166,11 @@ export function StatusIcon({ status }: { status: string }) {
     <Icon
       data-ui="agents.task-status-icon"
       role="img"
-      aria-label={t(`agent.task.status.${status in LOOKS && status !== 'stopped' ? status : 'pending'}`)}
+      aria-label={
+        status === 'stopped'
+          ? t('message.tools.stopped')
+          : t(`agent.task.status.${status in LOOKS ? status : 'pending'}`)
+      }
       size={16}
       className={cn('mt-0.5 shrink-0', look)}
     />
@@ -186,7 +190,11 @@ function RunRow({ run, sessionId }: { run: Run; sessionId: string }) {
   const name = isWorkflow ? workflowName : activity || title
   const details = [
     isWorkflow ? run.lastToolName : (subagentType ?? (isCommand ? t('message.tools.labels.bash') : taskType)),
-    usage?.totalTokens !== undefined && formatCount(usage.totalTokens),
+    usage?.totalTokens !== undefined &&
+      t('chat.message.token_details.tokens', {
+        count: usage.totalTokens,
+        value: formatCount(usage.totalTokens),
+      }),
     isWorkflow &&
       usage?.toolUses !== undefined &&
       t('agent.right_pane.status.tool_uses', { count: usage.toolUses }),
