@@ -9,6 +9,7 @@ import {
   useResourceListActions,
   useResourceListControls,
   useResourceListGroupState,
+  useResourceListInternals,
   useResourceListMeta,
   useResourceListView,
 } from './context'
@@ -92,12 +93,16 @@ export const GroupHeaderActionButton = ({ className, ...rest }: ButtonProps) => 
   />
 )
 
+/** Down leads to what it has found, and Enter opens the first of it. */
 export function Search({
   className,
+  onKeyDown,
   ...rest
 }: Omit<ComponentProps<typeof SearchInput>, 'value' | 'onValueChange'>) {
   const { query } = useResourceListControls()
-  const { setQuery } = useResourceListActions()
+  const { setQuery, focusItem, selectItem } = useResourceListActions()
+  const { virtualGroups } = useResourceListView()
+  const { getItemId } = useResourceListInternals()
   return (
     <SearchInput
       {...mergeUiProps(rest, 'chat.search')}
@@ -106,6 +111,14 @@ export function Search({
       value={query}
       className={cn('min-w-0 flex-1', className)}
       onValueChange={setQuery}
+      onKeyDown={(event) => {
+        onKeyDown?.(event)
+        const go = { ArrowDown: focusItem, Enter: query.trim() ? selectItem : undefined }[event.key]
+        const first = virtualGroups.find(({ items }) => items.length > 0)?.items[0]
+        if (!go || !first || event.defaultPrevented || event.nativeEvent.isComposing) return
+        event.preventDefault()
+        go(getItemId(first.item))
+      }}
     />
   )
 }

@@ -236,6 +236,15 @@ it('is one stop of the keyboard, and reaches rows that are far away', async () =
   await expect.element(row('Shelf 4999')).toHaveFocus()
 })
 
+it('leads from its search to what was found', async () => {
+  await renderUi(<List items={many} />)
+  await userEvent.click(page.getByLabelText('Find'))
+  await userEvent.keyboard('4711{Enter}')
+  await expect.element(row('Shelf 4711')).toHaveAttribute('aria-selected', 'true')
+  await userEvent.keyboard('{ArrowDown}')
+  await expect.element(row('Shelf 4711')).toHaveFocus()
+})
+
 it('goes to the headers of groups with the arrow keys, which also fold them', async () => {
   await renderUi(<List items={chats(3)} />)
   const header = page.getByRole('treeitem', { name: 'Shelf', exact: true })
