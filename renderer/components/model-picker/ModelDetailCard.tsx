@@ -81,7 +81,7 @@ export function ModelSelectorDetailCard({
             align="start"
             sideOffset={12}
             collisionPadding={8}
-            className="w-84 max-w-(--radix-hover-card-content-available-width) p-3"
+            className="w-92 max-w-(--radix-hover-card-content-available-width) p-3"
             onPointerLeave={leaveToRow}
           >
             <ModelDetails item={item} provider={provider} />
