@@ -2,6 +2,7 @@ import { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 import { EditorState, Selection } from '@tiptap/pm/state'
 
+import type { TextPlace } from '@renderer/components/kit'
 import { openEditor } from '@renderer/components/kit/editor/openEditor'
 
 import { findDocumentEnd } from './blocks/documentEnds'
@@ -91,16 +92,17 @@ export class NoteEditor {
   /** The note as Markdown, also when the editor is closed. What was not touched stands there as it was read. */
   getMarkdown = (): string => this.#text!.write(this.#lastDoc ?? this.tiptap.state.doc)
 
-  /** The line of the Markdown on which the cursor stands, or the first in sight when it is elsewhere. */
-  getLine(container: Element): number {
+  /** Where the person is, by the lines of the Markdown. */
+  getPlace(container: Element): TextPlace {
     const { view, state } = this.tiptap
-    const { left, top, bottom } = container.getBoundingClientRect()
-    const cursor = view.coordsAtPos(state.selection.head)
-    const isSeen = cursor.top < bottom && cursor.bottom > top
-    const first = isSeen
-      ? undefined
-      : view.posAtCoords({ left: left + container.clientWidth / 2, top: top + 1 })
-    return this.#text!.lineAt(state.doc, first?.pos ?? state.selection.head)
+    const frame = container.getBoundingClientRect()
+    const { head } = state.selection
+    const cursor = view.coordsAtPos(head)
+    const isSeen = cursor.top < frame.bottom && cursor.bottom > frame.top
+    const middle = frame.left + container.clientWidth / 2
+    const first = isSeen ? undefined : view.posAtCoords({ left: middle, top: frame.top + 1 })?.pos
+    const { top } = first === undefined ? cursor : view.coordsAtPos(first)
+    return { line: this.#text!.lineAt(state.doc, first ?? head), top: top - frame.top }
   }
 
   /** Puts the cursor at the end of a line of the Markdown, as it was read. */

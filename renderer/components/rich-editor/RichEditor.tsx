@@ -29,7 +29,7 @@ import { useLatest } from '@renderer/hooks/useLatest'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { cn } from '../kit'
+import { cn, type TextPlace } from '../kit'
 import { CodeStyleContext } from '../message/code/CodeStyleProvider'
 import { ActionMenu, type ActionMenuItem } from './blocks/ActionMenu'
 import { findElementByLine } from './blocks/findElementByLine'
@@ -59,10 +59,9 @@ export interface RichEditorHandle {
   focus: () => void
   /** `lineNumber` counts the lines of the Markdown from 1. */
   scrollToLine: (lineNumber: number, options?: { highlight?: boolean; lineContent?: string }) => Promise<void>
-  /** The line of the Markdown with the cursor, or the first in sight. */
-  getLine: () => number
-  /** Goes on there, in the middle of the view. */
-  goToLine: (lineNumber: number) => Promise<void>
+  /** By the lines of the Markdown. */
+  getPlace: () => TextPlace | undefined
+  goTo: (place: TextPlace) => Promise<void>
 }
 
 interface RichEditorProps {
@@ -195,16 +194,15 @@ function useEditorHandle(
           logger.error('Failed in scrollToLine:', error as Error)
         }
       },
-      getLine: () => (container.current ? editor.getLine(container.current) : 1),
-      goToLine: async (lineNumber) => {
-        editor.selectLine(lineNumber)
+      getPlace: () => (container.current ? editor.getPlace(container.current) : undefined),
+      goTo: async ({ line, top }) => {
+        editor.selectLine(line)
         if (!container.current) return
         await measureBlocks(container.current)
         if (!container.current || editor.tiptap.isDestroyed) return
-        const { top, height } = container.current.getBoundingClientRect()
         const { view, state } = editor.tiptap
-        const way = view.coordsAtPos(state.selection.head).top - top - height / 2
-        container.current.scrollBy({ top: way, behavior: 'instant' })
+        const now = view.coordsAtPos(state.selection.head).top - container.current.getBoundingClientRect().top
+        container.current.scrollBy({ top: now - top, behavior: 'instant' })
       },
     }),
     [editor, container],

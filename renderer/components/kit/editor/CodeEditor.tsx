@@ -6,12 +6,19 @@ import type { ScrollToLine } from './hooks'
 
 const Editor = lazy(() => import('./Editor'))
 
+/** Where somebody is in a text. */
+export interface TextPlace {
+  /** The line with the cursor, or the first in sight; counted from 1. */
+  line: number
+  /** How far below the upper edge it stands, in pixels. */
+  top: number
+}
+
 export interface CodeEditorHandle {
   scrollToLine: ScrollToLine
-  /** The line with the cursor, or the first in sight; counted from 1. */
-  getLine: () => number
-  /** Goes on at its end, in the middle of the view. */
-  goToLine: (lineNumber: number) => void
+  getPlace: () => TextPlace | undefined
+  /** Puts the cursor at the end of the line. */
+  goTo: (place: TextPlace) => void
   focus: () => void
 }
 

@@ -31,7 +31,7 @@ import { useLatest } from '@renderer/hooks/useLatest'
 
 import { cn } from '../classes'
 import { prepareCodeChanges } from './changes'
-import { type CodeEditorProps, DEFAULT_FONT_SIZE } from './CodeEditor'
+import { type CodeEditorProps, DEFAULT_FONT_SIZE, type TextPlace } from './CodeEditor'
 import * as framework from './framework'
 import { followIndentation } from './indentation'
 import {
@@ -131,12 +131,13 @@ const numbers: Extension = [lineNumbers(), foldGutter()]
 /** Marks edits that follow a new `value`; undoing them would empty a file that was just loaded. */
 const byCaller = Annotation.define<true>()
 
-function readLine(view: EditorView): number {
+function readPlace(view: EditorView): TextPlace {
   const { state, scrollDOM, documentTop } = view
   const { top, bottom } = scrollDOM.getBoundingClientRect()
   const cursor = view.lineBlockAt(state.selection.main.head)
   const isSeen = documentTop + cursor.top < bottom && documentTop + cursor.bottom > top
-  return state.doc.lineAt((isSeen ? cursor : view.lineBlockAtHeight(top - documentTop)).from).number
+  const block = isSeen ? cursor : view.lineBlockAtHeight(top - documentTop)
+  return { line: state.doc.lineAt(block.from).number, top: documentTop + block.top - top }
 }
 
 /** The editor itself; see `CodeEditor`. */
@@ -283,14 +284,14 @@ export default function Editor({
     ref,
     () => ({
       scrollToLine,
-      getLine: () => (view.current ? readLine(view.current) : 1),
-      goToLine: (lineNumber) => {
+      getPlace: () => (view.current ? readPlace(view.current) : undefined),
+      goTo: ({ line, top }) => {
         if (!view.current) return
         const { doc } = view.current.state
-        const { to } = doc.line(Math.max(1, Math.min(lineNumber, doc.lines)))
+        const { from, to } = doc.line(Math.max(1, Math.min(line, doc.lines)))
         view.current.dispatch({
           selection: { anchor: to },
-          effects: EditorView.scrollIntoView(to, { y: 'center' }),
+          effects: EditorView.scrollIntoView(from, { y: 'start', yMargin: top }),
         })
       },
       focus: () => view.current?.focus(),

@@ -1,7 +1,7 @@
 import { type RefObject, useCallback, useEffect, useImperativeHandle, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, CodeEditor, type CodeEditorHandle } from '@renderer/components/kit'
+import { cn, CodeEditor, type CodeEditorHandle, type TextPlace } from '@renderer/components/kit'
 import { RichEditor, type RichEditorHandle } from '@renderer/components/rich-editor'
 import { type FileEditSession, useFileEditState, useLoadedText } from '@renderer/hooks/fileEdit'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -15,16 +15,18 @@ const logger = loggerService.withContext('NotesPage')
 /** How the note is shown; "read" can't be changed. */
 export type NoteMode = 'rich' | 'source' | 'read'
 
-/** Where the person was in the other view. */
-export interface NotePlace {
-  line: number
+/** Where the person was before. */
+export interface NotePlace extends TextPlace {
   /** The text has the keyboard. */
   hasKeyboard: boolean
 }
 
+export interface NoteEditorHandle {
+  getPlace: () => TextPlace | undefined
+}
+
 interface ViewProps {
-  /** Answers the line at which the person is. */
-  ref: RefObject<{ getLine: () => number } | null>
+  ref: RefObject<NoteEditorHandle | null>
   session: FileEditSession
   place: NotePlace | undefined
 }
@@ -33,14 +35,14 @@ interface ViewProps {
 export const NoteEditor = ({ mode, ...props }: ViewProps & { mode: NoteMode }) =>
   mode === 'source' ? <SourceView {...props} /> : <TextView {...props} editable={mode === 'rich'} />
 
-/** Goes on once where the other view was left, and not whenever the page is shown again. */
+/** Goes on there once, and not whenever the page is shown again. */
 function useGoOn(place: NotePlace | undefined) {
   const reached = useRef<NotePlace>(undefined)
   return useCallback(
-    (editor: Pick<CodeEditorHandle | RichEditorHandle, 'goToLine' | 'focus'>) => {
+    (editor: Pick<CodeEditorHandle | RichEditorHandle, 'goTo' | 'focus'>) => {
       if (!place || reached.current === place) return
       reached.current = place
-      void editor.goToLine(place.line)
+      void editor.goTo(place)
       if (place.hasKeyboard) editor.focus()
     },
     [place],
@@ -55,7 +57,7 @@ function TextView({ ref, session, place, editable }: ViewProps & { editable: boo
   const notePath = useFileEditState(session, () => pathOf(session))
   const loaded = useLoadedText(session)
   const editor = useRef<RichEditorHandle>(null)
-  useImperativeHandle(ref, () => ({ getLine: () => editor.current!.getLine() }), [])
+  useImperativeHandle(ref, () => ({ getPlace: () => editor.current?.getPlace() }), [])
   const goOn = useGoOn(place)
   useEffect(() => goOn(editor.current!), [goOn])
   const shown = useRef(loaded)
@@ -63,7 +65,7 @@ function TextView({ ref, session, place, editable }: ViewProps & { editable: boo
     if (shown.current !== loaded) editor.current?.setText(loaded.text)
     shown.current = loaded
   }, [loaded])
-  useLocatedLine(session, place, ({ lineNumber, lineContent }) =>
+  useLocatedLine(session, ({ lineNumber, lineContent }) =>
     editor.current?.scrollToLine(lineNumber, { highlight: true, lineContent }),
   )
   const openLink = useCallback(
@@ -97,7 +99,7 @@ function SourceView({ ref, session, place }: ViewProps) {
   const { settings } = useNotesSettings()
   const { text } = useLoadedText(session)
   const editor = useRef<CodeEditorHandle>(null)
-  useImperativeHandle(ref, () => ({ getLine: () => editor.current?.getLine() ?? 1 }), [])
+  useImperativeHandle(ref, () => ({ getPlace: () => editor.current?.getPlace() }), [])
   const goOn = useGoOn(place)
   const { focusAwaitedText } = useNotesActions()
   /** Its program may come later than the page. */
@@ -110,9 +112,7 @@ function SourceView({ ref, session, place }: ViewProps) {
     },
     [focusAwaitedText, goOn],
   )
-  useLocatedLine(session, place, ({ lineNumber }) =>
-    editor.current?.scrollToLine(lineNumber, { highlight: true }),
-  )
+  useLocatedLine(session, ({ lineNumber }) => editor.current?.scrollToLine(lineNumber, { highlight: true }))
   return (
     <CodeEditor
       ref={attach}
@@ -130,17 +130,14 @@ function SourceView({ ref, session, place }: ViewProps) {
   )
 }
 
-/** Shows the line that was searched for, once the note is there; not again in the other view. */
-function useLocatedLine(
-  session: FileEditSession,
-  place: NotePlace | undefined,
-  show: (line: LocatedLine) => void,
-): void {
+const shownLines = new WeakSet<LocatedLine>()
+
+/** Shows the line that was searched for, once the note is there. */
+function useLocatedLine(session: FileEditSession, show: (line: LocatedLine) => void): void {
   const { located } = useNotesPage()
-  const shown = useRef(place && located)
   useEffect(() => {
-    if (!located || shown.current === located || located.noteId !== pathOf(session)) return
-    shown.current = located
+    if (!located || shownLines.has(located) || located.noteId !== pathOf(session)) return
+    shownLines.add(located)
     try {
       show(located)
     } catch (error) {

@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
@@ -21,12 +21,15 @@ import { findNode } from '../noteNodes'
 import { useNotesPage } from '../useNotesPage'
 import { useNotesSettings } from '../useNotesSettings'
 import { pathOf } from '../useOpenNote'
-import { NoteEditor, type NoteMode, type NotePlace } from './NoteEditor'
+import { NoteEditor, type NoteEditorHandle, type NoteMode, type NotePlace } from './NoteEditor'
 import { NoteHeader } from './NoteHeader'
 import { NotesEditorLoading } from './NotesEditorLoading'
 
 /** The window would stand still until all of it is laid out; as source, only what is seen is. */
 const LONG_TEXT = 300_000
+
+/** Of the notes that were open, to go on there when they are again. */
+const lastPlaces = new Map<string, NotePlace>()
 
 /** The open note. Its text belongs to the session, which follows the file wherever it goes. */
 export function NotePane({ session }: { session: FileEditSession }) {
@@ -52,11 +55,19 @@ export function NotePane({ session }: { session: FileEditSession }) {
     if (updatedAt) void session.refresh(Date.parse(updatedAt))
   }, [updatedAt, session])
 
-  const editor = useRef<{ getLine: () => number }>(null)
-  const [place, setPlace] = useState<NotePlace>()
+  const editor = useRef<NoteEditorHandle>(null)
+  const [place, setPlace] = useState(() => lastPlaces.get(pathOf(session)))
+  useLayoutEffect(
+    () => () => {
+      const last = editor.current?.getPlace()
+      if (last) lastPlaces.set(pathOf(session), { ...last, hasKeyboard: false })
+    },
+    [session],
+  )
   const changeMode = (next: NoteMode, hasKeyboard: boolean) => {
+    const last = editor.current?.getPlace()
     const isSameEditor = (next === 'source') === (mode === 'source')
-    if (editor.current && !isSameEditor) setPlace({ line: editor.current.getLine(), hasKeyboard })
+    if (last && !isSameEditor) setPlace({ ...last, hasKeyboard })
     session.take() // The editor that shows the text now goes away.
     setMode(next)
   }
