@@ -95,13 +95,16 @@ function goOn(): void {
 
 /** For the `onCloseAutoFocus` of a layer. Who has gone on elsewhere meanwhile stays there. */
 export function returnKeyboard(event: Event): void {
-  if (event.defaultPrevented) return
-  const layer = event.target as Element
+  if (!event.defaultPrevented && leaveLayer(event.target as Element)) event.preventDefault()
+}
+
+/** Whether the keyboard is elsewhere now. */
+export function leaveLayer(layer: Element): boolean {
   const { activeElement } = document
-  const isElsewhere = activeElement !== document.body && !layer.contains(activeElement)
+  if (activeElement !== document.body && !layer.contains(activeElement)) return true
   // A menu that was left by a press beside it gives nothing back.
   const isLeft = !isByKeyboard && layer.matches('[role=menu]')
-  if (isElsewhere || (!isLeft && goBack(openers.get(layer)))) event.preventDefault()
+  return !isLeft && goBack(openers.get(layer))
 }
 
 /** For what covers a part of the page: the answer gives the keyboard back to where it is now. */

@@ -107,6 +107,8 @@ export function useInertPage(page: HTMLElement | null): void {
 }
 
 const dialogsOver = new WeakMap<HTMLElement, number>()
+/** Screen readers say where the keyboard has gone only as long as they know the place that it came from. */
+const HEARD_MS = 500
 
 function holdUp(page: HTMLElement): () => void {
   const count = (change: number) => {
@@ -114,6 +116,17 @@ function holdUp(page: HTMLElement): () => void {
     dialogsOver.set(page, dialogs)
     page.inert = dialogs > 0
   }
-  count(1)
-  return () => count(-1)
+  /** A list that closes gives the keyboard back to where it was opened. */
+  const refuse = ({ relatedTarget }: FocusEvent) => (relatedTarget as HTMLElement | null)?.focus()
+  page.addEventListener('focusin', refuse)
+  let release = () => page.removeEventListener('focusin', refuse)
+  const timer = setTimeout(() => {
+    release()
+    count(1)
+    release = () => count(-1)
+  }, HEARD_MS)
+  return () => {
+    clearTimeout(timer)
+    release()
+  }
 }

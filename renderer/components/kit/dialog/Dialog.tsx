@@ -7,14 +7,16 @@ import {
   type Ref,
   useCallback,
   useContext,
+  useEffect,
   useRef,
   useState,
+  useSyncExternalStore,
 } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { attachRef } from '../attachRef'
 import { cn } from '../classes'
-import { returnKeyboard } from '../keyboardPlace'
+import { leaveLayer, returnKeyboard } from '../keyboardPlace'
 import {
   layers,
   LayerScope,
@@ -195,6 +197,7 @@ export function DialogContent({
         }}
         onInteractOutside={(event) => {
           onInteractOutside?.(event)
+          if (panel && isClosing(panel)) event.preventDefault()
           const target = event.target as Element
           // Whoever goes to another tab finds the dialog there when coming back.
           const isElsewhere = page && !page.contains(target) && !container?.contains(target)
@@ -210,7 +213,7 @@ export function DialogContent({
           returnKeyboard(event)
         }}
       >
-        <OpenLayer level={level} />
+        {panel && <OpenLayer level={level} panel={panel} leavesEarly={!onCloseAutoFocus} />}
         <LayerScope level={level}>
           <PortalContainerProvider container={panel}>
             {children}
@@ -248,14 +251,39 @@ function endSearch(target: Element): boolean {
   return Boolean(target.closest('.cm-editor')?.querySelector('.cm-search'))
 }
 
-function OpenLayer({ level }: { level: number }) {
+interface OpenLayerProps {
+  level: number
+  panel: HTMLElement
+  /** The keyboard goes back while the panel fades: nothing that is typed is lost, and screen readers say where it is. */
+  leavesEarly: boolean
+}
+
+function OpenLayer({ level, panel, leavesEarly }: OpenLayerProps) {
   const page = useTabPageElement()
+  const isLeft = useIsClosing(panel) && leavesEarly && page !== null
   useOpenDialogLayer(level, page !== null)
-  useInertPage(page)
+  useInertPage(isLeft ? null : page)
   // The panel of the dialog that this one was opened from; elsewhere both are the same.
   const [around, root] = [usePortalContainer(), useDialogPortalContainer()]
-  useInertPage(around === root ? null : around)
+  useInertPage(around === root || isLeft ? null : around)
+  useEffect(() => {
+    if (isLeft) leaveLayer(panel)
+  }, [isLeft, panel])
   return null
+}
+
+const isClosing = (panel: HTMLElement): boolean => panel.dataset['state'] === 'closed'
+
+function useIsClosing(panel: HTMLElement): boolean {
+  const follow = useCallback(
+    (tell: () => void) => {
+      const observer = new MutationObserver(tell)
+      observer.observe(panel, { attributeFilter: ['data-state'] })
+      return () => observer.disconnect()
+    },
+    [panel],
+  )
+  return useSyncExternalStore(follow, () => isClosing(panel))
 }
 
 /**
