@@ -35,6 +35,7 @@ export { useTemporaryValue } from './hooks/useTemporaryValue'
 export { useTimer } from './hooks/useTimer'
 
 // Popups and toasts, from anywhere in a window's code
+export { pointToRow } from './pointToRow'
 export { askToDrop } from './popup/askToDrop'
 export { ConfirmActionPopup } from './popup/ConfirmActionPopup'
 export { ContentPopup } from './popup/ContentPopup'

@@ -116,8 +116,11 @@ function holdUp(page: HTMLElement): () => void {
     dialogsOver.set(page, dialogs)
     page.inert = dialogs > 0
   }
-  /** A list that closes gives the keyboard back to where it was opened. */
-  const refuse = ({ relatedTarget }: FocusEvent) => (relatedTarget as HTMLElement | null)?.focus()
+  /** A list that closes gives the keyboard back to where it was opened, but the dialog has it now. */
+  const refuse = ({ relatedTarget }: FocusEvent) => {
+    const before = relatedTarget as HTMLElement | null
+    if (before?.closest('[data-slot=dialog-content]') && !page.contains(before)) before.focus()
+  }
   page.addEventListener('focusin', refuse)
   let release = () => page.removeEventListener('focusin', refuse)
   const timer = setTimeout(() => {

@@ -19,15 +19,18 @@ export function mergeUiProps<P extends object>(props: P | undefined, id: string)
 
 interface UiDataSlotProps {
   children: ReactElement<UiMarked>
+  /** false: what the part says of the child is no news. */
+  isDescribed?: boolean
 }
 
 /**
  * Stands between a part that renders as its child and that child, so that both keep their identifier:
  * a plain slot would let the child's replace the part's.
  */
-export function UiDataSlot({ children, ...handed }: UiDataSlotProps) {
+export function UiDataSlot({ children, isDescribed = true, ...handed }: UiDataSlotProps) {
   const { 'data-ui': handedId, ...rest } = handed as HTMLAttributes<HTMLElement> &
     UiMarked & { ref?: Ref<HTMLElement> }
+  if (!isDescribed) delete rest['aria-describedby']
   const id = joinTokens(children.props['data-ui'], handedId)
   return <Slot.Root {...rest}>{id ? cloneElement(children, { 'data-ui': id }) : children}</Slot.Root>
 }

@@ -2,6 +2,7 @@ import { CJK } from '@shared/markdown/remarkCjk'
 import { useEffect, useEffectEvent, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { pointToRow } from '@renderer/components/kit'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -153,11 +154,7 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
   const listId = `${id}-list`
   const activeRowId = active && `${id}-${active.id}`
   useEffect(() => {
-    if (!isVisible) return
-    const { dom } = editor.tiptap.view
-    dom.setAttribute('aria-controls', listId)
-    if (activeRowId) dom.setAttribute('aria-activedescendant', activeRowId)
-    return () => ['aria-controls', 'aria-activedescendant'].forEach((name) => dom.removeAttribute(name))
+    if (isVisible) return pointToRow(editor.tiptap.view.dom, listId, activeRowId)
   }, [editor, isVisible, listId, activeRowId])
 
   /** True when the panel has used the key. */

@@ -36,7 +36,7 @@ export function AskUserQuestionComposer({ topicId, request, onRespond }: AskUser
   const [isSubmitting, setIsSubmitting] = useState(false)
   const question = questions[place]!
   const answer = answers[place]!
-  const title = useRef<HTMLParagraphElement>(null)
+  const title = useRef<HTMLHeadingElement>(null)
   useLayoutEffect(() => {
     // The answer that was pressed went away with its question.
     if (place > 0 && document.activeElement === document.body) title.current?.focus({ preventScroll: true })
@@ -73,9 +73,9 @@ export function AskUserQuestionComposer({ topicId, request, onRespond }: AskUser
       topicId={topicId}
       title={question.header || t('message.tools.approval.question')}
     >
-      <p ref={title} tabIndex={-1} className="px-3 text-base wrap-anywhere outline-none">
+      <h5 ref={title} tabIndex={-1} className="px-3 text-base wrap-anywhere outline-none">
         {question.question}
-      </p>
+      </h5>
       <div className="flex max-h-[40vh] flex-col gap-1.5 overflow-y-auto">
         {question.options.map(({ label, description }, index) => {
           const isSelected = answer.labels.includes(label)

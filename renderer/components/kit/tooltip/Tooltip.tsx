@@ -159,7 +159,7 @@ export function Tooltip({
 
 interface NormalTooltipProps {
   content: ReactNode
-  children: ReactElement<{ 'data-ui'?: string }>
+  children: ReactElement<{ 'data-ui'?: string; 'aria-label'?: string }>
   side?: Side
   sideOffset?: number
   delayDuration?: number
@@ -185,6 +185,8 @@ export function NormalTooltip({
   onOpenChange,
   isDisabled = false,
 }: NormalTooltipProps) {
+  // Screen readers would say the same words again as a description.
+  const isName = typeof content === 'string' && children.props['aria-label']?.includes(content)
   return (
     <Primitive.Provider delayDuration={delayDuration}>
       <TooltipRoot
@@ -193,7 +195,7 @@ export function NormalTooltip({
         onOpenChange={isDisabled ? undefined : onOpenChange}
       >
         <Primitive.Trigger {...triggerProps} asChild>
-          <UiDataSlot>{children}</UiDataSlot>
+          <UiDataSlot isDescribed={!isName}>{children}</UiDataSlot>
         </Primitive.Trigger>
         <TooltipContent {...contentProps} side={side} sideOffset={sideOffset} showArrow={showArrow}>
           {content}

@@ -1,12 +1,12 @@
 import { autoUpdate, computePosition, flip, offset, shift, size } from '@floating-ui/dom'
 import type { Editor } from '@tiptap/core'
-import { useLayoutEffect, useRef, useSyncExternalStore } from 'react'
+import { useId, useLayoutEffect, useRef, useSyncExternalStore } from 'react'
 import { createPortal } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { MenuItem, MenuList } from '../../kit'
+import { MenuItem, MenuList, pointToRow } from '../../kit'
 import type { OpenCommandMenu } from './CommandMenu'
 
 const logger = loggerService.withContext('RichEditor.Command')
@@ -17,13 +17,24 @@ const [MAX_HEIGHT, MAX_WIDTH, MIN_WIDTH, MARGIN] = [400, 320, 240, 8]
 export function CommandListPopover({ editor }: { editor: Editor }) {
   const { store } = editor.storage.commandMenu
   const open = useSyncExternalStore(store.subscribe, () => store.open)
-  return open ? createPortal(<CommandList open={open} onMove={store.move} />, document.body) : null
+  if (!open) return null
+  return createPortal(<CommandList open={open} text={editor.view.dom} onMove={store.move} />, document.body)
 }
 
-function CommandList({ open, onMove }: { open: OpenCommandMenu; onMove: (active: number) => void }) {
+interface CommandListProps {
+  open: OpenCommandMenu
+  /** Where it was opened. */
+  text: HTMLElement
+  onMove: (active: number) => void
+}
+
+function CommandList({ open, text, onMove }: CommandListProps) {
   const { t } = useTranslation()
+  const id = useId()
   const list = useRef<HTMLDivElement>(null)
   const { commands, active, choose, getAnchor } = open
+  const rowId = commands[active] && `${id}-${commands[active].id}`
+  useLayoutEffect(() => pointToRow(text, id, rowId), [text, id, rowId])
 
   useLayoutEffect(() => {
     const menu = list.current!
@@ -37,6 +48,7 @@ function CommandList({ open, onMove }: { open: OpenCommandMenu; onMove: (active:
   return (
     <div
       ref={list}
+      id={id}
       role="listbox"
       aria-label={t('richEditor.commands')}
       data-ui="ui.command-list-popover"
@@ -49,6 +61,7 @@ function CommandList({ open, onMove }: { open: OpenCommandMenu; onMove: (active:
         {commands.map((command, index) => (
           <MenuItem
             key={command.id}
+            id={`${id}-${command.id}`}
             role="option"
             aria-selected={index === active}
             active={index === active}
