@@ -47,13 +47,10 @@ export function RenameField<Item>({ item, className, ...rest }: RenameFieldProps
         // Enter also confirms what an input method offers.
         if (event.nativeEvent.isComposing) return
         const { value } = event.currentTarget
+        if (event.key === 'Enter' || event.key === 'Escape') event.preventDefault()
         if (event.key === 'Enter') finish(() => commitRename(itemId, value))
         if (event.key === 'Escape') finish(() => cancelRename(itemId))
         event.stopPropagation()
-        if (event.key !== 'Enter' && event.key !== 'Escape') return
-        event.preventDefault()
-        // The arrow keys go on from there, and not from a button in it.
-        event.currentTarget.closest<HTMLElement>('[role=treeitem]')?.focus({ preventScroll: true })
       }}
     />
   )
