@@ -117,6 +117,7 @@ function receive(socket: TLSSocket, folder: string): void {
     }
     await rename(output.path, place)
     arrival = undefined
+    process.stdout.write(`A backup has arrived: ${path.basename(place)}\n`)
     answer({ type: 'file_complete', transferId, success: true, filePath: place })
   }
 

@@ -1,6 +1,7 @@
 import { createReadStream, createWriteStream } from 'node:fs'
 import { pipeline } from 'node:stream/promises'
 
+import { KnownError } from '@shared/errors/failureKinds'
 import { type BackupErrorCode, backupErrorCodes } from '@shared/ipc/backup'
 import { IpcError } from '@shared/ipc/IpcError'
 import { hideInAddresses } from '@shared/utils/addressSecrets'
@@ -46,7 +47,7 @@ export async function askRemote(options: RemoteRequest): Promise<RemoteAnswer> {
   const { method, url, body, target, signal, idleMs = REMOTE_IDLE_TIMEOUT_MS, password = '' } = options
   const { request } = await import('undici') // As large as a third of what the program loads at its start.
   const idle = new AbortController()
-  const giveUp = () => idle.abort(new Error(`${url.host} does not answer any more`))
+  const giveUp = () => idle.abort(new KnownError('too_slow', `${url.host} does not answer any more`))
   const timer = setTimeout(giveUp, idleMs)
   const headers = { ...options.headers }
   let content: string | ReturnType<typeof createReadStream> | undefined
@@ -100,7 +101,9 @@ export function refusal(
   const message = `${what}: the server answered ${status}${reason ? ` (${reason})` : ''}`
   const refused = WRONG_KEY.test(text) ? backupErrorCodes.WRONG_PASSWORD : REFUSALS[status]
   const code = status === 404 ? whenMissing : refused
-  return code ? new IpcError(code, message) : new Error(message)
+  if (code) return new IpcError(code, message)
+  if (status === 403) return new KnownError('file_refused', message)
+  return status >= 500 ? new KnownError('server', message) : new Error(message)
 }
 
 interface XmlElement {

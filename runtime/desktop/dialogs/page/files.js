@@ -146,7 +146,7 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
     }
     crumbs.replaceChildren(
       ...folder.parents.flatMap(({ name: label, path }, index) => {
-        const crumb = element('button', { onclick: () => go(path) }, label)
+        const crumb = element('button', { onclick: () => visit({ path }) }, label)
         return index ? [icon('next'), crumb] : [crumb]
       }),
     )
