@@ -17,6 +17,7 @@ import { loggerService } from '../core/logger'
 import { knowledgeBaseService } from '../data/knowledge/KnowledgeBaseService'
 import { knowledgeItemService } from '../data/knowledge/KnowledgeItemService'
 import { exists } from '../files/fileOperations'
+import { findDefaultDocumentReader } from '../files/processing/processorConfig'
 import { copyFolder } from './copyFolder'
 import { getKnowledgeBaseFilePath, getKnowledgeRoot, KnowledgeBaseIdSchema } from './files/layout'
 import { classifyKnowledgeItemSource } from './itemSource'
@@ -48,7 +49,7 @@ export class KnowledgeBaseAdminService {
   constructor(private readonly ingestion: KnowledgeIngestionService) {}
 
   async createBase(input: CreateKnowledgeBase): Promise<KnowledgeBase> {
-    const base = knowledgeBaseService.create(input)
+    const base = knowledgeBaseService.create({ fileProcessorId: findDefaultDocumentReader(), ...input })
     const stores = application.get('KnowledgeVectorStoreService')
     return knowledgeLockManager.runExclusive(base.id, async () => {
       try {

@@ -1,6 +1,7 @@
 import {
   type FileProcessorConfig,
   getUsualPictureReader,
+  isReadyDocumentReader,
   mergeFileProcessor,
 } from '@shared/data/fileProcessing'
 import type { FileProcessorFeature, FileProcessorId } from '@shared/data/preference'
@@ -28,6 +29,12 @@ export function resolveFileProcessor(
   const id = requestedId ?? chosen ?? fallback
   if (!id) throw new Error(`Default file processor for ${feature} is not configured`)
   return getFileProcessorConfigById(id)
+}
+
+/** What a new knowledge base begins with: the chosen one, unless it still lacks its key. */
+export function findDefaultDocumentReader(): FileProcessorId | null {
+  const id = application.get('PreferenceService').get(DEFAULT_PROCESSOR_KEY_BY_FEATURE.document_to_markdown)
+  return id && isReadyDocumentReader(getFileProcessorConfigById(id)) ? id : null
 }
 
 // ---- for processors -------------------------------------------------------------------------------------

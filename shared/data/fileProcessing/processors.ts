@@ -93,6 +93,10 @@ export function mergeFileProcessor(id: FileProcessorId, overrides: Overrides): F
   }
 }
 
+/** Only a server of one's own may do without a key. */
+export const isReadyDocumentReader = ({ id, apiKeys = [] }: FileProcessorConfig): boolean =>
+  id === 'open-mineru' || apiKeys.length > 0
+
 /** What reads pictures until somebody chooses: the system, where it can, is quicker and knows more languages. */
 export const getUsualPictureReader = (canSystemRead: boolean): FileProcessorId =>
   canSystemRead ? 'system' : 'tesseract'

@@ -1,4 +1,4 @@
-import { mergeFileProcessor } from '@shared/data/fileProcessing'
+import { isReadyDocumentReader, mergeFileProcessor } from '@shared/data/fileProcessing'
 import { FILE_PROCESSOR_IDS } from '@shared/data/preference'
 import { useTranslation } from 'react-i18next'
 
@@ -22,16 +22,13 @@ export function FileProcessorSelect({ field, value, onChange }: FileProcessorSel
   const processors = FILE_PROCESSOR_IDS.map((id) => mergeFileProcessor(id, overrides)).filter(
     ({ capabilities }) => capabilities.some(({ feature }) => feature === 'document_to_markdown'),
   )
-  // A server of one's own may do without.
-  const isReady = ({ id, apiKeys = [] }: (typeof processors)[number]) =>
-    id === 'open-mineru' || apiKeys.length > 0
   const toOption = (processor: (typeof processors)[number]) => ({
     value: processor.id,
-    disabled: !isReady(processor),
+    disabled: !isReadyDocumentReader(processor),
     label: (
       <span className="flex items-center gap-2">
         <FileProcessorLabel id={processor.id} />
-        {!isReady(processor) && (
+        {!isReadyDocumentReader(processor) && (
           <span className="text-xs text-muted-foreground">{t('knowledge.rag.processor_not_configured')}</span>
         )}
       </span>
@@ -48,7 +45,7 @@ export function FileProcessorSelect({ field, value, onChange }: FileProcessorSel
         options={[{ value: NONE, label: t('knowledge.not_set') }, ...processors.map(toOption)]}
         onValueChange={(id) => onChange(id === NONE ? null : id)}
       />
-      {!processors.every(isReady) && (
+      {!processors.every(isReadyDocumentReader) && (
         <Button
           type="button"
           variant="link"

@@ -1,4 +1,9 @@
-import { getUsualPictureReader, mergeFileProcessor, PADDLE_OCR_MODELS } from '@shared/data/fileProcessing'
+import {
+  getUsualPictureReader,
+  isReadyDocumentReader,
+  mergeFileProcessor,
+  PADDLE_OCR_MODELS,
+} from '@shared/data/fileProcessing'
 import {
   FILE_PROCESSOR_IDS,
   type FileProcessorFeature,
@@ -16,6 +21,7 @@ import {
   SettingHelpLink,
   SettingInput,
   SettingRow,
+  SettingToggle,
   useSetting,
 } from '@renderer/components/settings'
 import { toWebAddress } from '@renderer/services/webAddress'
@@ -77,13 +83,14 @@ export function ProcessorSettings({ feature, availableIds }: ProcessorSettingsPr
       >
         {(field) => (
           <span className="flex flex-wrap items-center justify-end gap-2">
-            {id === defaultId ? (
-              <Badge variant="outline">{t('settings.tool.file_processing.is_default')}</Badge>
-            ) : (
-              <Button size="sm" variant="ghost" onClick={() => void storeDefault(id)}>
-                {t('settings.tool.file_processing.set_default')}
-              </Button>
-            )}
+            {feature === 'image_to_text' &&
+              (id === defaultId ? (
+                <Badge variant="outline">{t('settings.tool.file_processing.is_default')}</Badge>
+              ) : (
+                <Button size="sm" variant="ghost" onClick={() => void storeDefault(id)}>
+                  {t('settings.tool.file_processing.set_default')}
+                </Button>
+              ))}
             <OptionSelect
               {...field}
               size="sm"
@@ -139,6 +146,19 @@ export function ProcessorSettings({ feature, availableIds }: ProcessorSettingsPr
         value={overrides[id]?.options?.langs ?? []}
         onChange={(langs) => void update({ options: { ...overrides[id]?.options, langs } })}
       />
+      {feature === 'document_to_markdown' && (
+        // Documents can do without a service, pictures can't.
+        <SettingToggle
+          label={t('settings.tool.file_processing.set_default')}
+          help={t('settings.tool.file_processing.default_help')}
+          isOn={id === defaultId}
+          disabled={id !== defaultId && !isReadyDocumentReader(shown)}
+          onChange={(isDefault) => {
+            setChosenId(id)
+            return storeDefault(isDefault ? id : null)
+          }}
+        />
+      )}
       {PAGES[id] && (
         <p className="flex flex-wrap gap-x-4 px-4 py-3 text-xs text-muted-foreground">
           <SettingHelpLink href={PAGES[id]}>
