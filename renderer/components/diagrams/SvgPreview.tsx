@@ -2,7 +2,7 @@ import { memo, type Ref } from 'react'
 
 import { ImagePreviewLayout, type PreviewHandle } from './ImagePreviewLayout'
 import { renderSvgInShadowHost } from './renderSvgInShadowHost'
-import { TransparentHost } from './hosts'
+import { PaperHost } from './hosts'
 import { useDebouncedRender } from './useDebouncedRender'
 
 export interface DiagramPreviewProps {
@@ -30,7 +30,7 @@ export const SvgPreview = memo(function SvgPreview({
       ref={ref}
       imageRef={containerRef}
     >
-      <TransparentHost ref={containerRef} className={className} />
+      <PaperHost ref={containerRef} className={className} />
     </ImagePreviewLayout>
   )
 })

@@ -18,7 +18,14 @@ export function WhiteHost({ className, ...rest }: ComponentProps<'div'>) {
   )
 }
 
-/** For drawings that suit the theme, or have a ground of their own. */
+/** For drawings that suit the theme. */
 export function TransparentHost({ className, ...rest }: ComponentProps<'div'>) {
   return <WhiteHost className={cn('[--shadow-host-background-color:transparent]', className)} {...rest} />
+}
+
+/** For drawings of unknown ink: whoever draws without a ground thinks of white paper. */
+export function PaperHost({ className, ...rest }: ComponentProps<'div'>) {
+  return (
+    <TransparentHost className={cn('dark:[--shadow-host-background-color:white]', className)} {...rest} />
+  )
 }

@@ -36,7 +36,8 @@ export function ImagePreviewImage({
       src={item.src}
       alt={item.alt ?? item.title ?? ''}
       draggable={false}
-      className={cn('max-h-full max-w-full object-contain select-none', className)}
+      // Black on nothing is meant for white paper.
+      className={cn('max-h-full max-w-full object-contain select-none dark:bg-white', className)}
       style={{
         transformOrigin: 'center',
         transform: [
