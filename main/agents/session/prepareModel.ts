@@ -11,7 +11,6 @@ import type { PreparedModel } from '../../ai/stream/StreamExecution'
 import { nullStreamListener, type StreamListener } from '../../ai/stream/StreamListener'
 import { application } from '../../core/application'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
-import { textOf } from '../claudeCode/userMessage'
 import { AgentSessionMessageBackend } from './AgentSessionMessageBackend'
 import type { Turn, TurnContent } from './Turn'
 
@@ -95,8 +94,9 @@ export function storeAnswer(
       modelId,
       readResumeToken,
       afterPersist(finalMessage) {
-        const userText = userMessage ? textOf(userMessage) : ''
-        if (userText) void topicNamingService.maybeRenameAgentSession({ sessionId, userText, finalMessage })
+        if (!userMessage) return
+        const turn = { sessionId, userMessage: userMessage.data, finalMessage }
+        void topicNamingService.maybeRenameAgentSession(turn)
       },
     }),
     onPersistFailed: (error) =>

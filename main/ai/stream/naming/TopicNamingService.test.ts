@@ -3,7 +3,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 
 import type { ChatMessage } from '@shared/ai/chat'
 import { isAutomaticName, sanitizeConversationTitle } from '@shared/ai/conversationTitle'
-import type { MessagePart } from '@shared/data/message'
+import { type MessagePart, withZentriMeta } from '@shared/data/message'
 import { WindowType } from '@main/services/windows/windowTypes'
 import type { ServedRequest } from '@tests/modelServer'
 import { testStreams } from '@tests/support/testStreams'
@@ -127,12 +127,18 @@ it('names the sessions of agents, too', async () => {
   const { id: sessionId } = agentSessionService.create({ agentId, name: '', workspace })
   const nameOf = () => agentSessionService.getById(sessionId).name
 
-  const userText = 'Tidy up'
-  topicNamingService.maybeRenameAgentSessionFromFirstUserMessage(sessionId, userText)
-  expect(nameOf()).toBe('Tidy up')
+  // The name of a picture stands in the text, and the model reads none of it there.
+  const token = { id: 'p', kind: 'file' as const, label: 'desk.png', index: 0, textOffset: 0 }
+  const text = withZentriMeta(
+    { type: 'text', text: ' Tidy up' },
+    { composer: { version: 1, tokens: [token] } },
+  )
+  const userMessage = { parts: [text] }
+  topicNamingService.maybeRenameAgentSessionFromFirstUserMessage(sessionId, userMessage)
+  expect(nameOf()).toBe('desk.png Tidy up')
   const finalMessage: ChatMessage = { id: '1', role: 'assistant', parts: [{ type: 'text', text: 'Done' }] }
   server.next('Ordnung')
-  await topicNamingService.maybeRenameAgentSession({ sessionId, userText, finalMessage })
+  await topicNamingService.maybeRenameAgentSession({ sessionId, userMessage, finalMessage })
   expect(nameOf()).toBe('Ordnung')
   expect(window.payloadsOf('ai.agent.session.auto_renamed')).toEqual([{ sessionId }, { sessionId }])
   expect(agentSessionService.getById(sessionId).isNameManuallyEdited).toBe(false)

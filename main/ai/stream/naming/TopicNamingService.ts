@@ -50,27 +50,20 @@ class TopicNamingService {
     renameFromFirstWords(topicOf(topicId), () => readText(messageService.getById(userMessageId).data.parts))
   }
 
-  maybeRenameAgentSessionFromFirstUserMessage(sessionId: string, userMessage: string | MessageData): void {
-    renameFromFirstWords(sessionOf(sessionId), () =>
-      typeof userMessage === 'string' ? userMessage : readText(userMessage.parts),
-    )
+  maybeRenameAgentSessionFromFirstUserMessage(sessionId: string, userMessage: MessageData): void {
+    renameFromFirstWords(sessionOf(sessionId), () => readText(userMessage.parts))
   }
 
   maybeRenameFromConversationSummary({ topicId, userMessageId, ...turn }: TopicTurn): Promise<void> {
-    return this.renameFromSummary(topicOf(topicId), () => {
-      const { parts } = messageService.getById(userMessageId).data
-      const files = parts.flatMap((part) => (part.type === 'file' ? (part.filename ?? []) : []))
-      return {
-        ...turn,
-        userText: readText(parts),
-        files,
-        otherWordings: readOtherWordings(topicId, userMessageId),
-      }
-    })
+    return this.renameFromSummary(topicOf(topicId), () => ({
+      ...turn,
+      ...readQuestion(messageService.getById(userMessageId).data),
+      otherWordings: readOtherWordings(topicId, userMessageId),
+    }))
   }
 
-  maybeRenameAgentSession({ sessionId, ...turn }: AgentTurn): Promise<void> {
-    return this.renameFromSummary(sessionOf(sessionId), () => turn)
+  maybeRenameAgentSession({ sessionId, userMessage, ...turn }: AgentTurn): Promise<void> {
+    return this.renameFromSummary(sessionOf(sessionId), () => ({ ...turn, ...readQuestion(userMessage) }))
   }
 
   /** One at a time for a conversation; the next answer may try again. */
@@ -105,7 +98,7 @@ type TopicTurn = Omit<Exchange, 'userText' | 'otherWordings' | 'files'> & {
   topicId: string
   userMessageId: string
 }
-type AgentTurn = Pick<Exchange, 'userText' | 'finalMessage'> & { sessionId: string }
+type AgentTurn = Pick<Exchange, 'finalMessage'> & { sessionId: string; userMessage: MessageData }
 
 function renameFromFirstWords(conversation: NamedConversation, readUserText: () => string): void {
   if (!isNamingEnabled()) return
@@ -157,6 +150,11 @@ async function generateSummaryTitle(
 
 const readText = (parts: readonly MessagePart[]): string =>
   parts.flatMap((part) => (part.type === 'text' ? getShownText(part) : [])).join('\n')
+
+const readQuestion = ({ parts }: MessageData): Pick<Exchange, 'userText' | 'files'> => ({
+  userText: readText(parts),
+  files: parts.flatMap((part) => (part.type === 'file' ? (part.filename ?? []) : [])),
+})
 
 function readOtherWordings(topicId: string, nodeId: string): string[] {
   const { items } = messageService.getBranchMessages(topicId, { nodeId, limit: 1, includeSiblings: true })
