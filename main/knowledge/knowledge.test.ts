@@ -186,6 +186,15 @@ describe('a file without text', () => {
     expect((await outcomes(knowledge)).sort()).toEqual(['completed', expect.stringContaining(reason)])
     expect(await find('umbrella')).toHaveLength(1)
   })
+
+  it('is no failure of the folder in which it lies, if there is nothing to be read', async () => {
+    await using knowledge = await testKnowledge({ embeds: true })
+    const { service, base, write, find } = knowledge
+    write('docs/empty.txt', '\n')
+    await service.addItems(base.id, [folderOf(path.dirname(write('docs/a.txt', 'An umbrella')))])
+    expect(await outcomes(knowledge)).toEqual(Array(3).fill('completed'))
+    expect(await find('umbrella')).toEqual(['docs/a.txt'])
+  })
 })
 
 describe('a name that the base holds already', () => {

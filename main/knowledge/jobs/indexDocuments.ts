@@ -1,3 +1,5 @@
+import path from 'node:path'
+
 import {
   getKnowledgeItemDisplayTitle,
   INDEXABLE_KNOWLEDGE_ITEM_TYPES,
@@ -10,7 +12,7 @@ import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import { knowledgeBaseService } from '../../data/knowledge/KnowledgeBaseService'
 import { knowledgeItemService } from '../../data/knowledge/KnowledgeItemService'
-import { DocumentError } from '../../files/documents/readDocument'
+import { DocumentError, isDocument } from '../../files/documents/readDocument'
 import type { JobContext, JobHandler } from '../../services/jobs/jobHandler'
 import { deriveConceptId } from '../concepts'
 import { embedKnowledgeTexts, isCompletedVectorKnowledgeBase } from '../embedding'
@@ -146,7 +148,7 @@ async function readMaterial(
   try {
     const documents = await loadKnowledgeItemDocuments(item, signal)
     const material = await refineLocalEmbeddingChunks(base, await chunk(base, documents), signal)
-    if (material.chunks.length > 0) return material
+    if (material.chunks.length > 0 || isPlainTextInFolder(item)) return material
     throw new DocumentError('empty')
   } catch (error) {
     if (!(error instanceof DocumentError)) throw error
@@ -159,6 +161,10 @@ async function readMaterial(
     return undefined
   }
 }
+
+/** Folders often have empty ones, for which nobody must do anything. */
+const isPlainTextInFolder = ({ groupId, type, data }: KnowledgeItem): boolean =>
+  groupId !== null && type === 'file' && !isDocument(path.extname(data.relativePath).slice(1).toLowerCase())
 
 const chunk = (base: KnowledgeBase, documents: readonly { text: string }[]) =>
   application.get('KnowledgeVectorStoreService').chunk(

@@ -4,7 +4,7 @@ import { useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { cn, DynamicVirtualList } from '@renderer/components/kit'
+import { cn, DynamicVirtualList, EmptyState } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 const LOAD_AHEAD = 800
@@ -12,8 +12,9 @@ const LOAD_AHEAD = 800
 /** The pieces in which an item is searched. */
 export function ChunkList({ itemId }: { itemId: string }) {
   const { t } = useTranslation()
-  const { chunks, error, loadMore } = useItemChunks(itemId)
+  const { chunks, isEmpty, error, loadMore } = useItemChunks(itemId)
   if (error && chunks.length === 0) return <ReadFailure error={error} onRetry={loadMore} />
+  if (isEmpty) return <EmptyState compact title={t('knowledge.data_source.failure.no_text')} />
   return (
     <DynamicVirtualList
       list={chunks}
@@ -57,6 +58,7 @@ function ItemChunkCard({ chunk: { content, metadata } }: { chunk: KnowledgeChunk
 /** Reads them part by part. The item stays the same as long as the list is shown. */
 function useItemChunks(itemId: string) {
   const [chunks, setChunks] = useState<readonly KnowledgeChunk[]>([])
+  const [isEmpty, setIsEmpty] = useState(false)
   const [error, setError] = useState<Error>()
   const progress = useRef({ offset: 0, total: Infinity, isLoading: false })
 
@@ -70,6 +72,7 @@ function useItemChunks(itemId: string) {
       state.offset += items.length
       state.total = items.length > 0 ? total : state.offset
       setChunks((known) => [...known, ...items])
+      setIsEmpty(total === 0)
       setError(undefined)
     } catch (failure) {
       setError(toError(failure))
@@ -78,5 +81,5 @@ function useItemChunks(itemId: string) {
     }
   }, [itemId])
   useEffect(() => void loadMore(), [loadMore])
-  return { chunks, error, loadMore }
+  return { chunks, isEmpty, error, loadMore }
 }
