@@ -22,6 +22,7 @@ export {
 export { leaveField } from './leaveField'
 export { DELETE_KEY, isDeleteKey, isLinux, isMac, isWin, platform, readCommandKey } from './platform'
 export { createDurationFormatter, formatRelativeTime, getLocaleFirstDayOfWeek } from './time'
+export { typeInto } from './typeInto'
 export { mergeUiProps, UiDataSlot } from './uiProps'
 export { uuid } from './uuid'
 

@@ -7,7 +7,7 @@ import { type ComponentProps, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
-import { Button, copyText, ModelAvatar, toast, useTemporaryValue } from '@renderer/components/kit'
+import { Button, copyText, ModelAvatar, toast, typeInto, useTemporaryValue } from '@renderer/components/kit'
 import { Markdown } from '@renderer/components/message/markdown/MarkdownCore'
 import { ModelSelector } from '@renderer/components/model-picker'
 import { determineTargetLanguage, useDetectLang } from '@renderer/components/translate'
@@ -120,7 +120,18 @@ export function TranslatePage() {
     }
   }
   const takeUp = (history: TranslateHistory) => {
+    const { sourceLanguage, targetLanguage } = history
     stopTranslation()
+    if (!settings.isTwoWay) {
+      void setSettings({
+        ...(settings.source !== 'auto' && sourceLanguage && { source: sourceLanguage }),
+        ...(targetLanguage && { target: targetLanguage }),
+      })
+    }
+    // What was typed there and never translated stands in no history.
+    const row = document.activeElement
+    typeInto(inputRef.current!, history.sourceText)
+    if (row instanceof HTMLElement) row.focus()
     updateTranslation({
       sourceText: history.sourceText,
       translatedContent: history.targetText,

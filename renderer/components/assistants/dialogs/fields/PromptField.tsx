@@ -20,6 +20,7 @@ import {
   PopoverTrigger,
   Scrollbar,
   TextareaInput,
+  typeInto,
 } from '../../../kit'
 import { Markdown } from '../../../message/markdown/MarkdownCore'
 import { HelpIconButton } from './HelpIconButton'
@@ -95,17 +96,6 @@ export function PromptField({
       )}
     </div>
   )
-}
-
-/** As if it was typed, so that Ctrl+Z brings back what stood there. Answers whether the browser did it. */
-function typeInto(field: HTMLTextAreaElement, text: string): boolean {
-  const before = document.activeElement
-  field.focus()
-  field.select()
-  const isTyped = document.execCommand('insertText', false, text)
-  // Who writes elsewhere by now goes on there.
-  if (before instanceof HTMLElement && before.matches('input, textarea, [contenteditable]')) before.focus()
-  return isTyped
 }
 
 function PromptPreview({ prompt, modelName }: { prompt: string; modelName?: string | null }) {
