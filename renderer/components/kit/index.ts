@@ -13,6 +13,7 @@ export { joinPath } from './joinPath'
 export { chooseByArrows, leaveBackwards, walkByArrows } from './listKeys'
 export {
   isDialogOpen,
+  useIsWindowAsking,
   DialogPortalContainerProvider,
   layers,
   PortalContainerProvider,

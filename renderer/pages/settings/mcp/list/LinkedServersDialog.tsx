@@ -2,7 +2,7 @@ import type { McpInstallRequest } from '@shared/ipc/mcp'
 import { type ReactNode, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Badge, FormDialog } from '@renderer/components/kit'
+import { Badge, FormDialog, useIsWindowAsking } from '@renderer/components/kit'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -19,6 +19,7 @@ const readRequestId = ({ protocolInstallRequestId }: RouteSearch) =>
 /** The question about servers that a link wants to add, while the address names one. */
 export function useLinkedServers(): ReactNode {
   const requestId = useRouteSearch(readRequestId)
+  const isWindowAsking = useIsWindowAsking()
   const navigate = useTabNavigate()
   const { data: pending, refetch } = useIpcQuery('mcp.protocol_install.list_pending', undefined, {
     enabled: requestId !== undefined,
@@ -26,7 +27,7 @@ export function useLinkedServers(): ReactNode {
   // Another link may come while the question about the last one is open.
   useEffect(() => void refetch(), [refetch, requestId])
   const request = pending?.find((each) => each.requestId === requestId)
-  if (!requestId || !request) return null
+  if (!requestId || !request || isWindowAsking) return null
   const leave = () => navigate('/settings/mcp/servers', { replace: true })
   return (
     <McpProtocolInstallDialog

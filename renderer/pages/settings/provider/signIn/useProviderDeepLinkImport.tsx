@@ -17,6 +17,8 @@ export function useProviderDeepLinkImport(
 ): void {
   const { t } = useTranslation()
   const asked = useRef<string>(undefined)
+  /** Another link may have led elsewhere before the person answers. */
+  const shown = useRef<string>(undefined)
 
   const importProvider = async (id: string): Promise<string | undefined> => {
     const linked = await ipcApi.request('provider_import.get', { requestId: id })
@@ -36,15 +38,20 @@ export function useProviderDeepLinkImport(
     return providerId
   }
   const begin = useEffectEvent((id: string) => {
-    importProvider(id).then(onSelectProvider, (error: unknown) => {
+    const leave = (providerId?: string) => shown.current === id && onSelectProvider(providerId)
+    importProvider(id).then(leave, (error: unknown) => {
       tellFailure(
         error,
         'settings.models.provider_key_add_failed_by_invalid_data',
         'Failed to import provider deep link data',
       )
-      onSelectProvider()
+      leave()
     })
   })
+  useEffect(() => {
+    shown.current = requestId
+    return () => (shown.current = undefined)
+  }, [requestId])
   useEffect(() => {
     // Effects run again when the tab is shown again.
     if (!requestId || asked.current === requestId) return
