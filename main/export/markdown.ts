@@ -17,6 +17,7 @@ const schema: Schema = {
   ...defaultSchema,
   // The names of notes have their own; nothing in a document could take them for something else.
   clobberPrefix: '',
+  tagNames: [...(defaultSchema.tagNames ?? []), 'u', 'mark'],
   attributes: {
     ...defaultSchema.attributes,
     code: [['className', /^language-./, 'math-inline', 'math-display']],

@@ -34,6 +34,15 @@ it.each([
   ['# 标题\n\n中文\u0007 text', '<h1>标题</h1><p>中文 text</p>'],
   ['- [x] done\n- next\n  1. inner', '<ul><li>☑ done</li><li>next</li></ul><ol><li>inner</li></ol>'],
   ['$a_1\\,b_1$ for $5 or $6', '<p>$a_1\\,b_1$ for $5 or $6</p>'],
+  [
+    '10<sup>6</sup>\n\n<details><summary>More</summary>\n\nb\n\n</details>',
+    '<p>10<sup>6</sup></p><p>More</p><p>b</p>',
+  ],
+  [
+    '<table>\n<tr><th>a|b</th></tr>\n<tr><td>1<br>2</td><td><b>3</b></td></tr>\n</table>',
+    '<table><thead><tr><th><p><strong>a|b</strong></p></th><th></th></tr></thead>' +
+      '<tbody><tr><td><p>1<br />2</p></td><td><p><strong>3</strong></p></td></tr></tbody></table>',
+  ],
   ['A[^n].\n\n[^n]: Note', '<p>A<sup>1</sup>.</p><p>1. Note</p>'],
 ])('writes %j so that others read it', async (markdown, html) => {
   expect(await read(markdown)).toBe(html)

@@ -35,7 +35,8 @@ import type {
 
 import { PROGRAM_NAME } from '../core/program.ts'
 import { sourceOfFormula } from '../../shared/markdown/formulas.ts'
-import { readMarkdown } from '../../shared/markdown/readMarkdown.ts'
+import type { Tagged } from '../../shared/markdown/readTags.ts'
+import { readWithoutHtml } from '../../shared/markdown/withoutHtml.ts'
 
 export interface WordPayload {
   markdown: string
@@ -56,6 +57,13 @@ const [GAP, ITEM_GAP] = [160, 60]
 const LINE = { style: BorderStyle.SINGLE, size: 4, color: 'D8DEE4' }
 const LINK = { style: 'Hyperlink', color: '0000FF', underline: { type: 'single' } } as const
 const CODE = { font: 'Consolas', size: CODE_SIZE } as const
+const LOOKS: Record<Tagged['tag'], IRunOptions> = {
+  sub: { subScript: true },
+  sup: { superScript: true },
+  u: { underline: { type: 'single' } },
+  mark: { highlight: 'yellow' },
+  kbd: CODE,
+}
 const HEADINGS = [
   HeadingLevel.HEADING_1,
   HeadingLevel.HEADING_2,
@@ -94,7 +102,7 @@ interface Text {
 type Numbering = INumberingOptions['config'][number]
 
 export function convertMarkdownToDocxElements({ markdown, sourcePath }: WordPayload) {
-  const root = readMarkdown(markdown.toWellFormed().replace(FORBIDDEN, ''))
+  const root = readWithoutHtml(markdown.toWellFormed().replace(FORBIDDEN, ''))
   const text: Text = { sourcePath, definitions: new Map(), notes: new Map(), named: [], numberings: [] }
   collectDefinitions(root, text)
   const elements = convertBlocks(root.children, text)
@@ -165,7 +173,7 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}, gap
       case 'thematicBreak':
         return [new Paragraph({ border: { bottom: LINE }, spacing: { after: GAP } })]
       default:
-        return [] // Definitions stand where they are named; HTML is for browsers.
+        return [] // Definitions stand where they are named.
     }
   })
 }
@@ -272,8 +280,10 @@ export function processInlineTokens(
           new TextRun({ ...style, text: `${text.named.indexOf(token.identifier) + 1}`, superScript: true }),
         ]
       }
+      case 'tagged':
+        return convert(token.children, LOOKS[token.tag])
       case 'html':
-        return /^<br\b/i.test(token.value) ? [new TextRun({ break: 1 })] : []
+        return [] // None is left.
     }
   })
 }

@@ -34,7 +34,7 @@ it.each([
   ['Map<String, List<Integer>> and Set<A>', 'Map<String, List<Integer>> and Set<A>'],
   ['<Component prop={x}>a</Component> <title> <path>', '<Component prop={x}>a</Component> <title> <path>'],
   ['<your-name>\n\nx', '<your-name>x'],
-  ['a<br>b <u>c</u> <svg><path d="m"/></svg>', 'a/b [<u>]c[</u>] [<svg>][<path d="m"/>][</svg>]'],
+  ['a<br>b <u>c</u> <svg><path d="m"/></svg>', 'a/b c [<svg>][<path d="m"/>][</svg>]'],
   ['<strong>Name:</strong>Ann <B><i>a</i> <s>b</B></s>', '**Name:**Ann **a [<s>]b**[</s>]'],
   ['<div>\n*a*\n</div>', '[<div>\n*a*\n</div>]'],
   ['$\\$1{,}000$, $3 \\times \\$5$ and $a\\\\$', '<\\$1{,}000>, <3 \\times \\$5> and <a\\\\>'],

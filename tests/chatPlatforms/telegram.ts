@@ -134,6 +134,6 @@ const failure = (error_code: number, description: string) => ({ ok: false, error
 /** As the real one does: a sign that means nothing where it stands must have a backslash. */
 function refuseBareSigns(text: string): void {
   const outsideCode = text.replace(/```[^]*?```|`[^`]*`/g, '').replace(/\]\([^)]*\)/g, ']')
-  const bare = /(?<!\\)[#+\-={}.!()]/.exec(outsideCode.replace(/\\\\/g, ''))
+  const bare = /(?<!\\)(?:[#+\-={}.!()|]|(?<!^)>)/m.exec(outsideCode.replace(/\\\\/g, ''))
   if (bare) throw new Error(`Bad Request: can't parse entities: Character '${bare[0]}' is reserved`)
 }

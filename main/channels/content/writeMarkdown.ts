@@ -1,6 +1,7 @@
 import { sourceOfFormula } from '@shared/markdown/formulas'
 import { readMarkdown } from '@shared/markdown/readMarkdown'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+import { blockToMarkdown, readPlainMarkdown, toPlainWords } from '@shared/markdown/withoutHtml'
 import type { Nodes, Table } from 'mdast'
 
 /** What sets the dialects of the platforms apart. All know bold, italics, struck text and code by the same marks. */
@@ -25,7 +26,6 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
   function write(node: Nodes): string {
     switch (node.type) {
       case 'text':
-      case 'html':
         return escapeText(node.value)
       case 'math':
       case 'inlineMath':
@@ -58,7 +58,8 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
           .map((item, index) => {
             const mark = node.ordered ? escapeText(`${(node.start ?? 1) + index}.`) : '•'
             const check = item.checked == null ? '' : item.checked ? '☑ ' : '☐ '
-            return `${mark} ${check}${blocks(item.children, '\n').replace(/\n(?=.)/g, '\n   ')}`
+            const words = item.children[0]?.type === 'paragraph' ? '' : '\n'
+            return `${mark} ${check}${indent(words + blocks(item.children, '\n'))}`
           })
           .join('\n')
       case 'table':
@@ -75,14 +76,19 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
         return 'children' in node ? inside(node) : 'value' in node ? escapeText(node.value) : ''
     }
   }
-  return (markdown) => write(readMarkdown(toPlainMarkdown(markdown))).trim()
+  return (markdown) => write(readPlainMarkdown(toPlainMarkdown(markdown))).trim()
 }
+
+/** Quotes are known at the edge alone, and code would be copied with the blanks before it. */
+const indent = (text: string) =>
+  text.replace(/^```[^]*?\n```$|\n(?!```|[\n>]|$)/gm, (part) => (part === '\n' ? '\n   ' : part))
 
 const fenced = (code: string, language = '') => `\`\`\`${language}\n${code}\n\`\`\``
 
 function plainTextOf(node: Nodes): string {
   if (node.type === 'math' || node.type === 'inlineMath') return sourceOfFormula(node)
   if (node.type === 'break') return ' '
+  if (node.type === 'tagged') return toPlainWords(node).map(plainTextOf).join('')
   return 'children' in node ? node.children.map(plainTextOf).join('') : 'value' in node ? node.value : ''
 }
 
@@ -94,13 +100,32 @@ function tableAsText({ children }: Table): string {
   return [line(head), widths.map((width) => '-'.repeat(width)).join('-|-'), ...body.map(line)].join('\n')
 }
 
-/** For platforms that read Markdown as it is, but know no tables. */
-export function withoutTables(markdown: string): string {
+/** For platforms that read Markdown as it is, but know no tables and no HTML. */
+export function toSimpleMarkdown(markdown: string): string {
   const text = toPlainMarkdown(markdown)
-  if (!text.includes('|')) return text
-  const tables = readMarkdown(text).children.filter((node) => node.type === 'table')
-  return tables.reduceRight((rest, table) => {
-    const { start, end } = table.position!
-    return rest.slice(0, start.offset) + fenced(tableAsText(table)) + rest.slice(end.offset)
-  }, text)
+  return /[|<]/.test(text) ? rewrite(readMarkdown(text), text) : text
+}
+
+const MARKS: Partial<Record<Nodes['type'], string>> = { strong: '**', emphasis: '*', delete: '~~' }
+
+/** The source of a node, with other words for what would show as tags and bars. */
+function rewrite(node: Nodes, text: string): string {
+  const { start, end } = node.position!
+  const source = text.slice(start.offset, end.offset)
+  const isTag = source.startsWith('<')
+  if (node.type === 'table') return fenced(tableAsText(node))
+  if (node.type === 'html') return blockToMarkdown(node.value)
+  if (node.type === 'tagged') return plainTextOf(node)
+  if (node.type === 'break' && isTag) return '\n'
+  if (!('children' in node)) return source
+  const mark = isTag && MARKS[node.type]
+  if (mark) return mark + node.children.map((child) => rewrite(child, text)).join('') + mark
+  let written = ''
+  let at = start.offset
+  for (const child of node.children) {
+    if (!child.position) continue // It came out of the node before it.
+    written += text.slice(at, child.position.start.offset) + rewrite(child, text)
+    at = child.position.end.offset
+  }
+  return written + text.slice(at, end.offset)
 }

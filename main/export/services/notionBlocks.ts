@@ -4,7 +4,7 @@ import { isRecord } from '@shared/utils/isRecord'
 import type { List, Nodes, PhrasingContent, RootContent, Table } from 'mdast'
 
 import { sourceOfFormula } from '@shared/markdown/formulas'
-import { readMarkdown } from '@shared/markdown/readMarkdown'
+import { readPlainMarkdown } from '@shared/markdown/withoutHtml'
 
 /** In the form of the service: what the block holds stands under the name of its type. */
 export type NotionBlock = { type: string } & Record<string, unknown>
@@ -25,7 +25,7 @@ const MOST_RUNS = 100
 const MOST_ROWS = 100
 
 export const toNotionBlocks = (markdown: string): NotionBlock[] =>
-  readMarkdown(markdown).children.flatMap(toBlocks)
+  readPlainMarkdown(markdown).children.flatMap(toBlocks)
 
 export function textBlock(
   type: string,
@@ -73,8 +73,6 @@ function toBlocks(node: RootContent): NotionBlock[] {
       return [{ object: 'block', type: 'divider', divider: {} }]
     case 'table':
       return toTables(node)
-    case 'html':
-      return [textBlock('paragraph', [{ text: node.value }])]
     default: {
       const text = textOf(node)
       return text ? [textBlock('paragraph', [{ text }])] : []

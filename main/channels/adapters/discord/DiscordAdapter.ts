@@ -7,7 +7,7 @@ import { ChannelAdapter, type FileAttachment, type MessageId } from '../../Chann
 import { SLASH_COMMANDS } from '../../chatSessions'
 import { downloadMedia } from '../../content/downloads'
 import { MissingKeyError } from '../../keepConnected'
-import { withoutTables } from '../../content/writeMarkdown'
+import { toSimpleMarkdown } from '../../content/writeMarkdown'
 import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
 import { hostOf } from '../../platformHosts'
 import { GrowingReply } from '../../replies/GrowingReply'
@@ -121,9 +121,9 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
   // ---- what goes out --------------------------------------------------------------------------------------
 
   async sendMessage(chatId: string, text: string): Promise<void> {
-    for (const [index, piece] of splitToFit(text, DISCORD_MAX_LENGTH, withoutTables).entries()) {
+    for (const [index, piece] of splitToFit(text, DISCORD_MAX_LENGTH, toSimpleMarkdown).entries()) {
       if (index > 0) await delay(timing.betweenPiecesMs)
-      await this.post(chatId, withoutTables(piece))
+      await this.post(chatId, toSimpleMarkdown(piece))
     }
   }
 
@@ -138,7 +138,7 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
     return new GrowingReply({
       maxLength: DISCORD_MAX_LENGTH,
       everyMs: DISCORD_STREAM_THROTTLE_MS,
-      format: withoutTables,
+      format: toSimpleMarkdown,
       create: (content) => this.post(chatId, content),
       edit,
       complete: (id, content) => edit(id, content, delivery),

@@ -35,6 +35,11 @@ it.each([
     '```\na   | b        \n----|----------\n1 2 | c|d $x|y$\n```',
   ],
   ['Well[^1]\n\n[^1]: A *note*', 'Well[1]\n\n[1] A _note_'],
+  [
+    '1. Type\n   - this\n     ```sh\n     ls\n     ```\n   > and wait',
+    '1. Type\n   • this\n```\nls\n```\n> and wait',
+  ],
+  ['10<sup>6</sup> H<sub>2</sub>O<br><u>now</u>\n\n<p>A &amp; <i>B</i></p>', '10⁶ H₂O\nnow\n\nA &amp; _B_'],
   ['> quoted <!channel> & `Map<T>`', '> quoted &lt;!channel&gt; &amp; `Map&lt;T&gt;`'],
   ['An unmatched ` stays, and %%BOLD_7%% too', 'An unmatched ` stays, and %%BOLD_7%% too'],
   ['', ''],

@@ -1,8 +1,8 @@
 import { PLAIN_FOOTNOTES } from '@shared/markdown/footnotes'
 import { type Formula, sourceOfFormula } from '@shared/markdown/formulas'
-import { readMarkdown } from '@shared/markdown/readMarkdown'
+import { readWithoutHtml } from '@shared/markdown/withoutHtml'
 import type { Element, Root, Text } from 'hast'
-import type { Html } from 'mdast'
+import type { Delete } from 'mdast'
 import Markdown, { type Options } from 'react-markdown'
 import { hastToHtml } from 'shiki/core'
 
@@ -10,8 +10,8 @@ import { readAs } from '../../markdown/tree/MarkdownWriter'
 import { forEachElement, textOf } from '../../markdown/tree/walk'
 
 /**
- * Markdown as HTML for other programs; each block of code becomes what `highlight` makes of it. HTML in the text and formulas
- * come out as they are written. What a model wrote goes through `toPlainMarkdown` first.
+ * Markdown as HTML for other programs; each block of code becomes what `highlight` makes of it. Formulas come out as they are
+ * written, and of HTML in the text what Markdown could say. What a model wrote goes through `toPlainMarkdown` first.
  */
 export async function markdownToHtml(
   markdown: string,
@@ -20,13 +20,14 @@ export async function markdownToHtml(
   let document: Root = { type: 'root', children: [] }
   const keep = () => (tree: Root) => void (document = tree)
   Markdown({
-    remarkPlugins: [[readAs, readMarkdown(markdown)]],
+    remarkPlugins: [[readAs, readWithoutHtml(markdown)]],
     remarkRehypeOptions: { handlers, ...PLAIN_FOOTNOTES },
     rehypePlugins: [keep],
   })
   const blocks: Promise<void>[] = []
   forEachElement(document, (element) => {
     dropAddresses(element)
+    element.children = element.children.map(writeBox)
     const [code] = element.children
     if (element.tagName !== 'pre' || code?.type !== 'element') return
     const [, language = 'text'] = /language-(\S+)/.exec(String(code.properties.className)) ?? []
@@ -38,7 +39,13 @@ export async function markdownToHtml(
 
 const toText = (value: string): Text => ({ type: 'text', value })
 const handlers: NonNullable<Options['remarkRehypeOptions']>['handlers'] = {
-  html: (_, { value }: Html) => toText(value),
+  // Word processors don't strike what stands in "del".
+  delete: (state, node: Delete): Element => ({
+    type: 'element',
+    tagName: 's',
+    properties: {},
+    children: state.all(node) as Element['children'],
+  }),
   inlineMath: (_, formula: Formula) => toText(sourceOfFormula(formula)),
   math: (_, formula: Formula): Element => ({
     type: 'element',
@@ -47,6 +54,10 @@ const handlers: NonNullable<Options['remarkRehypeOptions']>['handlers'] = {
     children: [toText(sourceOfFormula(formula))],
   }),
 }
+
+/** What is done: the boxes of a page go nowhere else. */
+const writeBox = (node: Element['children'][number]) =>
+  node.type === 'element' && node.tagName === 'input' ? toText(node.properties['checked'] ? '☑' : '☐') : node
 
 /** Elsewhere an address within the text, or beside it, would lead into this program. */
 function dropAddresses({ properties }: Element): void {

@@ -43,7 +43,7 @@ export function createMarkdownSanitizeSchema(schema: Schema = defaultSchema): Sc
   )
   return {
     ...schema,
-    tagNames: merge(schema.tagNames, ['span'], SVG_ELEMENTS),
+    tagNames: merge(schema.tagNames, ['span', 'u', 'mark'], SVG_ELEMENTS),
     strip: merge(schema.strip, ['style', 'foreignObject']),
     attributes: {
       ...attributes,

@@ -1,6 +1,6 @@
 import { sourceOfFormula } from '@shared/markdown/formulas'
-import { readMarkdown } from '@shared/markdown/readMarkdown'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+import { readPlainMarkdown } from '@shared/markdown/withoutHtml'
 import type { Nodes } from 'mdast'
 
 // What a model wrote goes through `toPlainMarkdown` before it comes here.
@@ -19,25 +19,24 @@ const BLOCKS = new Set<Nodes['type']>([
 export function markdownToPlainText(markdown: string): string {
   let text = ''
   const read = (node: Nodes): void => {
-    if (node.type === 'html' || node.type === 'definition') return
+    if (node.type === 'definition') return
     if (node.type === 'math' || node.type === 'inlineMath') text += sourceOfFormula(node)
     else if ('value' in node) text += node.value
     else if (node.type === 'break') text += '\n'
     else if ('children' in node) node.children.forEach(read)
     if (BLOCKS.has(node.type) && !text.endsWith('\n')) text += '\n'
   }
-  read(readMarkdown(markdown))
+  read(readPlainMarkdown(markdown))
   return text.trimEnd()
 }
 
 /** The same for a text that goes on without Markdown: its blocks stay apart, and lists keep their marks. */
-export const markdownToPlainDocument = (markdown: string): string => writePlain(readMarkdown(markdown))
+export const markdownToPlainDocument = (markdown: string): string => writePlain(readPlainMarkdown(markdown))
 
 function writePlain(node: Nodes): string {
   const writeAll = (nodes: readonly Nodes[], separator: string) =>
     nodes.map(writePlain).filter(Boolean).join(separator)
   switch (node.type) {
-    case 'html':
     case 'definition':
       return ''
     case 'break':

@@ -1,0 +1,86 @@
+import type { Nodes, PhrasingContent, Root, RootContent } from 'mdast'
+
+import { forEachNode } from './forEachNode.ts'
+import { readMarkdown } from './readMarkdown.ts'
+import { holdsWords, type Tagged } from './readTags.ts'
+
+/** For whoever shows no HTML: the words in it stay, with all for which Markdown has marks. */
+export const readWithoutHtml = (text: string): Root =>
+  exchange(readMarkdown(text), (node, parent) => {
+    if (node.type !== 'html') return [node]
+    if (!holdsWords(parent)) return readMarkdown(blockToMarkdown(node.value)).children
+    // "<!channel>" is for other machines than browsers.
+    return /^<(?:\/?[a-z]|!--)/i.test(node.value) ? [] : [{ type: 'text', value: node.value }]
+  })
+
+/** For whoever has nothing but the letters of a text, and perhaps some marks of Markdown. */
+export const readPlainMarkdown = (text: string): Root =>
+  exchange(readWithoutHtml(text), (node) => (node.type === 'tagged' ? toPlainWords(node) : [node]))
+
+function exchange(tree: Root, give: (node: RootContent, parent: Nodes) => readonly RootContent[]): Root {
+  forEachNode(tree, (parent) => {
+    if (!('children' in parent)) return
+    const children: readonly RootContent[] = parent.children
+    parent.children = children.flatMap((node) => give(node, parent)) as typeof parent.children
+  })
+  return tree
+}
+
+const SMALL: Partial<Record<Tagged['tag'], [letters: string, signs: string]>> = {
+  sup: ['0123456789+-−=()n', '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾ⁿ'],
+  sub: ['0123456789+-−=()', '₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎'],
+}
+
+/** 10<sup>6</sup> is not 106. */
+export function toPlainWords({ tag, children }: Tagged): PhrasingContent[] {
+  const [letters, signs] = SMALL[tag] ?? []
+  const [word] = children
+  if (!letters || !signs || children.length !== 1 || word?.type !== 'text') return children
+  const small = Array.from(word.value, (letter) => signs[letters.indexOf(letter)])
+  return small.includes(undefined) ? children : [{ ...word, value: small.join('') }]
+}
+
+// ---- blocks of HTML -------------------------------------------------------------------------------------------
+
+/** Nobody reads what stands in them; what has no end goes on to the end. */
+const UNSEEN = /<!--[^]*?(?:-->|$)|<(head|script|style|svg|template|title)\b[^]*?(?:<\/\1\s*>|$)/gi
+const TABLE = /<table\b([^]*?)(?:<\/table\s*>|$)/gi
+const HEADING = /<h([1-6])\b[^<>]*>/gi
+const ITEM = /<li\b[^<>]*>/gi
+/** `readTags` knows them. */
+const FORMAT = /^<\/?(?:br|strong|b|em|i|del|s|sub|sup|u|mark|kbd)\b/i
+const WITHIN_LINES = /^<\/?(?:a|abbr|code|font|img|ins|label|q|small|span|time|wbr)\b/i
+
+/** A block as models write it: headings, lists and tables in their simplest form, and the words of everything else. */
+export const blockToMarkdown = (html: string): string =>
+  html
+    .replace(UNSEEN, '')
+    .replace(TABLE, (_, table: string) => toTable(table))
+    .replace(HEADING, (_, depth: string) => `\n\n${'#'.repeat(Number(depth))} `)
+    .replace(ITEM, '\n- ')
+    .replace(/<[/!a-z][^<>]*>/gi, (tag) => (FORMAT.test(tag) ? tag : WITHIN_LINES.test(tag) ? '' : '\n\n'))
+    // Blanks at the beginning would make code of a line, and a tag alone in it another block of HTML.
+    .replace(/^[ \t]+|^<[^<>]*>[ \t]*$/gm, '')
+    .trim()
+
+function toTable(html: string): string {
+  const [before = '', ...rows] = html.split(/<tr\b[^<>]*>/i)
+  const cells = rows.map((row) =>
+    row
+      .split(/<t[dh]\b[^<>]*>/i)
+      .slice(1)
+      .map(toCell),
+  )
+  const width = Math.max(0, ...cells.map(({ length }) => length))
+  if (width === 0) return `\n\n${before.slice(before.indexOf('>') + 1)}\n\n`
+  const lines = cells.map((row) => `|${Array.from({ length: width }, (_, at) => row[at] ?? '').join('|')}|`)
+  lines.splice(1, 0, `|${'-|'.repeat(width)}`)
+  return `\n\n${before.slice(before.indexOf('>') + 1)}\n\n${lines.join('\n')}\n\n`
+}
+
+const toCell = (html: string): string =>
+  html
+    .replace(/<[/!a-z][^<>]*>/gi, (tag) => (FORMAT.test(tag) ? tag : ' '))
+    .replace(/\s+/g, ' ')
+    .replaceAll('|', '\\|')
+    .trim()
