@@ -26,7 +26,7 @@ export function useCreation({ treeId, opening, unfold }: Surroundings) {
   const [editingId, setEditingId] = useState<string>()
   /** It is named while the disk still makes it. */
   const [newNode, setNewNode] = useState<NewNode & { made: Promise<string | undefined> }>()
-  /** A new note that was named before its editor was there. */
+  /** The keyboard goes on in a text whose editor isn't there yet. */
   const isTextAwaited = useRef(false)
 
   const edit = (id: string | undefined) => {
@@ -96,6 +96,7 @@ export function useCreation({ treeId, opening, unfold }: Surroundings) {
       if (isOpen) focusText()
       return isOpen
     },
+    awaitText: () => (isTextAwaited.current = true),
     focusAwaitedText: () => isTextAwaited.current && focusText(),
     /** The person has gone on to something else. */
     forgetText: () => (isTextAwaited.current = false),

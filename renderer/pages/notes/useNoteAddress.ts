@@ -3,6 +3,7 @@ import { useEffect, useRef } from 'react'
 
 import type { RouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
+import { useWindowFrame } from '@renderer/shell/window/WindowFrame'
 
 import { findNode } from './noteNodes'
 import { useNotesActions, useNotesPage } from './useNotesPage'
@@ -12,7 +13,8 @@ const readNotePath = ({ note }: RouteSearch) => (typeof note === 'string' ? note
 /** The tab's address names the open note, so that it is there again after a restart. */
 export function useNoteAddress(): void {
   const { nodes, isLoading, openPath: path } = useNotesPage()
-  const { select } = useNotesActions()
+  const { select, awaitText } = useNotesActions()
+  const isAlone = useWindowFrame().mode === 'window'
   const { history } = useRouter()
   const told = useRouteSearch(readNotePath)
   const navigate = useTabNavigate()
@@ -28,8 +30,11 @@ export function useNoteAddress(): void {
     // The note that is open stays the same: somebody has changed the address.
     const wanted = path === shown.current && addressed ? findNode(nodes, addressed) : undefined
     shown.current = path
-    if (wanted?.type === 'file') select(wanted)
-    else navigate(`/app/notes${path ? `?${new URLSearchParams({ note: path })}` : ''}`, { replace: true })
+    if (wanted?.type === 'file') {
+      select(wanted)
+      // Who gives a note a window of its own writes on there.
+      if (isAlone) awaitText()
+    } else navigate(`/app/notes${path ? `?${new URLSearchParams({ note: path })}` : ''}`, { replace: true })
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- only these ask for a change.
   }, [path, told, isLoading])
 }
