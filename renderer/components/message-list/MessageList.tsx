@@ -10,6 +10,7 @@ import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import { copySelection } from '@renderer/components/message/selection'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { getRenderableText } from '@renderer/services/generate/messageText'
+import { findPlace, keepPlace } from '@renderer/services/lastPlaces'
 
 import { copyMessages } from './copyMessages'
 import {
@@ -25,7 +26,6 @@ import { guessGroupHeight } from './guessHeight'
 import { MessageAnchorLine } from './navigation/MessageAnchorLine'
 import { MessageNavigation } from './navigation/MessageNavigation'
 import { MessageOutline } from './navigation/MessageOutline'
-import { findReadingPlace, keepReadingPlace } from './scroll/readingPlaces'
 import { useListViewport } from './scroll/useListViewport'
 import { textOf } from './textOf'
 import { MessageListSearch } from './search/MessageListSearch'
@@ -70,8 +70,8 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
     content,
     keys,
     guessHeight,
-    findPlace: () => findReadingPlace(conversationId),
-    keepPlace: (place) => keepReadingPlace(conversationId, place),
+    findPlace: () => findPlace(`conversation.${conversationId}`),
+    keepPlace: (place) => keepPlace(`conversation.${conversationId}`, place),
     onMove() {
       if (hasOlder && scroller.current!.scrollTop < READ_AHEAD) void loadOlder?.()
     },

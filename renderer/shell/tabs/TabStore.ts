@@ -3,6 +3,7 @@ import type { RendererPersistCacheSchema, TabRecord } from '@shared/data/cache'
 import { askToDrop, leaveField } from '@renderer/components/kit'
 import { cacheService } from '@renderer/services/cache/CacheService'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { keepShownPlaces } from '@renderer/services/lastPlaces'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import * as change from './tabList'
@@ -88,6 +89,7 @@ export class TabStore {
     if (!(await this.mayDrop(id))) return
     const tab = this.findTab(id)
     if (!tab) return
+    keepShownPlaces()
     try {
       await ipcApi.request('tab.detach', { ...tab, ...(droppedAt && { droppedAt }) })
       this.drop([id])

@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { BackToMainWindowIcon, cn, NavbarHeader, NavbarIcon, Tooltip } from '@renderer/components/kit'
 import { getFileEditSessions, storeLast } from '@renderer/hooks/fileEdit'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { keepShownPlaces } from '@renderer/services/lastPlaces'
 import { loggerService } from '@renderer/services/LoggerService'
 import { TabIcon } from '@renderer/shell/tabs/TabIcon'
 import { useTabActions } from '@renderer/shell/tabs/TabsProvider'
@@ -39,6 +40,7 @@ export function TitleBar({ tab }: { tab: MovedTab }) {
     isGoing.current = true
     try {
       const mayGo = (await tabs?.mayDrop(tab.id)) && (await areTextsStored())
+      keepShownPlaces()
       if (mayGo) return await ipcApi.request('tab.attach', tab)
     } catch (error) {
       logger.error('Back to main window failed', error)

@@ -59,6 +59,8 @@ export interface SharedCacheSchema {
   [key: `topic.stream.last_seen_completion.${string}`]: number
   /** By topic id, or "agent-session:" and the session id. */
   [key: `topic.stream.statuses.${string}`]: StreamStatus
+  /** By what was read or written there; only windows know what a place is. */
+  [key: `ui.last_place.${string}`]: object
   /** The main window hangs, or its page has crashed: the next one doesn't begin with what was shown there. */
   'ui.tabs.has_failed': boolean
 }

@@ -1,6 +1,7 @@
 import { type RefObject, startTransition, useLayoutEffect, useMemo, useState } from 'react'
 
 import { useLatest } from '@renderer/hooks/useLatest'
+import { keepPlaceAtTheEnd } from '@renderer/services/lastPlaces'
 
 import { type DrawnRows, layOutRows, type Segment } from './drawnRows'
 import { ListViewport, type ReadingPlace } from './ListViewport'
@@ -56,8 +57,9 @@ export function useListViewport(input: ListViewportInput): {
   useLayoutEffect(() => {
     const { findPlace, keepPlace } = latest.current
     const detach = viewport.attach(scroller.current!, content.current!, findPlace())
+    const end = keepPlaceAtTheEnd(() => keepPlace(viewport.getReadingPlace()))
     return () => {
-      keepPlace(viewport.getReadingPlace())
+      end()
       detach()
     }
   }, [viewport, scroller, content, latest])

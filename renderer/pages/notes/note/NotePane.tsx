@@ -15,6 +15,7 @@ import {
   useStorageTrouble,
 } from '@renderer/hooks/fileEdit'
 import { ConflictChoices } from '@renderer/components/file-preview/text/ConflictChoices'
+import { findPlace, keepPlace, keepPlaceAtTheEnd } from '@renderer/services/lastPlaces'
 import { toError } from '@shared/utils/errorMessage'
 
 import { findNode } from '../noteNodes'
@@ -27,9 +28,6 @@ import { NotesEditorLoading } from './NotesEditorLoading'
 
 /** The window would stand still until all of it is laid out; as source, only what is seen is. */
 const LONG_TEXT = 300_000
-
-/** Of the notes that were open, to go on there when they are again. */
-const lastPlaces = new Map<string, NotePlace>()
 
 /** The open note. Its text belongs to the session, which follows the file wherever it goes. */
 export function NotePane({ session }: { session: FileEditSession }) {
@@ -56,12 +54,13 @@ export function NotePane({ session }: { session: FileEditSession }) {
   }, [updatedAt, session])
 
   const editor = useRef<NoteEditorHandle>(null)
-  const [place, setPlace] = useState(() => lastPlaces.get(pathOf(session)))
+  const [place, setPlace] = useState(() => findPlace<NotePlace>(`note.${pathOf(session)}`))
   useLayoutEffect(
-    () => () => {
-      const last = editor.current?.getPlace()
-      if (last) lastPlaces.set(pathOf(session), { ...last, hasKeyboard: false })
-    },
+    () =>
+      keepPlaceAtTheEnd(() => {
+        const last = editor.current?.getPlace()
+        if (last) keepPlace(`note.${pathOf(session)}`, { ...last, hasKeyboard: false })
+      }),
     [session],
   )
   const changeMode = (next: NoteMode, hasKeyboard: boolean) => {
