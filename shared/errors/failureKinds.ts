@@ -158,10 +158,11 @@ export function describeFailure(error: Error, depth = 0): FailureFacts {
     const { path } = error as { path?: unknown }
     return typeof path === 'string' ? { kind, path } : { kind }
   }
-  // An error that says nothing but its cause is what its cause is.
-  const { cause } = error
-  if (cause instanceof Error && depth < MAX_CAUSES && repeats(error, cause)) {
-    const inner = describeFailure(cause, depth + 1)
+  // An error that says nothing but its cause is what its cause is. After several attempts that is the last error.
+  const { cause, lastError } = error as Error & { lastError?: unknown }
+  const reason = cause ?? lastError
+  if (reason instanceof Error && depth < MAX_CAUSES && repeats(error, reason)) {
+    const inner = describeFailure(reason, depth + 1)
     if (inner.kind !== 'other') return inner
   }
   return { kind: isFromService(error) ? 'service' : 'other' }

@@ -8,6 +8,7 @@ import { MessagePartSchema } from '../data/message/schemas'
 import type { StoredUIMessage } from '../data/message/uiMessage'
 import { ReasoningEffortSchema } from '../data/model/reasoning'
 import { UniqueModelIdSchema } from '../data/model/uniqueModelId'
+import type { FailureKind } from '../errors/failureKinds'
 import { defineRoute, nothing } from './define'
 
 /**
@@ -86,7 +87,7 @@ export interface AiStreamEvents {
   'ai.topic.auto_renamed': { topicId: string }
   'ai.agent.session.auto_renamed': { sessionId: string }
   /** To main windows alone. */
-  'ai.topic.naming_failed': { message: string }
+  'ai.topic.naming_failed': { message: string; kind?: FailureKind }
 }
 
 /** "blocked": refused without an error. "injected": the message is stored, and answered after the running turn. */

@@ -1,10 +1,10 @@
 import { cleanMarkdownImages, sanitizeConversationTitle, TITLE_PROMPT } from '@shared/ai/conversationTitle'
 import { containsSupportedVariables } from '@shared/ai/promptVariables'
 import type { Model } from '@shared/data/model'
-import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import i18n from '@renderer/i18n'
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
@@ -41,7 +41,7 @@ export async function fetchMessagesSummary({
     const text = await fetchTitle(model, JSON.stringify(said))
     return text ? { text } : { text: null, error: i18n.t('error.no_response') }
   } catch (error) {
-    return { text: null, error: getErrorMessage(error) }
+    return { text: null, error: formatErrorMessage(error) }
   }
 }
 

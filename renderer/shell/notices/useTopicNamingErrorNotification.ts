@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { toast } from '@renderer/components/kit'
 import { useIpcOn } from '@renderer/hooks/useIpcOn'
+import { formatErrorMessage } from '@renderer/services/errors'
 
 /** Within this time the same failure is told once, however many topics it keeps from their names. */
 const QUIET_MS = 10_000
@@ -11,7 +12,8 @@ const QUIET_MS = 10_000
 export function useTopicNamingErrorNotification(): void {
   const { t } = useTranslation()
   const last = useRef({ message: '', at: -Infinity })
-  useIpcOn('ai.topic.naming_failed', ({ message }) => {
+  useIpcOn('ai.topic.naming_failed', (failure) => {
+    const message = formatErrorMessage(failure)
     const now = Date.now()
     if (message === last.current.message && now - last.current.at < QUIET_MS) return
     last.current = { message, at: now }

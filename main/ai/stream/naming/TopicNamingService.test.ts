@@ -114,6 +114,7 @@ it('says in the main window when the model for names fails', async () => {
   await vi.waitFor(() =>
     expect(send).toHaveBeenCalledWith(expect.anything(), 'ai.topic.naming_failed', {
       message: expect.stringContaining('may not use') as string,
+      kind: 'service',
     }),
   )
   expect(nameOf(topicId)).toBe('How is it?')

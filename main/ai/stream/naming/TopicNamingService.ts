@@ -139,11 +139,11 @@ async function generateSummaryTitle(
       .generateText({ ...request, system, reasoningEffort: 'none' })
     return sanitizeConversationTitle(text) || undefined
   } catch (error) {
-    const { message, ...details } = serializeError(error)
-    logger.warn('Failed to generate topic title', { message, ...details })
+    const { message, kind, ...details } = serializeError(error)
+    logger.warn('Failed to generate topic title', { message, kind, ...details })
     application
       .getReady('IpcApiService')
-      ?.broadcastToType(WindowType.Main, 'ai.topic.naming_failed', { message: message ?? '' })
+      ?.broadcastToType(WindowType.Main, 'ai.topic.naming_failed', { message: message ?? '', kind })
     return undefined
   }
 }
