@@ -203,6 +203,7 @@ class App implements RuntimeApp {
     // On a Mac, Cmd+Q ends the browser as soon as its windows allow it, and our own end is on its way.
     if (this.isEnding || this.isQuitting) return
     reportError(new Error('The browser has ended by itself'), 'showing the windows')
+    if (this.browser?.isLost && !this.options?.headless) this.events.emit('browser-lost', undefined)
     await this.end(1)
   }
 

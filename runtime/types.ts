@@ -60,6 +60,8 @@ export interface AppEvents {
   'will-quit': QuitRequest
   /** Another start of the program on the same user data; it has ended itself and left its arguments. */
   'second-instance': { argv: string[]; workingDirectory: string }
+  /** The browser has crashed or was killed, and all windows with it: the program ends next. */
+  'browser-lost': undefined
   'page-created': Page
   /** A page has saved a file in the user's folder for downloads; this is its path. */
   downloaded: string

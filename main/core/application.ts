@@ -9,6 +9,7 @@ import { endsWithin } from '@shared/utils/endsWithin'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { bootConfigService } from './bootConfig'
+import { t } from './i18n'
 import { STARTER } from './installation/installation'
 import { isOnTrial, postponeTrial } from './installation/trial'
 import { validateSender } from './ipc/sender'
@@ -25,6 +26,7 @@ import {
 import { loggerService } from './logger'
 import { buildPathMap, CREATED_ON_USE, type PathKey, type PathMap } from './paths'
 import { isDev, isPortable } from './platform'
+import { tellBySystem } from './tellBySystem'
 import { askAboutBootConfig, askAboutFailedService, explainFailedStart } from './startDialogs'
 
 const logger = loggerService.withContext('Application')
@@ -55,6 +57,8 @@ class Application {
   private isBootstrapped = false
   private shutdownInProgress: Promise<void> | undefined
   private quitting = false
+  /** Why the program ends, where no window can say so any more. */
+  private lastWords: [title: string, text: string] | undefined
   private readonly quitPreventionHolds = new Map<string, string>()
   private readonly ipcQuitHolds = new Map<string, QuitHold>()
 
@@ -312,7 +316,7 @@ class Application {
 
   /** The orderly end: code 0, or 1 when it takes too long. */
   private async shutDownAndExit(afterTimeout: string): Promise<never> {
-    setTimeout(() => {
+    const timer = setTimeout(() => {
       logger.warn(afterTimeout)
       this.forceExit(1)
     }, SHUTDOWN_TIMEOUT_MS)
@@ -321,6 +325,8 @@ class Application {
     } catch (error) {
       logger.error('Error during shutdown:', error)
     }
+    clearTimeout(timer)
+    if (this.lastWords) await tellBySystem(...this.lastWords)
     return this.forceExit(0)
   }
 
@@ -346,6 +352,10 @@ class Application {
       // Also when a signal has begun the end: letting the quit go on would cut it short.
       request.prevent()
       void this.shutDownAndExit('Forced exit after shutdown timeout (will-quit)')
+    })
+    app.on('browser-lost', () => {
+      // Preferences, and with them the language, end before it is said.
+      this.lastWords = [t('browser_lost.title'), t('browser_lost.description')]
     })
   }
 

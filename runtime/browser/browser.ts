@@ -31,6 +31,8 @@ export interface Browser {
   readonly ready: Promise<void>
   /** Resolves when the process has ended, for whatever reason. */
   readonly ended: Promise<void>
+  /** It has crashed or was killed, and not only asked to end. */
+  readonly isLost: boolean
   /** Opens a window without tabs and address bar; it appears as a new target. */
   openAppWindow(url: string): Promise<void>
   /** Shows an address in the browser as the user has it, with the user's own profile. */
@@ -73,6 +75,9 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
     pid: child.pid!,
     profile,
     ended,
+    get isLost() {
+      return child.signalCode ? child.signalCode !== 'SIGTERM' : Boolean(child.exitCode)
+    },
     ready: devtools.send('Browser.getVersion', undefined, { patience: START_PATIENCE_MS }).then(
       () => void noteHolder(profile).catch(() => {}), // The next start then looks for it in its own way.
       async (error) => {
