@@ -1,10 +1,11 @@
 import '@runtime/instance/earlyEnd.js'
 
-import { mkdirSync } from 'node:fs'
+import { existsSync, mkdirSync } from 'node:fs'
 import path from 'node:path'
 import { setImmediate } from 'node:timers/promises'
 
 import { app, messages } from '@runtime'
+import { releaseSingleInstanceLock } from '@runtime/instance'
 
 import { application } from './core/application'
 import { parseCommandLine } from './core/commandLine'
@@ -83,6 +84,16 @@ async function main(): Promise<void> {
   await setImmediate()
   const { startApp } = await import('./startApp')
   await startApp(runtime)
+}
+
+/** For a launcher that would change our files: true when the program runs already, and shows itself now. */
+export async function handOver(): Promise<boolean> {
+  resolveUserDataLocation(parseCommandLine(process.argv.slice(2)).userDataDir)
+  const userData = app.getPath('userData')
+  if (!existsSync(userData)) return false
+  const isFirst = await app.requestSingleInstanceLock(userData)
+  if (isFirst) releaseSingleInstanceLock()
+  return !isFirst
 }
 
 /** Loading this file does nothing yet: `npm start` does so while it looks for changed sources. */

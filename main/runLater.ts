@@ -1,2 +1,2 @@
 /** Built as `dist/main/program.js`: for a launcher that loads the program before it knows whether to start it. */
-export { run } from './index'
+export { handOver, run } from './index'

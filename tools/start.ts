@@ -27,6 +27,7 @@ const outdated = isOutdated()
 // Most starts find nothing new, and then the program is loaded when that is known.
 let loaded = load(program.href)
 if (await outdated) {
+  await leaveRunningProgram()
   await build()
   loaded = load(`${program.href}?built`)
 }
@@ -34,6 +35,8 @@ await (await loaded).run()
 
 interface Program {
   run(): Promise<void>
+  /** Builds of older sources lack it. */
+  handOver?(): Promise<boolean>
 }
 
 function load(address: string): Promise<Program> {
@@ -78,6 +81,14 @@ function isNewer(place: string, than: number): boolean {
 
 function changedAt(file: string): number {
   return statSync(file, { throwIfNoEntry: false })?.mtimeMs ?? 0
+}
+
+/** It still loads parts of itself from the build that would make room for the new one. */
+async function leaveRunningProgram(): Promise<void> {
+  const old = await loaded.catch(() => undefined)
+  if (!(await old?.handOver?.())) return
+  console.error('Vorelith is running already. End it and start it again to use what has changed since.')
+  process.exit()
 }
 
 /** In a process of its own, whose memory goes with it. */
