@@ -7,10 +7,14 @@ export type Formula = Extract<Nodes, { type: 'math' | 'inlineMath' }>
 
 const DISPLAYED = 'math-display'
 
-/** A formula between two dollars stands in the middle of a line of its own, also when the text goes on around it. */
+/**
+ * A formula between two dollars stands in the middle of a line of its own, also when the text goes on around it. In a table
+ * "\|" is a bar that is no border, also within a formula.
+ */
 export function remarkFormulas() {
   return (tree: Root, file: VFile) =>
     forEachNode(tree, (formula) => {
+      if (formula.type === 'tableCell') forEachNode(formula, readBars)
       if (formula.type !== 'inlineMath') return
       const start = formula.position?.start.offset ?? 0
       if (!/^\$\$(?!\$)/.test(String(file).slice(start, start + 3))) return
@@ -18,10 +22,16 @@ export function remarkFormulas() {
     })
 }
 
+function readBars(formula: Nodes): void {
+  if (formula.type !== 'inlineMath' || !formula.value.includes('\\|')) return
+  formula.value = formula.value.replaceAll('\\|', '|')
+  formula.data = { ...formula.data, hChildren: [{ type: 'text', value: formula.value }] }
+}
+
 /** As Markdown has it, for whoever can't draw formulas. */
 export function sourceOfFormula({ type, value: tex, data }: Formula): string {
-  // Only in a table a bar must be written like that.
-  const value = tex.replaceAll('\\vert{}', '|')
+  // Only in a table bars must be written like that.
+  const value = tex.replaceAll('\\vert{}', '|').replaceAll('\\Vert{}', '\\|')
   const classes = data && 'hProperties' in data ? String(data.hProperties?.['className']) : ''
   const mark = type === 'math' || classes.includes(DISPLAYED) ? '$$' : '$'
   const gap = mark === '$$' && value.includes('\n') ? '\n' : ''

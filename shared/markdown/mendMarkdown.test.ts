@@ -16,6 +16,10 @@ it.each([
     '| a | b |\n|-|-|\n| $P(A\\vert{}B)$ | `c\\|d` |\n\n$e|f$',
   ],
   ['x | $|y|$\n--- | ---\n$5 | $6\n', 'x | $\\vert{}y\\vert{}$\n--- | ---\n$5 | $6\n'],
+  [
+    'a | b\n--- | ---\n\\(|x|\\) | $\\|y\\|$\n',
+    'a | b\n--- | ---\n\\(\\vert{}x\\vert{}\\) | $\\Vert{}y\\Vert{}$\n',
+  ],
   ['```\na|`b|c`\n-|-\n```', '```\na|`b|c`\n-|-\n```'],
 ])('reads %j as it is meant', (text, meant) => {
   expect(mendMarkdown(text)).toBe(meant)

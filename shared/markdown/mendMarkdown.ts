@@ -56,10 +56,16 @@ function findEnd(lines: readonly string[], start: number, fence: string, mayHold
 const DASHES = /^[ \t>]*(?:\|[ \t]*)?:?-+:?[ \t]*\|(?:[ \t]*:?-+:?[ \t]*\|)*(?:[ \t]*:?-+:?[ \t]*)?\r?$/
 const HAS_TABLE = /^[ \t>]*(?:\|[ \t]*)?:?-+:?[ \t]*\|/m
 /** Code and formulas, in which a bar is no border. */
-const SPAN = /(?<!`)(`+)(?!`)[^\n]*?[^`]\1(?!`)|\$+(?!\s)[^$\n]*[^\s$\\]\$+(?!\d)/g
+const SPAN =
+  /(?<!`)(`+)(?!`)[^\n]*?[^`]\1(?!`)|\$+(?!\s)[^$\n]*[^\s$\\]\$+(?!\d)|(?<!\\)\\(?:\([^\n]*?\\\)|\[[^\n]*?\\\])/g
 const BAR = /(?<!\\)\|/g
+/** Two backslashes begin a new line. */
+const BARS_OF_FORMULA = /\\\\|\\?\|/g
 
-/** "$P(A|B)$" and "`a|b`" stay whole in a row that would have more cells than the table has columns. */
+/**
+ * "$P(A|B)$" and "`a|b`" stay whole in a row that would have more cells than the table has columns. The double bar of
+ * "$\|a\|$" stays one, though tables take "\|" for a single one.
+ */
 function escapeCells(text: string): string {
   if (!HAS_TABLE.test(text)) return text
   const blocks = codeRanges(text).filter(([start, end]) => text.slice(start, end).includes('\n'))
@@ -93,9 +99,15 @@ const countCells = (row: string): number => {
 }
 
 function escapeRow(row: string, columns: number): string {
-  if (!/[`$]/.test(row) || countCells(row) <= columns) return row
-  const escaped = replaceRanges(row, findRanges(row, SPAN), (span) =>
-    span.replace(BAR, span.startsWith('$') ? '\\vert{}' : '\\|'),
-  )
+  if (!/[`$]|\\[([]/.test(row)) return row
+  const hasBorders = countCells(row) > columns
+  if (!hasBorders && !row.includes('\\|')) return row
+  const escaped = replaceRanges(row, findRanges(row, SPAN), (span) => {
+    if (span.startsWith('`')) return hasBorders ? span.replace(BAR, '\\|') : span
+    return span.replace(BARS_OF_FORMULA, (bar) => {
+      if (bar === '\\|') return '\\Vert{}'
+      return bar === '|' && hasBorders ? '\\vert{}' : bar
+    })
+  })
   return countCells(escaped) >= columns ? escaped : row
 }

@@ -38,6 +38,7 @@ it.each([
   ['<strong>Name:</strong>Ann <B><i>a</i> <s>b</B></s>', '**Name:**Ann **a [<s>]b**[</s>]'],
   ['<div>\n*a*\n</div>', '[<div>\n*a*\n</div>]'],
   ['$\\$1{,}000$, $3 \\times \\$5$ and $a\\\\$', '<\\$1{,}000>, <3 \\times \\$5> and <a\\\\>'],
+  ['a|b\n-|-\n`c\\|d`|$\\|v\\|$', 'abc|d<|v|>'],
   ['see <https://example.com/a> or <mailto:a@b.c>', 'see (https://example.com/a) or (mailto:a@b.c)'],
   ['见https://a.b/c?d=e.，**后面** www.a.b（*c*）', '见(https://a.b/c?d=e).，**后面** (www.a.b)（c）'],
   [

@@ -204,6 +204,7 @@ function prepare(nodes: JSONContent[], hasTags: boolean): { content: JSONContent
       if (node.content) {
         return { ...node, content: prepareAll(node.content, node.type, isInTable || node.type === 'table') }
       }
+      if (node.type === 'inlineMath' && isInTable) return withDoubleBars(node)
       if (!node.text) return node
       const marks = node.marks?.filter(({ type }) => type !== 'code')
       if (marks?.length !== node.marks?.length) {
@@ -216,6 +217,14 @@ function prepare(nodes: JSONContent[], hasTags: boolean): { content: JSONContent
       return { ...node, text: isLineStart ? text.replace(LINE_MARK, `$1${GUARD}$2`) : text }
     })
   return { content: prepareAll(nodes), codes }
+}
+
+/** In a table "\|" would come back as a single bar. */
+const withDoubleBars = (formula: JSONContent): JSONContent => {
+  const latex = String(formula.attrs?.latex).replaceAll(/\\\\|\\\|/g, (found) =>
+    found === '\\|' ? '\\Vert{}' : found,
+  )
+  return { ...formula, attrs: { ...formula.attrs, latex } }
 }
 
 function writeCode(code: string): string {
