@@ -2,6 +2,7 @@ import type { Root } from 'mdast'
 import remarkMath from 'remark-math'
 import { type PluggableList, unified } from 'unified'
 
+import { writeAlert } from './alerts.ts'
 import { createParser } from './createParser.ts'
 import { forEachNode } from './forEachNode.ts'
 import { remarkFormulas } from './formulas.ts'
@@ -28,6 +29,9 @@ const transformer = unified().use(markdownSyntax()).freeze()
 /** Reads a text. What a model wrote goes through `toPlainMarkdown` first. */
 export function readMarkdown(text: string): Root {
   const tree = transformer.runSync(parse(text), text) as Root
-  forEachNode(tree, readTags)
+  forEachNode(tree, (node) => {
+    writeAlert(node)
+    readTags(node)
+  })
   return tree
 }

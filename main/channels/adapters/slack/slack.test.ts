@@ -40,6 +40,7 @@ it.each([
     '1. Type\n   • this\n```\nls\n```\n> and wait',
   ],
   ['10<sup>6</sup> H<sub>2</sub>O<br><u>now</u>\n\n<p>A &amp; <i>B</i></p>', '10⁶ H₂O\nnow\n\nA &amp; _B_'],
+  ['> [!TIP]\n> Wait', '> *Tip*\n> \n> Wait'],
   ['> quoted <!channel> & `Map<T>`', '> quoted &lt;!channel&gt; &amp; `Map&lt;T&gt;`'],
   ['An unmatched ` stays, and %%BOLD_7%% too', 'An unmatched ` stays, and %%BOLD_7%% too'],
   ['', ''],

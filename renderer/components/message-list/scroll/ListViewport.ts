@@ -477,9 +477,9 @@ export class ListViewport {
   private follow(): void {
     const { scrollTop, scrollHeight, clientHeight } = this.scroller!
     const { top, height, viewHeight } = this.noted
-    // The browser moves the view by itself only when the list has shrunk or the view has another height.
-    const isMoved = scrollTop < top - AT_END && scrollHeight >= height && clientHeight === viewHeight
-    if (isMoved) this.setMode('reading')
+    const isHigher = scrollTop < top - AT_END && scrollHeight >= height && clientHeight === viewHeight
+    // The browser, too, goes up when something above has shrunk: then the text stands where it did.
+    if (isHigher && Math.abs(this.held?.getDrift() ?? 0) > AT_END) this.setMode('reading')
     else this.stickToEnd()
   }
 

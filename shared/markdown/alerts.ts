@@ -1,0 +1,25 @@
+import type { Blockquote, Nodes, Paragraph } from 'mdast'
+
+const MARK = /^\[!(note|tip|important|warning|caution)\][^\S\n]*(?:\n|$)/i
+
+/** For whoever has no boxes with titles. */
+export function writeAlert(node: Nodes): void {
+  if (node.type !== 'blockquote' || !readAlert(node)) return
+  const title = node.children[0] as Paragraph
+  title.children = [{ type: 'strong', children: title.children }]
+}
+
+/** A quote that begins with `[!NOTE]` and the like gets that as its title. Answers which one it is, in small letters. */
+export function readAlert(quote: Blockquote): string | undefined {
+  const [paragraph] = quote.children
+  const text = paragraph?.type === 'paragraph' && paragraph.children[0]
+  const kind = text && text.type === 'text' && MARK.exec(text.value)?.[1]?.toLowerCase()
+  if (!kind) return undefined
+  const name = { type: 'text', value: kind[0]!.toUpperCase() + kind.slice(1) } as const
+  const title: Paragraph = { type: 'paragraph', children: [name] }
+  const rest = { ...text, value: text.value.replace(MARK, '') }
+  const words = [...(rest.value ? [rest] : []), ...paragraph.children.slice(1)]
+  const body: Paragraph[] = words.length > 0 ? [{ ...paragraph, children: words }] : []
+  quote.children = [title, ...body, ...quote.children.slice(1)]
+  return kind
+}
