@@ -197,12 +197,14 @@ function useEditorHandle(
       getPlace: () => (container.current ? editor.getPlace(container.current) : undefined),
       goTo: async ({ line, top }) => {
         editor.selectLine(line)
-        if (!container.current) return
-        await measureBlocks(container.current)
-        if (!container.current || editor.tiptap.isDestroyed) return
-        const { view, state } = editor.tiptap
-        const now = view.coordsAtPos(state.selection.head).top - container.current.getBoundingClientRect().top
-        container.current.scrollBy({ top: now - top, behavior: 'instant' })
+        const { view } = editor.tiptap
+        // Blocks near the place have their heights only once they are drawn; those of all others would take long.
+        for (let tries = 0; tries < 5 && container.current && !editor.tiptap.isDestroyed; tries += 1) {
+          const frame = container.current.getBoundingClientRect()
+          const now = view.coordsAtPos(view.state.selection.head).top - frame.top
+          container.current.scrollBy({ top: now - top, behavior: 'instant' })
+          await new Promise(requestAnimationFrame)
+        }
       },
     }),
     [editor, container],

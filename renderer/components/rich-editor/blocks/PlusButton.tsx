@@ -81,15 +81,7 @@ function PlusButtonPlugin(options: PluginOptions): { plugin: Plugin; unbind: () 
   }
   const follow = ({ clientY }: MouseEvent) => {
     if (!editor.isEditable) return hide()
-    const { left } = editor.view.dom.getBoundingClientRect()
-    const { resultElement, resultNode, pos } = findElementNextToCoords({
-      x: left + 1,
-      y: clientY,
-      direction: 'right',
-      editor,
-    })
-    // Cells and items belong to the block that stands in the text itself.
-    const block = resultElement && findBlock(editor, resultElement)
+    const { resultElement: block, resultNode, pos } = findElementNextToCoords({ y: clientY, editor })
     if (!block || block === shown) return
     shown = block
     onNodeChange?.({ node: resultNode, pos })
@@ -121,10 +113,4 @@ function PlusButtonPlugin(options: PluginOptions): { plugin: Plugin; unbind: () 
     listening.abort()
   }
   return { plugin, unbind }
-}
-
-function findBlock({ view }: Editor, element: Element): Element | undefined {
-  let block: Element | null = element
-  while (block && block.parentElement !== view.dom) block = block.parentElement
-  return block ?? undefined
 }

@@ -7,30 +7,20 @@ interface FoundElement {
   pos?: number
 }
 
-/** The block beside a point: looks along the line of the point, to the left or to the right. */
-export function findElementNextToCoords({
-  x,
-  y,
-  direction,
-  editor: { view },
-}: {
-  x: number
-  y: number
-  direction?: string
-  editor: Editor
-}): FoundElement {
-  const step = direction === 'left' ? -1 : 1
-  for (let at = x; at > 0 && at < window.innerWidth; at += step) {
-    const elements = document.elementsFromPoint(at, y)
-    const [resultElement] = elements.slice(0, Math.max(0, elements.indexOf(view.dom)))
-    if (!resultElement || !view.dom.contains(resultElement)) continue
-    const pos = view.posAtDOM(resultElement, 0)
-    const { doc } = view.state
-    return {
-      resultElement,
-      resultNode: doc.nodeAt(Math.max(0, pos - 1)) ?? doc.nodeAt(pos) ?? undefined,
-      pos,
-    }
+/** The block of the text at a height of the window; none between two blocks. */
+export function findElementNextToCoords({ y, editor }: { y: number; editor: Editor }): FoundElement {
+  const { dom, state } = editor.view
+  // To ask the page what lies under a point takes it long in a long note.
+  const { children } = dom
+  let [first, end] = [0, children.length]
+  while (first < end) {
+    const middle = (first + end) >> 1
+    if (children[middle]!.getBoundingClientRect().bottom <= y) first = middle + 1
+    else end = middle
   }
-  return {}
+  const resultElement = children[first]
+  if (!resultElement || resultElement.getBoundingClientRect().top > y) return {}
+  const pos = editor.view.posAtDOM(resultElement, 0)
+  const resultNode = state.doc.nodeAt(Math.max(0, pos - 1)) ?? state.doc.nodeAt(pos) ?? undefined
+  return { resultElement, resultNode, pos }
 }
