@@ -106,6 +106,8 @@ const CONNECTION_WORDS: [words: RegExp, kind: FailureKind][] = [
     /^(Cannot connect to API|(connect|getaddrinfo) E)|\bfetch failed$|can't be reached \(E[A-Z]+\)$/,
     'network',
   ],
+  // So says the program that installs others.
+  [/: error sending request: /, 'network'],
 ]
 
 function explainWords(message: string): string {
