@@ -22,6 +22,7 @@ beforeEach(() => {
     names.push(assistant.name)
     return assistant
   }
+  mainProcess.serve('GET', '/assistants', () => ({ items: [] }))
   mainProcess.serve('POST', '/assistants', keep)
   mainProcess.serve('PATCH', '/assistants/assistant', keep)
   mainProcess.serve('POST', '/topics', ({ body }) => ({ id: 'topic', ...(body as object) }))
@@ -68,6 +69,27 @@ it('names its assistant as incomplete until everything is there', async () => {
   })
   expect(await importService.importConversations(exported)).toMatchObject({ success: false })
   expect(names).toEqual(['Claude import (incomplete)'])
+})
+
+it('goes on where an earlier import was cut short', async () => {
+  const chat = (name: string, ...said: string[]) => ({
+    name,
+    chat_messages: said.map((text, at) => ({ uuid: text, sender: at % 2 ? 'assistant' : 'human', text })),
+  })
+  const exported = [chat('Sum', '1+1?', '2'), chat('Sum', '2+2?', '4')]
+  const name = 'Claude import (incomplete)'
+  mainProcess.serve('GET', '/assistants', () => ({ items: [{ id: 'assistant', name }] }))
+  mainProcess.serve('GET', '/topics', () => ({
+    items: [
+      { id: 'whole', assistantId: 'assistant', name: 'Sum' },
+      { id: 'foreign', assistantId: 'other', name: 'Sum' },
+    ],
+  }))
+  const stored = ['1+1?', '2'].map((said) => ({ message: { data: { parts: text(said) } } }))
+  mainProcess.serve('GET', '/topics/whole/messages', () => ({ items: stored }))
+  const result = await importService.importConversations(JSON.stringify(exported))
+  expect(result).toMatchObject({ success: true, topicsCount: 2, messagesCount: 4 })
+  expect(created.map(({ parts }) => parts)).toEqual([text('2+2?'), text('4')])
 })
 
 const text = (content: string) => [{ type: 'text', text: content }]

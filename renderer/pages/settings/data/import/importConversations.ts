@@ -1,18 +1,14 @@
 import type { Assistant } from '@shared/data/assistant'
-import type { CreateMessage } from '@shared/data/message'
+import type { CreateMessage, MessagePart } from '@shared/data/message'
 import { getI18n } from 'react-i18next'
 
 import { dataApiService } from '@renderer/services/dataApi/DataApiService'
+import { getRenderableText } from '@renderer/services/generate/messageText'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { chatgptImporter } from './chatgptImporter'
 import { claudeImporter } from './claudeImporter'
-import type {
-  ConversationImporter,
-  ImportedConversation,
-  ImportedMessage,
-  ImportRecord,
-} from './conversationImporter'
+import type { ConversationImporter, ImportedConversation, ImportedMessage } from './conversationImporter'
 
 const logger = loggerService.withContext('ImportService')
 
@@ -74,18 +70,21 @@ class ImportService {
 
       onProgress(5)
       const name = t(`import.${importer.name.toLowerCase()}.assistant_name`)
-      // After a crash nothing else would say that a part is missing, and which chats another import brings once more.
-      const unfinished = await dataApiService.post('/assistants', {
-        body: { name: t('import.incomplete', { name }), emoji: importer.emoji },
-      })
+      // After a crash nothing else would say that a part is missing, nor where another import goes on.
+      const incomplete = t('import.incomplete', { name })
+      const earlier = await findAssistant(incomplete)
+      const body = { name: incomplete, emoji: importer.emoji }
+      const unfinished = earlier ?? (await dataApiService.post('/assistants', { body }))
       onProgress(10)
       const record = await importer.parse(text)
       onProgress(20)
-      const messagesCount = await this.persistImport(record, { ...unfinished, name }, onProgress)
+      const missing = earlier ? await leaveOutKnown(record.conversations, earlier.id) : record.conversations
+      await this.persistImport(missing, { ...unfinished, name }, onProgress)
       const params = { id: unfinished.id }
       const assistant = await dataApiService.patch('/assistants/:id', { params, body: { name } })
       onProgress(100)
       const topicsCount = record.conversations.length
+      const messagesCount = record.conversations.reduce((sum, { messages }) => sum + messages.length, 0)
       logger.info(`Imported ${topicsCount} topics with ${messagesCount} messages`)
       return { success: true, assistant, topicsCount, messagesCount }
     } catch (error) {
@@ -96,12 +95,10 @@ class ImportService {
   }
 
   private async persistImport(
-    { conversations }: ImportRecord,
+    conversations: readonly ImportedConversation[],
     assistant: Assistant,
     onProgress: OnProgress,
-  ): Promise<number> {
-    const activeOf = ({ activeSourceId, messages }: ImportedConversation) =>
-      activeSourceId ?? messages.at(-1)?.sourceId
+  ): Promise<void> {
     const steps = conversations.reduce((sum, it) => sum + 1 + it.messages.length + (activeOf(it) ? 1 : 0), 0)
     let finished = 0
     const finishStep = () => onProgress(20 + Math.floor((++finished / steps) * 79))
@@ -125,7 +122,6 @@ class ImportService {
       if (nodeId) await dataApiService.put('/topics/:topicId/active-node', { params, body: { nodeId } })
       finishStep()
     }
-    return conversations.reduce((sum, { messages }) => sum + messages.length, 0)
   }
 
   private toMessageDto(
@@ -148,6 +144,58 @@ class ImportService {
 }
 
 export const importService = new ImportService()
+
+const activeOf = ({ activeSourceId, messages }: ImportedConversation): string | undefined =>
+  activeSourceId ?? messages.at(-1)?.sourceId
+
+async function findAssistant(name: string): Promise<Assistant | undefined> {
+  const { items } = await dataApiService.get('/assistants', { query: { search: name } })
+  return items.find((assistant) => assistant.name === name)
+}
+
+const inAnyOrder = (one: string, other: string): number => (one < other ? -1 : 1)
+
+/** Without those that an import has brought which was cut short, unless somebody has gone on with them since. */
+async function leaveOutKnown(
+  conversations: readonly ImportedConversation[],
+  assistantId: string,
+): Promise<ImportedConversation[]> {
+  const keyOf = (name: string, messages: readonly { parts: MessagePart[] }[]) =>
+    JSON.stringify([name, ...messages.map(({ parts }) => getRenderableText(parts)).toSorted(inAnyOrder)])
+  const known = new Set<string>()
+  const topics = await readPages((cursor) => dataApiService.get('/topics', { query: { cursor } }))
+  for (const { id: topicId, name } of topics.filter((topic) => topic.assistantId === assistantId)) {
+    const messages = await readPages((cursor) =>
+      dataApiService.get('/topics/:topicId/messages', { params: { topicId }, query: { cursor } }),
+    )
+    known.add(
+      keyOf(
+        name,
+        messages.map(({ message }) => message.data),
+      ),
+    )
+  }
+  return conversations.filter((conversation) => {
+    const byId = new Map(conversation.messages.map((message) => [message.sourceId, message]))
+    const branch: ImportedMessage[] = []
+    for (let at = byId.get(activeOf(conversation) ?? ''); at; at = byId.get(at.parentSourceId ?? ''))
+      branch.push(at)
+    return !known.has(keyOf(conversation.name, branch))
+  })
+}
+
+async function readPages<Item>(
+  read: (cursor?: string) => Promise<{ items: Item[]; nextCursor?: string }>,
+): Promise<Item[]> {
+  const all: Item[] = []
+  let cursor: string | undefined
+  do {
+    const { items, nextCursor } = await read(cursor)
+    all.push(...items)
+    cursor = nextCursor
+  } while (cursor)
+  return all
+}
 
 /** Parents before their children, whatever the order of the list. Answers with the new ids by the old ones. */
 async function createInOrder(
