@@ -2,7 +2,7 @@ import { Node } from '@tiptap/core'
 
 import { FORMAT_TAG } from './formats'
 
-/** What the editor can't show as it looks: HTML, comments, notes at the foot. It stands there as source and can be edited. */
+/** What the editor can't show as it looks: HTML, comments, places of links. It stands there as source and can be edited. */
 export const SourceBlock = Node.create({
   name: 'sourceBlock',
   group: 'block',
@@ -19,7 +19,10 @@ export const SourceBlock = Node.create({
 const TAG =
   /^(?:<(?:\/?[a-z][\w-]*(?:\s[^<>]*)?\/?|!--[\s\S]*?--)>|&(?!(?:amp|lt|gt|quot);)(?:[a-z][a-z\d]*|#x?[\da-f]+);)/i
 
-/** A tag or comment within a line. */
+/** What leads to a note at the foot, and stands before it there. */
+const FOOTNOTE = /^\[\^([^\s[\]]+)\](?!\()/
+
+/** A tag or comment within a line, or the number of a note at the foot. */
 export const InlineSource = Node.create({
   name: 'inlineSource',
   group: 'inline',
@@ -28,18 +31,24 @@ export const InlineSource = Node.create({
   addAttributes: () => ({ source: { default: '' } }),
   parseHTML: () => [
     { tag: 'span[data-type="source"]', getAttrs: (element) => ({ source: element.textContent }) },
+    { tag: 'sup[data-source]', getAttrs: (element) => ({ source: element.dataset.source }) },
   ],
-  renderHTML: ({ node }) => ['span', { 'data-type': 'source', class: 'inline-source' }, node.attrs.source],
+  renderHTML: ({ node }) => {
+    const [source, note] = FOOTNOTE.exec(node.attrs.source) ?? []
+    return note
+      ? ['sup', { 'data-source': source }, note]
+      : ['span', { 'data-type': 'source', class: 'inline-source' }, node.attrs.source]
+  },
   renderText: ({ node }) => node.attrs.source,
 
   markdownTokenizer: {
     name: 'inlineSource',
     level: 'inline',
-    start: (source) => source.search(/[<&]/),
+    start: (source) => source.search(/[<&]|\[\^/),
     tokenize: (source) => {
       const lineEnd = /^<br\s*\/?>(?:[ \t]*\n)?/i.exec(source)?.[0]
       if (lineEnd) return { type: 'br', raw: lineEnd }
-      const raw = TAG.exec(source)?.[0]
+      const raw = (TAG.exec(source) ?? FOOTNOTE.exec(source))?.[0]
       // These have marks of their own.
       if (!raw || FORMAT_TAG.test(raw)) return undefined
       return { type: 'inlineSource', raw, text: raw }
