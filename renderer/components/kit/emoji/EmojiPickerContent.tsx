@@ -145,8 +145,13 @@ export default function EmojiPickerContent({ onEmojiClick }: EmojiPickerProps) {
     Enter: () => pick(hovered),
   }
   const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
-    const isInText = event.key === 'ArrowLeft' || event.key === 'ArrowRight' ? search !== '' : false
-    if (!keys[event.key] || isInText || event.nativeEvent.isComposing) return
+    const { selectionStart, selectionEnd, value } = event.currentTarget
+    const isAtEnd = selectionStart === value.length && selectionEnd === value.length
+    // Both keys belong to the text as well: they leave it at its end, and come back from the first emoji.
+    const isInText =
+      (event.key === 'ArrowRight' && !isAtEnd) || (event.key === 'ArrowLeft' && (!isAtEnd || active === 0))
+    const isSelecting = event.shiftKey || event.ctrlKey || event.altKey || event.metaKey
+    if (!keys[event.key] || isInText || isSelecting || event.nativeEvent.isComposing) return
     event.preventDefault()
     keys[event.key]!()
   }
