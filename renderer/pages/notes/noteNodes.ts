@@ -36,6 +36,9 @@ export const findNode = (nodes: Nodes, id: string): NotesTreeNode | undefined =>
 export const flattenTreeToFiles = (nodes: Nodes): NotesTreeNode[] =>
   nodes.flatMap((node) => (node.type === 'file' ? node : flattenTreeToFiles(node.children ?? [])))
 
+export const flattenTreeToFolders = (nodes: Nodes): NotesTreeNode[] =>
+  nodes.flatMap((node) => (node.type === 'file' ? [] : [node, ...flattenTreeToFolders(node.children ?? [])]))
+
 export function updateTreeNode(
   nodes: NotesTreeNode[],
   id: string,

@@ -9,7 +9,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 import { useStable } from '@renderer/shell/sources/useStable'
 
 import { folderOf } from './noteFiles'
-import { findNode, type NotesTreeNode } from './noteNodes'
+import { findNode, flattenTreeToFolders, type NotesTreeNode } from './noteNodes'
 import type { UploadedFile } from './uploadNotes'
 import { useCreation } from './useCreation'
 import { useFolding } from './useFolding'
@@ -93,6 +93,17 @@ function useController() {
     focusAwaitedText,
     rename,
     move,
+    /** Where it could go: without an id it is the notes folder itself. */
+    getMoveTargets({ id }: NotesTreeNode): { id?: string; name: string }[] {
+      const parent = folderOf(id)
+      const folders = flattenTreeToFolders(nodes).filter(
+        (other) => other.id !== parent && !`${other.id}/`.startsWith(`${id}/`),
+      )
+      return [
+        ...(parent === folder ? [] : [{ name: t('title.notes') }]),
+        ...folders.map((other) => ({ id: other.id, name: other.treePath.slice(1).replaceAll('/', ' / ') })),
+      ]
+    },
     remove,
     autoRename,
   })

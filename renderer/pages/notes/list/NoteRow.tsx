@@ -2,6 +2,7 @@ import {
   ChevronRightIcon,
   FileTextIcon,
   FolderIcon,
+  FolderInputIcon,
   FolderOpenIcon,
   FolderSearchIcon,
   PencilIcon,
@@ -165,9 +166,27 @@ function positionOf(event: React.DragEvent, isFolder: boolean): NoteDropPosition
 
 function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
   const { t } = useTranslation()
-  const { edit, autoRename, remove } = useNotesActions()
+  const { edit, autoRename, move, getMoveTargets, remove } = useNotesActions()
   const { getExportItems } = useNoteExports()
   const isNote = node.type === 'file'
+  const getMove = (): CommandMenuExtraItem[] => {
+    const targets = getMoveTargets(node)
+    if (targets.length === 0) return []
+    return [
+      {
+        type: 'submenu',
+        id: 'notes.move',
+        label: t('knowledge.context.move'),
+        icon: <FolderInputIcon aria-hidden />,
+        children: targets.map(({ id, name }) => ({
+          type: 'item',
+          id: `notes.move.${id ?? ''}`,
+          label: name,
+          onSelect: () => void move(node.id, id, 'inside'),
+        })),
+      },
+    ]
+  }
   return () => [
     {
       type: 'item',
@@ -189,6 +208,7 @@ function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
           } as const,
         ]
       : []),
+    ...getMove(),
     {
       type: 'item',
       id: 'notes.show-in-folder',
