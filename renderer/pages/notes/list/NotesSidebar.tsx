@@ -4,9 +4,10 @@ import { useTranslation } from 'react-i18next'
 
 import { CommandPopupMenu, type CommandMenuExtraItem } from '@renderer/command'
 import { Button, cn, IconButton, SearchInput } from '@renderer/components/kit'
+import { telling } from '@renderer/services/tellFailure'
 import { PageList } from '@renderer/shell/page/PageList'
 
-import { readDroppedFiles, toUploads } from '../uploadNotes'
+import { chooseFiles, chooseFolder, readDroppedFiles } from '../uploadNotes'
 import { useNotesActions, useNotesList } from '../useNotesPage'
 import { useNotesSettings } from '../useNotesSettings'
 import { NotesTree } from './NotesTree'
@@ -98,18 +99,26 @@ function ListMenu() {
   const { t } = useTranslation()
   const { upload } = useNotesActions()
   const { sortType, updateSortType } = useNotesSettings()
+  const addFiles = telling(async () => {
+    const files = await chooseFiles()
+    if (files.length > 0) await upload(files)
+  }, 'notes.upload_failed')
+  const addFolder = telling(async () => {
+    const files = await chooseFolder()
+    if (files) await upload(files)
+  }, 'notes.upload_failed')
   const getItems = (): CommandMenuExtraItem[] => [
     {
       type: 'item',
       id: 'notes.upload.files',
       label: t('notes.upload_files'),
-      onSelect: () => pick({ accept: '.md,.markdown' }),
+      onSelect: () => void addFiles(),
     },
     {
       type: 'item',
       id: 'notes.upload.folder',
       label: t('notes.upload_folder'),
-      onSelect: () => pick({ webkitdirectory: true }),
+      onSelect: () => void addFolder(),
     },
     { type: 'separator' },
     ...SORT_TYPES.map((type): CommandMenuExtraItem => ({
@@ -120,11 +129,6 @@ function ListMenu() {
       onSelect: () => updateSortType(type),
     })),
   ]
-  const pick = (wishes: { accept?: string; webkitdirectory?: boolean }) => {
-    const input = Object.assign(document.createElement('input'), { type: 'file', multiple: true, ...wishes })
-    input.addEventListener('change', () => void upload(toUploads(input.files ?? [])))
-    input.click()
-  }
   return (
     <CommandPopupMenu location="webcontents.context" getExtraItems={getItems} align="end">
       <Button variant="ghost" size="icon-sm" aria-label={t('common.more')}>
