@@ -7,10 +7,7 @@ export type Formula = Extract<Nodes, { type: 'math' | 'inlineMath' }>
 
 const DISPLAYED = 'math-display'
 
-/**
- * A formula between two dollars stands in the middle of a line of its own, also when the text goes on around it. In a table
- * "\|" is a bar that is no border, also within a formula.
- */
+/** A formula between two dollars stands in the middle of a line of its own, also when the text goes on around it. */
 export function remarkFormulas() {
   return (tree: Root, file: VFile) =>
     forEachNode(tree, (formula) => {
@@ -22,16 +19,15 @@ export function remarkFormulas() {
     })
 }
 
+/** In a table a bar must be written in another way, since it would be a border. A text may come here several times. */
 function readBars(formula: Nodes): void {
-  if (formula.type !== 'inlineMath' || !formula.value.includes('\\|')) return
-  formula.value = formula.value.replaceAll('\\|', '|')
+  if (formula.type !== 'inlineMath' || !/\\(?:\||vert\{)/.test(formula.value)) return
+  formula.value = formula.value.replaceAll('\\|', '|').replaceAll('\\vert{}', '|')
   formula.data = { ...formula.data, hChildren: [{ type: 'text', value: formula.value }] }
 }
 
 /** As Markdown has it, for whoever can't draw formulas. */
-export function sourceOfFormula({ type, value: tex, data }: Formula): string {
-  // Only in a table bars must be written like that.
-  const value = tex.replaceAll('\\vert{}', '|').replaceAll('\\Vert{}', '\\|')
+export function sourceOfFormula({ type, value, data }: Formula): string {
   const classes = data && 'hProperties' in data ? String(data.hProperties?.['className']) : ''
   const mark = type === 'math' || classes.includes(DISPLAYED) ? '$$' : '$'
   const gap = mark === '$$' && value.includes('\n') ? '\n' : ''
