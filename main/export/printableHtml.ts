@@ -84,7 +84,10 @@ th, td { padding: 6pt 8pt; border: 1px solid #d8dee4; vertical-align: top; overf
 p, li, h1, h2, h3, h4, h5, h6, th, td { unicode-bidi: plaintext; }
 th:not([align]) { text-align: start; }
 th { background: #f6f8fa; font-weight: 600; }
-img { max-width: 100%; height: auto; }
+/* Whole on one page. */
+img { max-width: 100%; max-height: 250mm; }
+/* Its gap would make an empty page where the text ends with one. */
+article > :last-child { margin-bottom: 0; }
 .footnotes { font-size: 0.9em; }
 hr { margin: 1.8em 0 0.9em; border: 0; border-top: 1px solid #d8dee4; }
 `
