@@ -129,7 +129,7 @@ function findCjkEmphasis(source: string, masked: string, before: string) {
 const ADDRESSES = new RegExp(`${ADDRESS.start}([^]*?)${ADDRESS.end}`, 'g')
 
 /** An address is no text: nothing in it has a meaning that must be taken away. */
-const unmark = (address: string): string =>
+export const unmark = (address: string): string =>
   address
     .replaceAll(/\\(.)/g, '$1')
     .replaceAll(/&(lt|gt|amp);/g, (_, name: string) => ({ lt: '<', gt: '>' })[name] ?? '&')

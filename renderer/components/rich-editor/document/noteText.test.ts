@@ -180,6 +180,11 @@ it.each([
   ],
   [[LINK('https://', true), LINK('a.b')], '[<strong>https://</strong>a.b](https://a.b)'],
   [[LINK('https://a.b', true)], '[**https://a.b**](https://a.b)'],
+  // Typed addresses are links when the note is opened again.
+  [[TEXT('see https://a.b/c_d*e, [f_g] '), TEXT('so', 'bold')], 'see https://a.b/c_d*e, [f_g] **so**'],
+  [[TEXT('Write to f_g_h@i.jk.')], 'Write to f_g_h@i.jk.'],
+  [[TEXT('(www.a.b/c)')], '(www.a.b/c)'],
+  [[TEXT('www.a.b/c_d')], '[www.a.b/c_d](http://www.a.b/c_d)'],
   [[TEXT('a'), TEXT('(b) ', 'strike'), TEXT('c'), TEXT('d', 'bold')], 'a<s>(b)</s> c**d**'],
   // Signs beside other signs.
   [[TEXT('a', 'italic', 'underline'), TEXT('b')], '<em><u>a</u></em>b'],

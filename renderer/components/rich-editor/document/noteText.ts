@@ -3,7 +3,7 @@ import { Selection } from '@tiptap/pm/state'
 
 import { carryOver, markAlike } from './carryOver'
 import { findLineEnd, restoreLineEnds, skipLetters } from './lineEnds'
-import { type Block, getDialect } from './dialect'
+import { type Block, getDialect, unmark } from './dialect'
 import { settle } from './settle'
 
 /** A block as it stands in the file, and what the editor shows for it: mostly one node. */
@@ -244,7 +244,7 @@ export class NoteText {
   #compose(changed: readonly Node[], old?: Passage): string {
     const { write } = this.#dialect
     if (changed.length === 1 && changed[0]!.type.name === 'sourceBlock') return changed[0]!.textContent
-    const nodes = changed.map(settle)
+    const nodes = this.#linkAddresses(changed.map(settle))
     const written = write(nodes)
     const says = (text: string) => this.#says(text, nodes, written)
     if (old) {
@@ -256,11 +256,18 @@ export class NoteText {
     return says(alike) || !says(fresh) ? alike : fresh
   }
 
+  /** Addresses that were typed are links as soon as they are read, and what is escaped in them would lead elsewhere. */
+  #linkAddresses(nodes: readonly Node[]): readonly Node[] {
+    const written = this.#dialect.write(nodes)
+    const plain = written.replaceAll(WRITTEN_ADDRESSES, unmark)
+    const read = plain === written ? undefined : this.#readAgain(plain)
+    return read && wordsOf(read) === wordsOf(nodes) ? read : nodes
+  }
+
   /** Where signs of several formats meet, some of them may be taken for text. */
   #writeTags(nodes: readonly Node[], says: (text: string) => boolean): string | undefined {
     const { write } = this.#dialect
     const tagged = write(nodes, true)
-    const wordsOf = (blocks?: readonly Node[]) => blocks?.map(({ textContent }) => textContent).join('\n')
     const isClear = wordsOf(this.#readAgain(write(nodes))) === wordsOf(nodes)
     return relax(tagged, says) ?? (isClear ? undefined : tagged)
   }
@@ -309,9 +316,13 @@ interface Piece {
 /** Formats can be written by signs and by tags. */
 const countLetters = (text: string): number =>
   text.replaceAll(/<\/?(?:strong|em|s)>/gi, '').match(/[\p{L}\p{N}]/gu)?.length ?? 0
+const wordsOf = (blocks?: readonly Node[]) => blocks?.map(({ textContent }) => textContent).join('\n')
 const isBlank = (node: Node): boolean => node.type.name === 'paragraph' && node.childCount === 0
 const isSame = (a: readonly Node[], b: readonly Node[]): boolean =>
   a.length === b.length && a.every((node, index) => node.eq(b[index]!))
+
+/** Not those that are marked already. */
+const WRITTEN_ADDRESSES = /(?<!<|\]\()(?:(?:https?:\/\/|www\.)[^\s<]+|[^\s<]+@[^\s<]+)/gi
 
 const ENTITIES: Record<string, string> = { lt: '<', gt: '>', amp: '&' }
 /** What is escaped in case it means something, by kind. */
