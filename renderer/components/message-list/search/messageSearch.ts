@@ -53,6 +53,9 @@ function projectMessageSearchDocuments(
   })
 }
 
+/** "H<sub>2</sub>O" and "**over**due" are one word. */
+const MARKS_IN_WORDS = /\*+|~~|<\/?[a-z]+>/gi
+
 /** By part: a part that changes is a new object. */
 const pieces = new WeakMap<MessagePart, SearchPiece[]>()
 const places = new WeakMap<MessagePart, { criteria: string; found: TextPlace[] }>()
@@ -74,7 +77,8 @@ function findPlaces(document: SearchDocument, query: string, options: SearchOpti
   if (known?.criteria === criteria) return known.found
   // To read all Markdown of a long conversation takes seconds; most of it has none of the words.
   const words = query.split(/[^\p{L}\p{N}]+/u)
-  const mayMatch = words.every((word) => !word || findTextMatches(sourcePart.text, word).length > 0)
+  const source = sourcePart.text.replace(MARKS_IN_WORDS, '')
+  const mayMatch = words.every((word) => !word || findTextMatches(source, word).length > 0)
   const found = mayMatch ? findTextPlaces(getSearchPieces(document), query, options) : []
   places.set(sourcePart, { criteria, found })
   return found

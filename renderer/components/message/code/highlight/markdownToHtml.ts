@@ -23,6 +23,8 @@ export async function markdownToHtml(
     remarkPlugins: [[readAs, readWithoutHtml(markdown)]],
     remarkRehypeOptions: { handlers, ...PLAIN_FOOTNOTES },
     rehypePlugins: [keep],
+    // `dropAddresses` chooses; the usual choice has no pictures that stand in the text itself.
+    urlTransform: (url) => url,
   })
   const blocks: Promise<void>[] = []
   forEachElement(document, (element) => {
