@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
 import { ImagePreviewService } from '@renderer/components/image-preview'
+import { cn } from '@renderer/components/kit'
 import { toStandaloneSvg } from '@renderer/services/images'
 
 import type { ElementProps } from './types'
@@ -51,7 +52,8 @@ export function MarkdownSvgRenderer({
   } as const
   return (
     <CommandContextMenu location="webcontents.context" extraItems={[preview]}>
-      <svg ref={drawing} {...rest} {...fit} />
+      {/* Black on nothing is meant for white paper. */}
+      <svg ref={drawing} {...rest} {...fit} className={cn('dark:bg-white dark:text-black', rest.className)} />
     </CommandContextMenu>
   )
 }
