@@ -78,6 +78,12 @@ function nameBlocks(copy: Element): void {
     item.parentElement!.dataset.type = 'taskList'
     box.remove()
   }
+  // Word processors don't strike what stands in "del".
+  for (const deleted of copy.querySelectorAll('del')) {
+    const struck = document.createElement('s')
+    struck.append(...deleted.childNodes)
+    deleted.replaceWith(struck)
+  }
   for (const cell of copy.querySelectorAll<HTMLElement>('th, td')) {
     if (cell.style.textAlign) cell.setAttribute('align', cell.style.textAlign)
   }
