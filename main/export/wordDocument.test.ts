@@ -32,7 +32,7 @@ it.each([
   ['[the][1] [place]()\n\n[1]: https://a.example/', '<p><a href="https://a.example/">the</a> place</p>'],
   ['one\ntwo  \nthree<br>four', '<p>one two<br />three<br />four</p>'],
   ['# 标题\n\n中文\u0007 text', '<h1>标题</h1><p>中文 text</p>'],
-  ['- [x] done\n- next\n  1. inner', '<ul><li>☑ done</li><li>next</li></ul><ol><li>inner</li></ol>'],
+  ['- [x] done\n- next\n  1. inner', '<p>☑\tdone</p><ul><li>next</li></ul><ol><li>inner</li></ol>'],
   ['$a_1\\,b_1$ for $5 or $6', '<p>$a_1\\,b_1$ for $5 or $6</p>'],
   [
     '10<sup>6</sup>\n\n<details><summary>More</summary>\n\nb\n\n</details>',

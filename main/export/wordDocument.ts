@@ -16,6 +16,7 @@ import {
   Packer,
   Paragraph,
   type ParagraphChild,
+  Tab,
   Table,
   TableCell,
   TableRow,
@@ -204,10 +205,11 @@ function convertList(list: List, text: Text, frame: Frame, gap: number): FileChi
   return list.children.flatMap(({ checked, children: [first, ...rest] }, index) => {
     const after = index === list.children.length - 1 ? gap : ITEM_GAP
     const words = first?.type === 'paragraph' ? processInlineTokens(first.children, false, text) : []
-    const box = typeof checked === 'boolean' ? [new TextRun(checked ? '☑ ' : '☐ ')] : []
+    const isTask = typeof checked === 'boolean'
+    const box = isTask ? [new TextRun({ children: [checked ? '☑' : '☐', new Tab()] })] : []
     const head = paragraph([...box, ...words], {
       ...(first && directionOf(first)),
-      numbering: { reference, level: 0 },
+      numbering: isTask ? undefined : { reference, level: 0 }, // Its box is its mark.
       indent,
       spacing: { after: rest.length > 0 ? ITEM_GAP : after },
     })
