@@ -5,14 +5,14 @@ import { useMcpServerTitle } from '@renderer/hooks/mcpServers'
 import { getToolLabelKey } from './activity/toolLooks'
 import { getText } from './agent/fields'
 import { getToolDisplayName } from './agent/UnknownTool'
-import type { ToolResponse } from './toolResponse'
+import { getCallName as getNameForModel, type ToolResponse } from './toolResponse'
 
 /** Says which tool is called, and in one line what it is to do. */
 export function useCallName() {
   const { t } = useTranslation()
   const getServerTitle = useMcpServerTitle()
   const getToolName = ({ tool }: ToolResponse): string => {
-    const labelKey = getToolLabelKey(tool.name)
+    const labelKey = getToolLabelKey(getNameForModel(tool))
     if (labelKey) return t(labelKey)
     if (tool.type !== 'mcp') return getToolDisplayName(tool.name)
     return `${getServerTitle(tool.serverName ?? '')} : ${tool.name}`

@@ -73,11 +73,26 @@ const ICONS: Readonly<Record<string, LucideIcon>> = {
 
 export const getToolIcon = (toolName: string): LucideIcon => ICONS[getOwnToolName(toolName)] ?? WrenchIcon
 
-/** "Terminal" for "Bash"; undefined for tools that bring no name for people. */
-export const getToolLabelKey = (toolName: string): string | undefined =>
-  isValidAgentToolsType(toolName)
-    ? `message.tools.labels.${toolName.charAt(0).toLowerCase()}${toolName.slice(1)}`
-    : undefined
+/** The application's own tools about which a person is asked. */
+const ASKING_TOOLS: ReadonlySet<string> = new Set([
+  'apply_setting',
+  'cli_install',
+  'create_agent',
+  'diagnose',
+  'generate_image',
+  'install_skill',
+  'kb_manage',
+  'move_to_trash',
+  'save_attachment',
+])
+
+/** "Run command" for "Bash"; undefined for tools that bring no name for people. */
+export function getToolLabelKey(toolName: string): string | undefined {
+  const ownName = getOwnToolName(toolName)
+  if (ownName !== toolName && ASKING_TOOLS.has(ownName)) return `message.tools.labels.${ownName}`
+  if (!isValidAgentToolsType(toolName)) return undefined
+  return `message.tools.labels.${toolName.charAt(0).toLowerCase()}${toolName.slice(1)}`
+}
 
 const TARGET_ICONS: Partial<Record<ActivityTarget, LucideIcon>> = {
   email: MailIcon,

@@ -2,6 +2,7 @@ import { parseFunctionCallToolName } from '@shared/ai/toolNames'
 import { useTranslation } from 'react-i18next'
 
 import { getReadableToolActivity } from '../activity/toolActivity'
+import { getToolLabelKey } from '../activity/toolLooks'
 import { isMcpToolResult, getMcpImages } from '../outputMetadata'
 import { Sections } from '../pieces/Section'
 import { toArgs, ToolArgsTable } from '../pieces/ToolArgsTable'
@@ -25,12 +26,13 @@ function UnknownToolHeader({ toolName, input }: { toolName: string; input: unkno
   const { t } = useTranslation()
   const displayName = getToolDisplayName(toolName)
   const isMcp = toolName.startsWith('mcp__') && getOwnToolName(toolName) === toolName
+  const labelKey = getToolLabelKey(toolName)
   const isKnown = getReadableToolActivity(toolName, input, false, t) !== undefined
   return (
     <ToolHeader
       toolName={getOwnToolName(toolName)}
       args={input}
-      label={isMcp ? `${t('message.tools.labels.mcpServerTool')} ${displayName}` : undefined}
+      label={isMcp ? `${t('message.tools.labels.mcpServerTool')} ${displayName}` : labelKey && t(labelKey)}
       params={isMcp || isKnown ? undefined : (getToolDescription(input) ?? t('message.tools.labels.tool'))}
     />
   )
