@@ -10,6 +10,9 @@ it.each([
   ['２.5', '2.5 and 2x5', '2.5'],
   ['straße (1)', 'Straße (1)', 'Straße (1)'],
   ['読書', '読書会', '読書'],
+  // As a Vietnamese keyboard writes it, and as others do.
+  ['ngo\u0323n', 'Ngọn hải đăng', 'Ngọn'],
+  ['ngọn', 'Ngo\u0323n ha\u0309i', 'Ngo\u0323n'],
   ['a.b', 'axb', undefined],
 ])('finds "%s" in "%s"', (searched, text, found) => {
   expect(new RegExp(searchPattern(searched), 'iu').exec(text)?.[0]).toBe(found)

@@ -23,13 +23,16 @@ function listAccented(): ReadonlyMap<string, string> {
   return found
 }
 
+/** Some keyboards and systems write a letter and its accents as signs of their own. */
+const ACCENTS = '[\u0300-\u036F]*'
+
 /** A pattern for the places where a text stands, whatever accents and widths its letters have there. */
-export const searchPattern = (text: string): string => Array.from(text, patternOf).join('')
+export const searchPattern = (text: string): string => Array.from(text.normalize(), patternOf).join('')
 
 function patternOf(letter: string): string {
   accented ??= listAccented()
   const plain = foldText(letter)
   const forms = accented.get(plain) ?? ''
   if (plain.length !== 1 || (plain === letter && !forms)) return escapePattern(letter)
-  return `[${escapePattern(letter + plain)}${forms}]`
+  return `[${escapePattern(letter + plain)}${forms}]${forms && ACCENTS}`
 }
