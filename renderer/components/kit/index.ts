@@ -33,7 +33,6 @@ export { useCloseBeforeAction } from './hooks/useCloseBeforeAction'
 export { useDrag } from './hooks/useDrag'
 export { useKeyboardReturn } from './hooks/useKeyboardReturn'
 export { useResizeDrag } from './hooks/useResizeDrag'
-export { useHeardFocus } from './hooks/useHeardFocus'
 export { useTemporaryValue } from './hooks/useTemporaryValue'
 export { useTimer } from './hooks/useTimer'
 

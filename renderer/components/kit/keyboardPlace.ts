@@ -30,6 +30,9 @@ const CONTROLS = 'button, input, textarea, select, [href], [tabindex], [contente
 /** Such as take the keyboard themselves. */
 const ROW = '[role=treeitem], [role=option], [role=row]'
 const MOST_PLACES = 20
+const FIELDS = 'input, textarea, [contenteditable=true]'
+/** Until screen readers have noticed what is gone. */
+const NOTICED_MS = 150
 /** Until the rows have followed, also on a slow computer. */
 const SCROLLING_MS = 300
 
@@ -73,6 +76,7 @@ document.addEventListener('focusin', () => {
   const control = document.activeElement as HTMLElement
   const last = places.at(-1)
   if (last?.control === control) return
+  if (isByKeyboard && last && !last.control.isConnected && control.matches(FIELDS)) sayLater(control)
   const layer = control.closest(LAYERS)
   if (layer && !openers.has(layer)) openers.set(layer, last)
   places = [...places.filter((place) => place.control.isConnected).slice(-MOST_PLACES), { control, layer }]
@@ -84,6 +88,23 @@ new MutationObserver((changes) => {
   }
   if (!isKeyDown) goOn()
 }).observe(document, { childList: true, subtree: true })
+
+/**
+ * Screen readers stay silent about a field that gets the keyboard in the very moment in which the control goes that led to
+ * it, and take what is typed for their own commands. So they are sent beside it, and come back to it a moment later.
+ */
+function sayLater(field: HTMLElement): void {
+  if (field.hasAttribute('aria-activedescendant')) return
+  const beside = document.createElement('span')
+  beside.id = 'beside-the-keyboard'
+  document.body.append(beside)
+  const names = ['aria-controls', 'aria-activedescendant'].filter((name) => !field.hasAttribute(name))
+  names.forEach((name) => field.setAttribute(name, beside.id))
+  setTimeout(() => {
+    for (const name of names) if (field.getAttribute(name) === beside.id) field.removeAttribute(name)
+    setTimeout(() => beside.remove(), NOTICED_MS)
+  }, NOTICED_MS)
+}
 
 function goOn(): void {
   const last = places.at(-1)

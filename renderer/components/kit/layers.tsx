@@ -130,13 +130,15 @@ function holdUp(page: HTMLElement): () => void {
     dialogsOver.set(page, dialogs)
     page.inert = dialogs > 0
   }
-  /** A list that closes gives the keyboard back to where it was opened, but the dialog has it now. */
-  const refuse = ({ relatedTarget }: FocusEvent) => {
-    const before = relatedTarget as HTMLElement | null
+  /** A menu that closes gives the keyboard back to where it was opened, but the dialog has it now, or will in a moment. */
+  const refuse = (event: FocusEvent) => {
+    event.stopPropagation()
+    const before = event.relatedTarget as HTMLElement | null
     if (before?.closest('[data-slot=dialog-content]') && !page.contains(before)) before.focus()
+    else (event.target as HTMLElement).blur()
   }
-  page.addEventListener('focusin', refuse)
-  let release = () => page.removeEventListener('focusin', refuse)
+  page.addEventListener('focusin', refuse, { capture: true })
+  let release = () => page.removeEventListener('focusin', refuse, { capture: true })
   const timer = setTimeout(() => {
     release()
     count(1)

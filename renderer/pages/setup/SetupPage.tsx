@@ -1,10 +1,10 @@
 import type { Provider } from '@shared/data/provider'
 import type { TFunction } from 'i18next'
 import { ArrowLeftIcon } from 'lucide-react'
-import { type KeyboardEvent, useRef, useState } from 'react'
+import { type KeyboardEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, Scrollbar, useHeardFocus } from '@renderer/components/kit'
+import { Button, Scrollbar } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 
 import { ModelChoice } from './ModelChoice'
@@ -55,19 +55,18 @@ export function SetupPage({ provider, onDone, onSkip, onOpenSettings }: SetupPag
   }
 
   const title = getTitle(step, t)
-  const page = useRef<HTMLDivElement>(null)
-  useHeardFocus(page, step)
   return (
     // It takes the focus from a press beside its fields, so that Escape is heard then, too.
     <div
-      ref={page}
-      role="group"
-      aria-label={title}
       data-ui="setup.page"
       tabIndex={-1}
       className="flex h-full flex-col bg-background outline-none"
       onKeyDown={leave}
     >
+      {/* The focus leads past the heading of the next step, to its field. */}
+      <p role="status" className="sr-only">
+        {title}
+      </p>
       <div className="flex h-12 shrink-0 items-center px-3">
         {goBack && (
           <Button variant="ghost" size="sm" onClick={goBack}>

@@ -35,6 +35,8 @@ import { UnsavedInputContext } from './UnsavedInput'
 
 /** How long the closing animation runs. */
 export const DIALOG_CLOSE_DURATION_MS = 200
+/** Another dialog may take the place of the one that closes, and then has the keyboard by now. */
+const SUCCESSOR_MS = 30
 
 export function Dialog({ onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
   const isInTab = useTabPageElement() !== null
@@ -267,7 +269,9 @@ function OpenLayer({ level, panel, leavesEarly }: OpenLayerProps) {
   const [around, root] = [usePortalContainer(), useDialogPortalContainer()]
   useInertPage(around === root || isLeft ? null : around)
   useEffect(() => {
-    if (isLeft) leaveLayer(panel)
+    if (!isLeft) return
+    const timer = setTimeout(() => leaveLayer(panel), SUCCESSOR_MS)
+    return () => clearTimeout(timer)
   }, [isLeft, panel])
   return null
 }
