@@ -1,9 +1,9 @@
 import { FilePlusIcon, FolderPlusIcon, EllipsisIcon } from 'lucide-react'
-import { useDeferredValue, useState } from 'react'
+import { useDeferredValue, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandPopupMenu, type CommandMenuExtraItem } from '@renderer/command'
-import { Button, cn, IconButton, SearchInput } from '@renderer/components/kit'
+import { Button, cn, IconButton, SearchInput, walkByArrows } from '@renderer/components/kit'
 import { telling } from '@renderer/services/tellFailure'
 import { PageList } from '@renderer/shell/page/PageList'
 
@@ -22,6 +22,9 @@ const SORT_TYPES = [
   'sort_created_asc',
 ] as const
 
+/** The notes that a search has found, and the places in them. */
+const FOUND = '[role=listitem] button'
+
 /** All notes and folders, with the search through their texts. */
 export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
   const { t } = useTranslation()
@@ -30,6 +33,7 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
   const [keyword, setKeyword] = useState('')
   const [useRegex, setUseRegex] = useState(false)
   const [isDragOver, setIsDragOver] = useState(false)
+  const found = useRef<HTMLDivElement>(null)
   const searched = useDeferredValue(keyword.trim())
   const isFileDrag = (event: React.DragEvent) => event.dataTransfer.types.includes('Files')
   return (
@@ -71,6 +75,15 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
           placeholder={t('notes.search')}
           className="min-w-0 flex-1"
           onValueChange={setKeyword}
+          // Down leads to what it has found, and Enter opens the first of it.
+          onKeyDown={(event) => {
+            const first = found.current?.querySelector<HTMLElement>(FOUND)
+            if (!first || event.nativeEvent.isComposing) return
+            if (event.key === 'Enter') first.click()
+            else if (event.key === 'ArrowDown') first.focus()
+            else return
+            event.preventDefault()
+          }}
         />
         {keyword && (
           <IconButton
@@ -83,7 +96,17 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
           </IconButton>
         )}
       </div>
-      {searched && !newNode ? <SearchResults keyword={searched} useRegex={useRegex} /> : <NotesTree />}
+      {searched && !newNode ? (
+        <div
+          ref={found}
+          className="flex min-h-0 flex-1 flex-col"
+          onKeyDown={(event) => walkByArrows(event, FOUND)}
+        >
+          <SearchResults keyword={searched} useRegex={useRegex} />
+        </div>
+      ) : (
+        <NotesTree />
+      )}
       {isDragOver && (
         <div
           aria-hidden
