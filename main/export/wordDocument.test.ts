@@ -29,6 +29,10 @@ it.each([
     '[a **bold** word](https://a.example/x) **after**',
     '<p><a href="https://a.example/x">a <strong>bold</strong> word</a> <strong>after</strong></p>',
   ],
+  [
+    '[![Build](https://b.example/x.svg)](https://a.example/)',
+    '<p><a href="https://a.example/">Build</a></p>',
+  ],
   ['[the][1] [place]()\n\n[1]: https://a.example/', '<p><a href="https://a.example/">the</a> place</p>'],
   ['one\ntwo  \nthree<br>four', '<p>one two<br />three<br />four</p>'],
   ['# 标题\n\n中文\u0007 text', '<h1>标题</h1><p>中文 text</p>'],
@@ -39,9 +43,10 @@ it.each([
     '<p>10<sup>6</sup></p><p>More</p><p>b</p>',
   ],
   [
-    '<table>\n<tr><th>a|b</th></tr>\n<tr><td>1<br>2</td><td><b>3</b></td></tr>\n</table>',
+    '<table>\n<tr><th colspan="2">a|b</th></tr>\n<tr><td rowspan=2>1<br>\n2</td><td><b>3</b></td></tr>\n<tr><td>4</td></tr></table>',
     '<table><thead><tr><th><p><strong>a|b</strong></p></th><th></th></tr></thead>' +
-      '<tbody><tr><td><p>1<br />2</p></td><td><p><strong>3</strong></p></td></tr></tbody></table>',
+      '<tbody><tr><td><p>1<br />2</p></td><td><p><strong>3</strong></p></td></tr>' +
+      '<tr><td></td><td><p>4</p></td></tr></tbody></table>',
   ],
   ['A[^n].\n\n[^n]: Note', '<p>A<sup>1</sup>.</p><p>1. Note</p>'],
 ])('writes %j so that others read it', async (markdown, html) => {

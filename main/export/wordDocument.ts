@@ -307,7 +307,8 @@ function picture(address: string, name: string, style: IRunOptions, { sourcePath
     const transformation = { width: Math.round(width * scale), height: Math.round(height * scale) }
     return new ImageRun({ type, data, transformation, altText: { name, title: name, description: name } })
   }
-  if (!/^https?:/i.test(address)) return new TextRun({ ...style, text: name })
+  const isInLink = style.style === LINK.style
+  if (isInLink || !/^https?:/i.test(address)) return new TextRun({ ...style, text: name })
   return new ExternalHyperlink({
     link: address,
     children: [new TextRun({ ...style, ...LINK, text: name || address })],

@@ -20,14 +20,20 @@ declare module 'mdast' {
 export function readTags(node: Nodes): void {
   if (!('children' in node)) return
   const isText = holdsWords(node)
-  const children = node.children.map((child) => {
-    if (child.type !== 'html' || !/^<br\s*\/?>$/i.test(child.value)) return child
+  const children = node.children.map((child, index) => {
+    if (!isBreak(child)) {
+      // The line ends once, and the next one begins with a word.
+      const isRest = child.type === 'text' && isBreak(node.children[index - 1])
+      return isRest ? { ...child, value: child.value.trimStart() } : child
+    }
     const { position } = child
     const line = { type: 'break', position } as const
     return isText ? line : { type: 'paragraph', position, children: [line] }
   })
   node.children = (isText ? joinFormats(children as PhrasingContent[]) : children) as typeof node.children
 }
+
+const isBreak = (node?: Nodes) => node?.type === 'html' && /^<br\s*\/?>$/i.test(node.value)
 
 /** And no blocks. */
 export const holdsWords = ({ type }: Nodes): boolean => TEXTS.has(type)

@@ -65,18 +65,27 @@ export const blockToMarkdown = (html: string): string =>
 
 function toTable(html: string): string {
   const [before = '', ...rows] = html.split(/<tr\b[^<>]*>/i)
-  const cells = rows.map((row) =>
-    row
-      .split(/<t[dh]\b[^<>]*>/i)
-      .slice(1)
-      .map(toCell),
-  )
-  const width = Math.max(0, ...cells.map(({ length }) => length))
-  if (width === 0) return `\n\n${before.slice(before.indexOf('>') + 1)}\n\n`
-  const lines = cells.map((row) => `|${Array.from({ length: width }, (_, at) => row[at] ?? '').join('|')}|`)
-  lines.splice(1, 0, `|${'-|'.repeat(width)}`)
-  return `\n\n${before.slice(before.indexOf('>') + 1)}\n\n${lines.join('\n')}\n\n`
+  const grid: string[][] = rows.map(() => [])
+  for (const [top, row] of rows.entries()) {
+    let left = 0
+    for (const [, attributes = '', cell = ''] of row.matchAll(/<t[dh]\b([^<>]*)>([^]*?)(?=<t[dh]\b|$)/gi)) {
+      while (grid[top]![left] !== undefined) left += 1
+      const [width, height] = [spanOf('col', attributes), spanOf('row', attributes)]
+      for (const line of grid.slice(top, top + height)) {
+        for (let at = 0; at < width; at++) line[left + at] = ''
+      }
+      grid[top]![left] = toCell(cell)
+    }
+  }
+  const columns = Math.max(0, ...grid.map(({ length }) => length))
+  const lines = grid.map((row) => `|${Array.from({ length: columns }, (_, at) => row[at] ?? '').join('|')}|`)
+  lines.splice(1, 0, `|${'-|'.repeat(columns)}`)
+  return `\n\n${before.slice(before.indexOf('>') + 1)}\n\n${columns > 0 ? lines.join('\n') : ''}\n\n`
 }
+
+/** Over how many columns or rows a cell goes; none goes over thousands. */
+const spanOf = (kind: 'col' | 'row', attributes: string): number =>
+  Math.min(50, Number(new RegExp(`${kind}span\\W*(\\d+)`, 'i').exec(attributes)?.[1]) || 1)
 
 const toCell = (html: string): string =>
   html
