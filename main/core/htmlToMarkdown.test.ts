@@ -8,8 +8,10 @@ it.each([
     'Straftat und Haustür, **Dampfschiff**',
   ],
   ['<p><b>Bold</b>, <i>slanted</i> (<b>both</b>)</p>', '**Bold**, _slanted_ (**both**)'],
-  ['<p>INV_2024__001, _x_ and 5 * 3</p>', 'INV_2024__001, \\_x\\_ and 5 \\* 3'],
+  ['<p>INV_2024__001, _x_ and 5 * 3</p>', 'INV_2024__001, \\_x\\_ and 5 * 3'],
   ['<p>https://host.test/a_b_/[c]*</p>', 'https://host.test/a_b_/[c]*'],
+  ['<h2>1. Term</h2><p>1. On [date], see [1](2)</p>', '## 1. Term\n\n1. On [date], see \\[1\\](2)'],
+  ['<p>1. One</p><p>2. Two</p><p>5. Five</p>', '1. One\n\n2. Two\n\n5\\. Five'],
   [
     '<table><tr><th>a</th><th>b</th></tr><tr><td>1|2</td><td></td></tr></table>',
     '| a | b | \n|---|---|\n| 1\\|2 |  |',

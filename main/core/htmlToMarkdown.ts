@@ -22,6 +22,15 @@ function service(): TurndownService {
     filter: (node) => /^(STRONG|B|EM|I)$/.test(node.nodeName) && isInWord(node),
     replacement: (content) => content,
   })
+  turndown.addRule('heading', {
+    filter: ['h1', 'h2', 'h3', 'h4', 'h5', 'h6'],
+    replacement: (content, { nodeName }) =>
+      `\n\n${'#'.repeat(Number(nodeName[1]))} ${unescapeStart(content)}\n\n`,
+  })
+  turndown.addRule('paragraph', {
+    filter: 'p',
+    replacement: (content, node) => `\n\n${isNumbered(node) ? unescapeStart(content) : content}\n\n`,
+  })
   turndown.addRule('cell', { filter: ['th', 'td'], replacement: (content, node) => cell(content, node) })
   turndown.addRule('row', {
     filter: 'tr',
@@ -37,15 +46,34 @@ function service(): TurndownService {
     replacement: (content) => content,
   })
   const { escape } = turndown
-  turndown.escape = (text) => unescapeNames(escape(text))
+  turndown.escape = (text) => unescapeBrackets(unescapeNames(escape(text)))
   return turndown
 }
 
 /** Within a word an underscore means nothing, and people search for names and addresses as they are. */
 const unescapeNames = (text: string): string =>
   text
+    .replace(/(?<=\S )\\\*(?= )/g, '*')
     .replace(/(?<=[\p{L}\p{N}])(?:\\_)+(?=[\p{L}\p{N}])/gu, (marks) => marks.replaceAll('\\', ''))
     .replace(/https?:\/\/\S+/g, (address) => address.replace(/\\([^a-z\d\s])/gi, '$1'))
+
+/** "[date]" is a link only with an address behind it, and people would see a formula where models repeat "\[date\]". */
+const unescapeBrackets = (text: string): string =>
+  text.replace(/\\\[((?:[^[\]\\]|\\[^[\]])*)\\\](?![([:])/g, '[$1]')
+
+/** No list and no quote begins within a heading or a cell: "1. Premises" needs no backslash there. */
+const unescapeStart = (text: string): string => text.replace(/^(\d*)\\([-+=>#.])/, '$1$2')
+
+const NUMBER = /^\s*(\d+)\. /
+
+/** "3. The tenant …" reads alike as a list, unless it would go on counting from the paragraph before it. */
+function isNumbered(node: HTMLElement): boolean {
+  const [, number] = NUMBER.exec(node.textContent) ?? []
+  const before = node.previousElementSibling
+  if (!number || before?.nodeName === 'OL' || node.parentElement?.nodeName === 'LI') return false
+  const [, last] = (before?.nodeName === 'P' && NUMBER.exec(before.textContent)) || []
+  return !last || Number(last) + 1 === Number(number)
+}
 
 /** Marks between its letters would hide the word from every search. */
 function isInWord(node: Node): boolean {
@@ -67,8 +95,7 @@ function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string
 const isCell = ({ nodeName }: Node) => nodeName === 'TD' || nodeName === 'TH'
 
 function cell(content: string, node: Node): string {
-  const text = content
-    .trim()
+  const text = unescapeStart(content.trim())
     .replace(/\s*\n\s*/g, ' ')
     .replaceAll('|', '\\|')
   return `${node.previousSibling && isCell(node.previousSibling) ? '' : '| '}${text} | `
