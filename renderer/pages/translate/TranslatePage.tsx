@@ -106,7 +106,11 @@ export function TranslatePage() {
       sourceText: text,
       ...(!text && !translating && { translatedContent: '', status: 'idle', detectedLanguage: undefined }),
     })
-  const chooseFile = async () => input.processFiles(await chooser.onSelectFile())
+  const chooseFile = async () => {
+    const files = await chooser.onSelectFile()
+    inputRef.current?.focus()
+    await input.processFiles(files)
+  }
 
   const swap = () => {
     const source = settings.source === 'auto' ? detectedLanguage : settings.source

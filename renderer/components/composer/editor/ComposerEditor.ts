@@ -269,13 +269,15 @@ export class ComposerEditor {
   /** At the cursor; one undo takes it back. */
   insertText = (text: string): void => this.insertContent(createTextContent(text.slice(0, this.getRoom())))
 
-  /** At the cursor, with a blank behind it to go on. */
+  /** At the cursor, apart from the word before it and with a blank behind it to go on. */
   insertToken = (token: ComposerToken): void => this.insertTokens([token])
 
-  insertTokens = (tokens: readonly ComposerToken[]): void =>
-    this.insertContent(
-      tokens.flatMap((token) => [createComposerTokenNode(token), { type: 'text', text: ' ' }]),
-    )
+  insertTokens = (tokens: readonly ComposerToken[]): void => {
+    const blank: ComposerNode = { type: 'text', text: ' ' }
+    const before = this.tiptap.state.selection.$to.nodeBefore?.text
+    const content = tokens.flatMap((token) => [createComposerTokenNode(token), blank])
+    this.insertContent(before && /\S$/.test(before) ? [blank, ...content] : content)
+  }
 
   /** Waits for the rest of a token; until then nothing can be sent. Without an answer the token goes again. */
   settleToken = (id: string, rest: Promise<Partial<ComposerToken> | undefined>): void => {

@@ -132,7 +132,7 @@ function GridAnswer({ message }: { message: MessageListItem }) {
   const card = (
     <div
       tabIndex={0}
-      className="relative max-h-70 overflow-hidden rounded-xl border px-3 hover:border-input [&_[data-ui~='chat.message-toolbar']]:hidden"
+      className="relative max-h-70 overflow-hidden rounded-xl border px-3 pb-3 hover:border-input [&_[data-ui~='chat.message-toolbar']]:hidden"
     >
       <Answer message={message} header={header} />
       <div className="pointer-events-none absolute inset-x-0 top-60 h-10 bg-linear-to-t from-background" />

@@ -28,7 +28,13 @@ interface SelectedModelsProps {
 /** Has several models answer, each for itself. */
 export function SelectedModels({ own, models, onChange, onClose }: SelectedModelsProps) {
   const { t } = useTranslation()
-  const choose = (chosen: Model[]) => onChange(chosen.length === 1 && chosen[0]!.id === own?.id ? [] : chosen)
+  const isOwnAlone = (chosen: Model[]) => chosen.length === 1 && chosen[0]!.id === own?.id
+  const choose = (chosen: Model[]) => onChange(isOwnAlone(chosen) ? [] : chosen)
+  const keep = (left: Model[]) => {
+    choose(left)
+    // The list goes with its last model, and with it the place of the keyboard.
+    if (isOwnAlone(left) || left.length === 0) onClose()
+  }
   return (
     <>
       <ModelSelector
@@ -52,16 +58,20 @@ export function SelectedModels({ own, models, onChange, onClose }: SelectedModel
           </Button>
         }
       />
-      {models.length > 0 && <SelectedModelsTrigger models={models} onChange={choose} />}
+      {models.length > 0 && <SelectedModelsTrigger models={models} onChange={keep} onClose={onClose} />}
     </>
   )
 }
 
-function SelectedModelsTrigger({ models, onChange }: Pick<SelectedModelsProps, 'models' | 'onChange'>) {
+function SelectedModelsTrigger({ models, onChange, onClose }: Omit<SelectedModelsProps, 'own'>) {
   const { t } = useTranslation()
   const names = formatList(models.map(({ name }) => name))
   return (
-    <Popover>
+    <Popover
+      onOpenChange={(isOpen) => {
+        if (!isOpen) onClose()
+      }}
+    >
       <Tooltip content={names}>
         <PopoverTrigger asChild>
           <Button

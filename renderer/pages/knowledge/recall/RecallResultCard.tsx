@@ -1,8 +1,10 @@
 import type { KnowledgeSearchResult } from '@shared/data/knowledge'
 import { toError } from '@shared/utils/errorMessage'
+import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Passage } from '@renderer/components/message/citations/Passage'
+import { cleanMarkdownContent } from '@renderer/components/message/markdown/source/plainText'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
 
@@ -22,6 +24,7 @@ export function RecallResultCard({ result, index, query }: RecallResultCardProps
   const { t } = useTranslation()
   const { setFilePreview } = useKnowledgePage()
   const { title, pageContent, score, scoreKind, metadata } = result
+  const text = useMemo(() => cleanMarkdownContent(pageContent), [pageContent])
   const showDocument = async () => {
     try {
       const filePath = await ipcApi.request('knowledge.get_file_path', { itemId: metadata.itemId })
@@ -49,7 +52,7 @@ export function RecallResultCard({ result, index, query }: RecallResultCardProps
         )}
       </div>
       <div className="pl-6">
-        <Passage text={pageContent} wanted={query} className="line-clamp-4" />
+        <Passage text={text} wanted={query} className="line-clamp-4" />
       </div>
     </article>
   )
