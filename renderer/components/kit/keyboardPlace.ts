@@ -78,7 +78,7 @@ document.addEventListener('focusin', () => {
   if (last?.control === control) return
   if (isByKeyboard && last && !last.control.isConnected && control.matches(FIELDS)) sayLater(control)
   const layer = control.closest(LAYERS)
-  if (layer && !openers.has(layer)) openers.set(layer, last)
+  if (layer && !openers.has(layer)) openers.set(layer, findOpener(layer, last))
   places = [...places.filter((place) => place.control.isConnected).slice(-MOST_PLACES), { control, layer }]
 })
 new MutationObserver((changes) => {
@@ -104,6 +104,14 @@ function sayLater(field: HTMLElement): void {
     for (const name of names) if (field.getAttribute(name) === beside.id) field.removeAttribute(name)
     setTimeout(() => beside.remove(), NOTICED_MS)
   }, NOTICED_MS)
+}
+
+/** A button that the mouse presses for its menu doesn't get the keyboard. Who was writing writes on, others go on there. */
+function findOpener(layer: Element, last: Place | undefined): Place | undefined {
+  const button = document.getElementById(layer.getAttribute('aria-labelledby') ?? '')
+  const isWriting = last?.control.matches(FIELDS)
+  if (isWriting || !button?.matches(CONTROLS) || layer.contains(button)) return last
+  return { control: button, layer: button.closest(LAYERS) }
 }
 
 function goOn(): void {
