@@ -3,8 +3,8 @@ import {
   hasClearContextPart,
   type MessagePart,
   sharedMessageToUIMessage,
-  type TurnOptions,
 } from '@shared/data/message'
+import type { UniqueModelId } from '@shared/data/model'
 import { useMemo, useRef } from 'react'
 
 import { useInvalidateCache } from '@renderer/hooks/dataApi'
@@ -124,8 +124,15 @@ export function useChatWriteActions(options: WriteActionsOptions) {
         return toggling.current
       },
 
-      /** Puts another version of a question beside it, and has it answered. */
-      async editAndResend(messageId: string, parts: MessagePart[], turnOptions?: TurnOptions): Promise<void> {
+      /**
+       * Puts another version of a question beside it, and has it answered: by the models that are chosen for the topic, or by
+       * those that answered before.
+       */
+      async editAndResend(
+        messageId: string,
+        parts: MessagePart[],
+        modelIds?: UniqueModelId[],
+      ): Promise<void> {
         const {
           history: { uiMessages },
           isTurnActive,
@@ -134,8 +141,8 @@ export function useChatWriteActions(options: WriteActionsOptions) {
         if (isTurnActive) await ipcApi.request('ai.stream.abort', { topicId })
         const source = uiMessages.find(({ id }) => id === messageId)
         const request = {
-          ...inheritModels(uiMessages, messageId),
-          ...toRequestOptions(turnOptions ?? getInheritedTurnOptions(uiMessages, source)),
+          ...(modelIds ? { mentionedModelIds: modelIds } : inheritModels(uiMessages, messageId)),
+          ...toRequestOptions(getInheritedTurnOptions(uiMessages, source)),
         }
         const sibling = await dataApiService.post('/messages/:id/siblings', {
           params: { id: messageId },

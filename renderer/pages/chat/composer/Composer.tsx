@@ -111,7 +111,7 @@ export function Composer(props: ComposerProps) {
     const replace = (old: readonly MessagePart[]) =>
       replaceComposerEditableMessageParts(old, userMessageParts)
     if (message.role !== 'user') return editMessage(message.id, replace)
-    await editAndResend(message.id, replace(parts))
+    await editAndResend(message.id, replace(parts), modelIds)
     onFollow()
   }
   useKeysAnywhere(editor, stop)
