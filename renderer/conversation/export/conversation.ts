@@ -3,6 +3,7 @@ import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { copyBy } from '@renderer/components/kit'
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
 import { markdownToPlainDocument } from '@renderer/components/message/markdown/source/markdownToPlainText'
+import i18n from '@renderer/i18n'
 
 import { type ExportedMessage, getMainTextContent, hasContent, messagesToMarkdown } from './messageMarkdown'
 import { saveMarkdown } from './saveMarkdown'
@@ -27,8 +28,8 @@ async function conversationToPlainText({ name, getMessages }: ExportedConversati
   const texts = told.map((message) => {
     const text = getComposerTextFromMessage(message, getMainTextContent(message))
     return message.role === 'user'
-      ? `User:\n${text.trim()}`
-      : `Assistant:\n${markdownToPlainDocument(toPlainMarkdown(text))}`
+      ? `${i18n.t('common.user')}:\n${text.trim()}`
+      : `${i18n.t('common.assistant')}:\n${markdownToPlainDocument(toPlainMarkdown(text))}`
   })
   return [name, ...texts].join('\n\n')
 }

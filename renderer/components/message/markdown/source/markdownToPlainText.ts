@@ -56,7 +56,7 @@ function writePlain(node: Nodes): string {
     case 'table':
       return writeAll(node.children, '\n')
     case 'tableRow':
-      return node.children.map(writePlain).join('\t')
+      return node.children.map((cell) => writePlain(cell).replaceAll('\n', ' ')).join('\t')
     case 'root':
     case 'blockquote':
       return writeAll(node.children, '\n\n')

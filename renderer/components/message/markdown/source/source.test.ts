@@ -128,9 +128,9 @@ it('shows numbers, names and marks in a preview as they were said', () => {
 
 it('takes the marks out of a text and nothing else', () => {
   const markdown =
-    '## Version 1.2\n\nIt *costs* **$5.00** (50%), see [it](https://a.b).\n\n3. one\n   - `a_b`\n4. [x] two\n\n| a | b |\n|---|---|\n| 1 |  |\n\n```js\nf(x)\n```'
+    '## Version 1.2\n\nIt *costs* **$5.00** (50%), see [it](https://a.b).\n\n3. one\n   - `a_b`\n4. [x] two\n\n| a | b |\n|---|---|\n| 1<br>2 |  |\n\n```js\nf(x)\n```'
   expect(markdownToPlainDocument(markdown)).toBe(
-    'Version 1.2\n\nIt costs $5.00 (50%), see it.\n\n3. one\n   - a_b\n4. [x] two\n\na\tb\n1\t\n\nf(x)',
+    'Version 1.2\n\nIt costs $5.00 (50%), see it.\n\n3. one\n   - a_b\n4. [x] two\n\na\tb\n1 2\t\n\nf(x)',
   )
 })
 
