@@ -48,6 +48,7 @@ export class NoteEditor {
         handlePaste: (_, event, slice) => pasteInto(this.tiptap, event, slice),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
         handleDOMEvents: { click: (_, event) => this.#followLink(event) },
+        handleKeyDown: (_, event) => this.#followLinkByKey(event),
       },
       // Whoever has the focus: a formula is written in a dialog.
       onUpdate: () => this.#onChange?.(),
@@ -118,6 +119,15 @@ export class NoteEditor {
     if (!href) return false
     event.preventDefault() // The window itself would go there.
     if (!(event.ctrlKey || event.metaKey || !this.tiptap.isEditable)) return false
+    this.#onOpenLink?.(href)
+    return true
+  }
+
+  /** Ctrl+Enter or Cmd+Enter follows the link in which the cursor stands. */
+  #followLinkByKey({ key, ctrlKey, metaKey, shiftKey, altKey }: KeyboardEvent): boolean {
+    if (key !== 'Enter' || !(ctrlKey || metaKey) || shiftKey || altKey) return false
+    const { href } = this.tiptap.getAttributes('enhancedLink') as { href?: string }
+    if (!href) return false
     this.#onOpenLink?.(href)
     return true
   }

@@ -339,6 +339,14 @@ it('hands links of a note that is read to the page, and leads the window nowhere
   expect(isHeld).toHaveBeenCalledWith(true)
 })
 
+it('follows the link in which the cursor stands, by keyboard', async () => {
+  const onOpenLink = vi.fn()
+  await renderUi(<RichEditor initialText="See [Monday](../Monday.md)" onOpenLink={onOpenLink} />)
+  await page.getByText('Monday').click()
+  await userEvent.keyboard('{Control>}{Enter}{/Control}')
+  expect(onOpenLink).toHaveBeenCalledExactlyOnceWith('../Monday.md')
+})
+
 it('shows images from the web when they are asked for, and at once where the user has put them in', async () => {
   const { editor } = await open('![Beach](https://a.example/1.png) ![](//b.example/2.png)\n')
   const sources = () =>
