@@ -188,6 +188,10 @@ it.each([
   [[TEXT('a'), TEXT('(b) ', 'strike'), TEXT('c'), TEXT('d', 'bold')], 'a<s>(b)</s> c**d**'],
   // Signs beside other signs.
   [[TEXT('a', 'italic', 'underline'), TEXT('b')], '<em><u>a</u></em>b'],
+  [
+    [TEXT('10'), TEXT('-3', 'superscript'), TEXT(' g CO'), TEXT('2', 'subscript')],
+    '10<sup>-3</sup> g CO<sub>2</sub>',
+  ],
   [[TEXT('好，', 'bold'), TEXT('é', 'italic')], '<strong>好，</strong><em>é</em>'],
 ])('writes formats so that they are read again: %s', (parts, written) => {
   const doc = schema.topNodeType.create(null, schema.nodes.paragraph!.create(null, parts))

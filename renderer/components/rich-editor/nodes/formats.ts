@@ -47,6 +47,33 @@ export function asNoteFormat(extension: AnyExtension): AnyExtension {
   })
 }
 
+/** "CO<sub>2</sub>" and "10<sup>6</sup>": there are only tags for them. */
+export const RAISED_TEXT = /^<(su[bp])>([^<>]+)<\/\1>/i
+
+const asRaised = (name: string, tag: string) =>
+  Mark.create({
+    name,
+    // Nothing else would end it.
+    inclusive: false,
+    parseHTML: () => [{ tag: `${tag}:not([data-source])` }],
+    renderHTML: () => [tag, 0],
+    markdownTokenizer: {
+      name,
+      level: 'inline',
+      start: (source) => source.toLowerCase().indexOf(`<${tag}>`),
+      tokenize(source, _, lexer) {
+        const [raw, found, text] = RAISED_TEXT.exec(source) ?? []
+        if (!raw || !text || found?.toLowerCase() !== tag) return undefined
+        return { type: name, raw, text, tokens: lexer.inlineTokens(text) }
+      },
+    },
+    parseMarkdown: ({ tokens = [] }, { applyMark, parseInline }) => applyMark(name, parseInline(tokens)),
+    renderMarkdown: (node, { renderChildren }) => `<${tag}>${renderChildren(node)}</${tag}>`,
+  })
+
+export const Subscript = asRaised('subscript', 'sub')
+export const Superscript = asRaised('superscript', 'sup')
+
 /** A blank inside the signs means that they are none, as in "2 * 3 * 4". */
 function findTyped(sign: string): RegExp {
   const letter = sign[0]!

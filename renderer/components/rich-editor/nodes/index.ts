@@ -8,7 +8,7 @@ import { StarterKit } from '@tiptap/starter-kit'
 
 import { EnhancedImage } from './EnhancedImage'
 import { EnhancedLink } from './EnhancedLink'
-import { asNoteFormat } from './formats'
+import { asNoteFormat, Subscript, Superscript } from './formats'
 import { BlockMath, InlineMath } from './formulas'
 import { MarkdownTable } from './MarkdownTable'
 import { InlineSource, SoftBreak, SourceBlock, YamlFrontMatter } from './sources'
@@ -52,6 +52,8 @@ const NoteKit = StarterKit.extend({
 /** All that a note can be made of. */
 export const noteNodes: Extensions = [
   NoteKit.configure({ paragraph: false, code: false, codeBlock: false, link: false, orderedList: false }),
+  Subscript,
+  Superscript,
   NoteCode,
   NoteCodeBlock,
   EnhancedLink,

@@ -1,6 +1,6 @@
 import { Node } from '@tiptap/core'
 
-import { FORMAT_TAG } from './formats'
+import { FORMAT_TAG, RAISED_TEXT } from './formats'
 
 /** What the editor can't show as it looks: HTML, comments, places of links. It stands there as source and can be edited. */
 export const SourceBlock = Node.create({
@@ -50,7 +50,7 @@ export const InlineSource = Node.create({
       if (lineEnd) return { type: 'br', raw: lineEnd }
       const raw = (TAG.exec(source) ?? FOOTNOTE.exec(source))?.[0]
       // These have marks of their own.
-      if (!raw || FORMAT_TAG.test(raw)) return undefined
+      if (!raw || FORMAT_TAG.test(raw) || RAISED_TEXT.test(source)) return undefined
       return { type: 'inlineSource', raw, text: raw }
     },
   },
