@@ -6,6 +6,7 @@ import { expect, it } from 'vitest'
 import { processLatexBrackets } from './latexBrackets'
 import { markdownSyntax, readMarkdown } from './readMarkdown'
 import { toPlainMarkdown } from './toPlainMarkdown'
+import { readPlainMarkdown } from './withoutHtml'
 
 /** The tree as text: formulas in <>, bold words in **, struck ones in -, links in (). */
 const outline = (node: Nodes): string => {
@@ -97,11 +98,12 @@ it.each([
   ['bold words that are never closed', `So:\n\n**a**${'**Note: '.repeat(6000)}`],
   ['underlines', 'a\n---\n'.repeat(10_000)],
   ['tags that are never closed', '<b><i>'.repeat(10_000)],
+  ['cells that go over others', `<table>${'<tr><td rowspan=50 colspan=50>a'.repeat(5000)}`],
   ['quotes one after the other', '> a\n\n'.repeat(30_000)],
   ['blanks', ' '.repeat(200_000)],
 ])('reads %s as text when they have no end', (_, text) => {
   const start = process.threadCpuUsage()
-  readMarkdown(toPlainMarkdown(`${text}x`))
+  readPlainMarkdown(toPlainMarkdown(`${text}x`))
   expect(process.threadCpuUsage(start).user).toBeLessThan(5_000_000)
 })
 

@@ -66,19 +66,25 @@ export const blockToMarkdown = (html: string): string =>
 function toTable(html: string): string {
   const [before = '', ...rows] = html.split(/<tr\b[^<>]*>/i)
   const grid: string[][] = rows.map(() => [])
+  // So many columns have empty cells, too. A model that fell into a loop would fill the memory with them.
+  const mostFilled = rows.length > 1000 ? 0 : 50
   for (const [top, row] of rows.entries()) {
     let left = 0
     for (const [, attributes = '', cell = ''] of row.matchAll(/<t[dh]\b([^<>]*)>([^]*?)(?=<t[dh]\b|$)/gi)) {
       while (grid[top]![left] !== undefined) left += 1
-      const [width, height] = [spanOf('col', attributes), spanOf('row', attributes)]
+      const [width, height] =
+        left < mostFilled ? [spanOf('col', attributes), spanOf('row', attributes)] : [1, 1]
       for (const line of grid.slice(top, top + height)) {
         for (let at = 0; at < width; at++) line[left + at] = ''
       }
       grid[top]![left] = toCell(cell)
     }
   }
-  const columns = Math.max(0, ...grid.map(({ length }) => length))
-  const lines = grid.map((row) => `|${Array.from({ length: columns }, (_, at) => row[at] ?? '').join('|')}|`)
+  const columns = grid.reduce((most, { length }) => Math.max(most, length), 0)
+  const lines = grid.map((row, index) => {
+    const length = index === 0 ? columns : Math.max(row.length, Math.min(columns, mostFilled))
+    return `|${Array.from({ length }, (_, at) => row[at] ?? '').join('|')}|`
+  })
   lines.splice(1, 0, `|${'-|'.repeat(columns)}`)
   return `\n\n${before.slice(before.indexOf('>') + 1)}\n\n${columns > 0 ? lines.join('\n') : ''}\n\n`
 }
