@@ -11,6 +11,7 @@ const DISPLAYED = 'math-display'
 export function remarkFormulas() {
   return (tree: Root, file: VFile) =>
     forEachNode(tree, (formula) => {
+      if (formula.type === 'math') takeFirstLine(formula)
       if (formula.type === 'tableCell') forEachNode(formula, readBars)
       if (formula.type !== 'inlineMath') return
       const start = formula.position?.start.offset ?? 0
@@ -24,6 +25,16 @@ function readBars(formula: Nodes): void {
   if (formula.type !== 'inlineMath' || !/\\(?:\||vert\{)/.test(formula.value)) return
   formula.value = formula.value.replaceAll('\\|', '|').replaceAll('\\vert{}', '|')
   formula.data = { ...formula.data, hChildren: [{ type: 'text', value: formula.value }] }
+}
+
+/** What stands behind the dollars of a formula that has no end belongs to it; for the parser it is a remark. */
+function takeFirstLine(formula: Extract<Formula, { type: 'math' }>): void {
+  const { meta, value, data } = formula
+  if (!meta) return
+  formula.value = value ? `${meta}\n${value}` : meta
+  formula.meta = null
+  const [code] = data?.hChildren ?? []
+  if (code?.type === 'element') code.children = [{ type: 'text', value: formula.value }]
 }
 
 /** As Markdown has it, for whoever can't draw formulas. */

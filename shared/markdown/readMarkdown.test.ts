@@ -26,6 +26,7 @@ it.each([
   ['costs $5, or $x$ dollars', 'costs $5, or <x> dollars'],
   ['$x$, $ y $ and $$z$$', '<x>, <y> and <z>'],
   ['from $100-$200', 'from $100-$200'],
+  ['So\n\n$$\\int x\n+ y', 'So<\\int x\n+ y>'],
   ['\\$x$ and $a\\$', '$x$ and $a$'],
   ['**重要（注意）**的', '**重要（注意）**的'],
   ['**“引用”**说 **a** b', '**“引用”**说 **a** b'],
