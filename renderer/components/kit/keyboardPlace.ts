@@ -30,7 +30,7 @@ const CONTROLS = 'button, input, textarea, select, [href], [tabindex], [contente
 /** Such as take the keyboard themselves. */
 const ROW = '[role=treeitem], [role=option], [role=row]'
 const MOST_PLACES = 20
-const FIELDS = 'input, textarea, [contenteditable=true]'
+const FIELDS = 'input, textarea, [contenteditable=true], [role=combobox]'
 /** Until screen readers have noticed what is gone. */
 const NOTICED_MS = 150
 /** Until the rows have followed, also on a slow computer. */

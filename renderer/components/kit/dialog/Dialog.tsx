@@ -36,7 +36,7 @@ import { UnsavedInputContext } from './UnsavedInput'
 /** How long the closing animation runs. */
 export const DIALOG_CLOSE_DURATION_MS = 200
 /** Another dialog may take the place of the one that closes, and then has the keyboard by now. */
-const SUCCESSOR_MS = 30
+const SUCCESSOR_MS = 0
 
 export function Dialog({ onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
   const isInTab = useTabPageElement() !== null
