@@ -1,3 +1,5 @@
+import { sayAgain } from './sayAgain'
+
 /**
  * Keeps the keyboard's place in the window. What had it often goes: a row is deleted, a field closes once its name is
  * written, a menu has done its work. The keyboard then goes on at the same control of the next row or of the one before,
@@ -30,9 +32,7 @@ const CONTROLS = 'button, input, textarea, select, [href], [tabindex], [contente
 /** Such as take the keyboard themselves. */
 const ROW = '[role=treeitem], [role=option], [role=row]'
 const MOST_PLACES = 20
-const FIELDS = 'input, textarea, [contenteditable=true], [role=combobox]'
-/** Until screen readers have noticed what is gone. */
-const NOTICED_MS = 150
+const FIELDS = 'input, textarea, [contenteditable=true]'
 /** Until the rows have followed, also on a slow computer. */
 const SCROLLING_MS = 300
 
@@ -76,7 +76,7 @@ document.addEventListener('focusin', () => {
   const control = document.activeElement as HTMLElement
   const last = places.at(-1)
   if (last?.control === control) return
-  if (isByKeyboard && last && !last.control.isConnected && control.matches(FIELDS)) sayLater(control)
+  if (isByKeyboard && last && !last.control.isConnected) void sayAgain(control)
   const layer = control.closest(LAYERS)
   if (layer && !openers.has(layer)) openers.set(layer, findOpener(layer, last))
   places = [...places.filter((place) => place.control.isConnected).slice(-MOST_PLACES), { control, layer }]
@@ -88,23 +88,6 @@ new MutationObserver((changes) => {
   }
   if (!isKeyDown) goOn()
 }).observe(document, { childList: true, subtree: true })
-
-/**
- * Screen readers stay silent about a field that gets the keyboard in the very moment in which the control goes that led to
- * it, and take what is typed for their own commands. So they are sent beside it, and come back to it a moment later.
- */
-function sayLater(field: HTMLElement): void {
-  if (field.hasAttribute('aria-activedescendant')) return
-  const beside = document.createElement('span')
-  beside.id = 'beside-the-keyboard'
-  document.body.append(beside)
-  const names = ['aria-controls', 'aria-activedescendant'].filter((name) => !field.hasAttribute(name))
-  names.forEach((name) => field.setAttribute(name, beside.id))
-  setTimeout(() => {
-    for (const name of names) if (field.getAttribute(name) === beside.id) field.removeAttribute(name)
-    setTimeout(() => beside.remove(), NOTICED_MS)
-  }, NOTICED_MS)
-}
 
 /** A button that the mouse presses for its menu doesn't get the keyboard. Who was writing writes on, others go on there. */
 function findOpener(layer: Element, last: Place | undefined): Place | undefined {

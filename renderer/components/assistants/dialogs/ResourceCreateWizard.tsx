@@ -186,6 +186,10 @@ function WizardContent({
     >
       <UnsavedInput when={Boolean(values.name || values.description || values.prompt)} />
       <StepRail steps={steps} current={stepIndex} isDisabled={isSubmitting} onBackTo={setStepIndex} />
+      {/* In the first and in the last step the focus goes to a field; else it stays at the button that leads on. */}
+      <p role="status" className="sr-only">
+        {stepIndex > 0 && !isLast && steps[stepIndex]!.label}
+      </p>
       <Scrollbar key={stepIndex} className="-mx-1 min-h-0 flex-1 px-1">
         {steps[stepIndex]!.render({
           values,
