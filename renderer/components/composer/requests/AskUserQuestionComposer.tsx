@@ -38,8 +38,11 @@ export function AskUserQuestionComposer({ topicId, request, onRespond }: AskUser
   const answer = answers[place]!
   const title = useRef<HTMLHeadingElement>(null)
   useLayoutEffect(() => {
-    // The answer that was pressed went away with its question.
-    if (place > 0 && document.activeElement === document.body) title.current?.focus({ preventScroll: true })
+    // What was pressed went away with its question, or is disabled at the first and last one.
+    const pressed = document.activeElement
+    if ((place > 0 && pressed === document.body) || pressed?.matches(':disabled')) {
+      title.current?.focus({ preventScroll: true })
+    }
   }, [place])
   const match = { approvalId, messageId }
 
