@@ -30,6 +30,7 @@ export { uuid } from './uuid'
 // Hooks
 export { useCaretAtEnd } from './hooks/useCaretAtEnd'
 export { useCloseBeforeAction } from './hooks/useCloseBeforeAction'
+export { sayAgain } from './sayAgain'
 export { useDrag } from './hooks/useDrag'
 export { useKeyboardReturn } from './hooks/useKeyboardReturn'
 export { useResizeDrag } from './hooks/useResizeDrag'
