@@ -1,11 +1,11 @@
 import { readFileSync } from 'node:fs'
 import path from 'node:path'
 
-import { dialogs } from '@runtime'
+import { app, dialogs } from '@runtime'
 
 import { runBackupRestoreGate } from './backup/restore/promotion'
 import { application } from './core/application'
-import { getDialogTexts } from './core/i18n'
+import { getDialogTexts, t } from './core/i18n'
 import { keepForTrial, postponeTrial } from './core/installation/trial'
 import { askAboutMissingUserData } from './core/startDialogs'
 import { getMissingUserData } from './core/userDataLocation'
@@ -18,6 +18,10 @@ import { runUserDataRelocation } from './services/userData/relocation/runUserDat
 export async function startApp(runtime: Promise<void>): Promise<void> {
   dialogs.setTexts(getDialogTexts)
   dialogs.setIcon(readIcon)
+  app.on('browser-lost', () => {
+    // Preferences, and with them the language, end before it is said.
+    application.lastWords = [t('browser_lost.title'), t('browser_lost.description')]
+  })
   const missing = getMissingUserData()
   if (missing) {
     await runtime

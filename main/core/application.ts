@@ -9,7 +9,6 @@ import { endsWithin } from '@shared/utils/endsWithin'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { bootConfigService } from './bootConfig'
-import { t } from './i18n'
 import { STARTER } from './installation/installation'
 import { isOnTrial, postponeTrial } from './installation/trial'
 import { validateSender } from './ipc/sender'
@@ -58,7 +57,7 @@ class Application {
   private shutdownInProgress: Promise<void> | undefined
   private quitting = false
   /** Why the program ends, where no window can say so any more. */
-  private lastWords: [title: string, text: string] | undefined
+  lastWords: [title: string, text: string] | undefined
   private readonly quitPreventionHolds = new Map<string, string>()
   private readonly ipcQuitHolds = new Map<string, QuitHold>()
 
@@ -352,10 +351,6 @@ class Application {
       // Also when a signal has begun the end: letting the quit go on would cut it short.
       request.prevent()
       void this.shutDownAndExit('Forced exit after shutdown timeout (will-quit)')
-    })
-    app.on('browser-lost', () => {
-      // Preferences, and with them the language, end before it is said.
-      this.lastWords = [t('browser_lost.title'), t('browser_lost.description')]
     })
   }
 

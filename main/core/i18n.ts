@@ -5,7 +5,7 @@ import type { AppLanguage } from '@shared/data/preference'
 import { matchLanguage } from '@shared/data/preference/languages'
 
 import { application } from './application'
-import enUS from './locales/en-US.json'
+import type enUS from './locales/en-US.json'
 
 interface Texts {
   [key: string]: string | Texts
@@ -14,18 +14,25 @@ interface LanguagePack {
   translation: Texts
 }
 
-/** Every pack in the folder. They are small, and menus and notices can't wait for one. */
-const packs = new Map(
-  Object.entries(import.meta.glob<LanguagePack>('./locales/*.json', { eager: true, import: 'default' })).map(
-    ([file, pack]) => [file.replace(/^.*\/|\.json$/g, ''), pack],
-  ),
-)
+/** Every pack in the folder: menus and notices can't wait for one. Most starts need a single one of them. */
+const sources = import.meta.glob<string>('./locales/*.json', {
+  eager: true,
+  query: '?raw',
+  import: 'default',
+})
+const packs = new Map<string, LanguagePack>()
 
 export const getAppLanguage = (): AppLanguage =>
   application.getReady('PreferenceService')?.get('app.language') ?? matchLanguage(app.getLocale())
 
 export function getI18n(language: string = getAppLanguage()): LanguagePack {
-  return packs.get(language) ?? enUS
+  const known = packs.get(language)
+  if (known) return known
+  const source = sources[`./locales/${language}.json`]
+  if (source === undefined) return getI18n('en-US')
+  const pack = JSON.parse(source) as LanguagePack
+  packs.set(language, pack)
+  return pack
 }
 
 /** What the runtime itself writes into dialogs and notices. */
@@ -37,7 +44,7 @@ export const getDialogTexts = () => {
 
 /** The text of a key such as "dialog.save_file"; `{{name}}` in it stands for the parameter of that name. */
 export function t(key: string, parameters?: Record<string, unknown>, language?: string): string {
-  const text = lookUp(getI18n(language), key) ?? lookUp(enUS, key) ?? key
+  const text = lookUp(getI18n(language), key) ?? lookUp(getI18n('en-US'), key) ?? key
   if (!parameters) return text
   return text.replace(/\{\{ *(\w+) *\}\}/g, (placeholder, name: string) =>
     Object.hasOwn(parameters, name) ? String(parameters[name]) : placeholder,

@@ -1,5 +1,14 @@
 import { createHash } from 'node:crypto'
-import { cpSync, existsSync, mkdirSync, realpathSync, renameSync, rmSync, symlinkSync } from 'node:fs'
+import {
+  cpSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  realpathSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+} from 'node:fs'
 import os from 'node:os'
 import path from 'node:path'
 
@@ -51,7 +60,29 @@ function move(from: string, to: string): void {
  * programs that it shuts in, and those of Node.js are such; plain pipes stay.
  */
 export function toBrowserCommand(program: string, args: readonly string[]): [string, string[]] {
+  if (isDebians(program)) return ['/bin/sh', ['-c', AS_DEBIAN_DOES, program, ...args]]
   if (!homeOf(program)) return [program, [...args]]
   const pipes = '3< <(exec cat <&3 4>&- 2>&-) 4> >(exec cat >&4 3<&- 2>&-)'
   return ['bash', ['-c', `exec "$0" "$@" ${pipes}`, program, ...args]]
+}
+
+/**
+ * Debian's launcher runs a dozen programs before the browser, most of them to find out what we know. Where it is the one
+ * of these days, all that counts of it happens without them, and the first window is there 10 ms sooner.
+ */
+const AS_DEBIAN_DOES = `
+for file in /etc/chromium.d/*; do
+  case $file in */README | *.dpkg*) ;; *) . "$file" ;; esac
+done
+case $CHROMIUM_FLAGS in *--enable-remote-extensions*) ;; *) exec "$0" "$@" ;; esac
+export CHROME_WRAPPER="$0" CHROME_DESKTOP=chromium.desktop
+exec /usr/lib/chromium/chromium $CHROMIUM_FLAGS "$@"`
+
+const DEBIANS_LAUNCHER = 'b16e04a5a260ca9d77a6958ce27dca18aaa0230f90bd445777b22489520e2e9d'
+
+function isDebians(program: string): boolean {
+  if (program !== '/usr/bin/chromium') return false
+  // It also names the version of Debian.
+  const text = readFileSync(program, 'utf8').replace(/^export CHROME_VERSION_EXTRA=.*\n/m, '')
+  return createHash('sha256').update(text).digest('hex') === DEBIANS_LAUNCHER
 }

@@ -1,6 +1,6 @@
 import { readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 
-import { z } from 'zod'
+import * as z from 'zod/mini'
 
 import { application } from '../../core/application'
 import { atomicWriteFileSync } from '../../core/atomicFiles/atomicWrite'
@@ -14,7 +14,7 @@ const markerSchema = z.object({
   status: z.literal('pending'),
   requestedAt: z.iso.datetime(),
   /** The user data that the user wanted to lose. The file may since have come elsewhere, with a copy of them. */
-  canonicalPath: z.string().min(1),
+  canonicalPath: z.string().check(z.minLength(1)),
   operation: z.enum(['full_reset', 'v1_remigration']),
 })
 type ResetMarker = z.infer<typeof markerSchema>

@@ -1,6 +1,6 @@
 /**
  * Auto-generated boot config schema
- * Generated at: 2026-12-30T04:47:54.833Z
+ * Generated at: 2027-01-02T05:12:38.966Z
  *
  * Generated from classification.json and the manual list in the generator, which holds the keys that do not
  * fit the classification yet (such as those of configuration files).
@@ -12,7 +12,8 @@
  * === AUTO-GENERATED CONTENT START ===
  */
 
-import * as z from 'zod'
+// The browser waits for this file, and the whole of zod takes longer to load.
+import * as z from 'zod/mini'
 
 export const bootConfigSchema = z.object({
   /**
@@ -31,8 +32,8 @@ export const bootConfigSchema = z.object({
    * A move of the data folder that waits for the next start, or that failed there.
    */
   // manual/temp/userDataRelocation
-  'temp.user_data_relocation': z
-    .discriminatedUnion('status', [
+  'temp.user_data_relocation': z.nullable(
+    z.discriminatedUnion('status', [
       z.object({
         status: z.literal('pending'),
         taskId: z.uuid(),
@@ -49,8 +50,8 @@ export const bootConfigSchema = z.object({
         error: z.string(),
         failedAt: z.string(),
       }),
-    ])
-    .nullable(),
+    ]),
+  ),
 })
 
 export type BootConfigSchema = z.infer<typeof bootConfigSchema>

@@ -52,10 +52,10 @@ const MANUAL_BOOT_CONFIG_ITEMS: ManualItem[] = [
     sourceCategory: 'temp',
     originalKey: 'userDataRelocation',
     defaultValue: null,
-    validatorExpression: `z.discriminatedUnion('status', [
+    validatorExpression: `z.nullable(z.discriminatedUnion('status', [
       z.object({ status: z.literal('pending'), ${RELOCATION_FIELDS} }),
       z.object({ status: z.literal('failed'), ${RELOCATION_FIELDS}, error: z.string(), failedAt: z.string() }),
-    ]).nullable()`,
+    ]))`,
     docLines: ['A move of the data folder that waits for the next start, or that failed there.'],
   },
 ]
@@ -133,7 +133,8 @@ function emit(items: BootConfigItem[]): string {
  * === AUTO-GENERATED CONTENT START ===
  */
 
-import * as z from 'zod'
+// The browser waits for this file, and the whole of zod takes longer to load.
+import * as z from 'zod/mini'
 
 export const bootConfigSchema = z.object({
 ${members.join(',\n')}
