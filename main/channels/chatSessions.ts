@@ -26,7 +26,7 @@ function findSession(channelId: string, chatId: string): AgentSession | undefine
 export function createChatSession(channelId: string, chatId: string, userName: string): AgentSession {
   const { agentId = null, workspace } = agentChannelService.getChannel(channelId) ?? {}
   if (!agentId || !workspace) throw new Error(`Channel not found: ${channelId}`)
-  const name = `Channel session: ${asPlainName(userName) || chatId}`
+  const name = t('channels.session', { name: asPlainName(userName) || chatId })
   const session = agentSessionService.create({ agentId, name, workspace })
   agentChannelService.linkChatSession(channelId, chatId, session.id)
   return session
@@ -35,12 +35,8 @@ export function createChatSession(channelId: string, chatId: string, userName: s
 // ---- commands -------------------------------------------------------------------------------------------
 
 /** Platforms with a menu of commands show these. */
-export const SLASH_COMMANDS = [
-  { name: 'new', description: 'Start a new session' },
-  { name: 'compact', description: 'Summarize this session, so that more fits in' },
-  { name: 'help', description: 'Show the commands' },
-  { name: 'whoami', description: 'Show the ID of this chat' },
-]
+export const listSlashCommands = () =>
+  ['new', 'compact', 'help', 'whoami'].map((name) => ({ name, description: t(`channels.commands.${name}`) }))
 
 /** Those of the agent's program are known once it has run. */
 function listProgramCommands(channelId: string, chatId: string) {
@@ -53,9 +49,10 @@ export const findProgramCommand = (channelId: string, chatId: string, name: stri
   name === 'compact' || listProgramCommands(channelId, chatId).some((command) => command.name === name)
 
 export function describeCommands(channelId: string, chatId: string): string {
-  const own = new Set(SLASH_COMMANDS.map(({ name }) => name))
-  const others = listProgramCommands(channelId, chatId).filter(({ name }) => !own.has(name))
-  const lines = [...SLASH_COMMANDS, ...others].map(
+  const own = listSlashCommands()
+  const names = new Set(own.map(({ name }) => name))
+  const others = listProgramCommands(channelId, chatId).filter(({ name }) => !names.has(name))
+  const lines = [...own, ...others].map(
     // Those of skills are written for models, at length.
     ({ name, description }) => `/${name} - ${cutAtWord(description.split(/\n|(?<=\.)\s/, 1)[0]!, 80)}`,
   )

@@ -4,7 +4,7 @@ import { delay } from '@shared/utils/delay'
 
 import { t } from '../../../core/i18n'
 import { ChannelAdapter, type FileAttachment, type MessageId } from '../../ChannelAdapter'
-import { SLASH_COMMANDS } from '../../chatSessions'
+import { listSlashCommands } from '../../chatSessions'
 import { downloadMedia } from '../../content/downloads'
 import { MissingKeyError } from '../../keepConnected'
 import { toSimpleMarkdown } from '../../content/writeMarkdown'
@@ -112,7 +112,7 @@ export class DiscordAdapter extends ChannelAdapter<'discord'> {
 
   private async registerSlashCommands(applicationId: string): Promise<void> {
     try {
-      await this.api.call('PUT', `/applications/${applicationId}/commands`, SLASH_COMMANDS)
+      await this.api.call('PUT', `/applications/${applicationId}/commands`, listSlashCommands())
     } catch (error) {
       this.log.warn('Failed to register slash commands', { error })
     }
