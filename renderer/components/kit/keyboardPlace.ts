@@ -76,12 +76,7 @@ document.addEventListener('focusin', () => {
   const control = document.activeElement as HTMLElement
   const last = places.at(-1)
   if (last?.control === control) return
-  if (isByKeyboard && last) {
-    // A button that empties a field hands the keyboard on before it goes.
-    setTimeout(() => {
-      if (!last.control.isConnected) void sayAgain(control)
-    })
-  }
+  if (isByKeyboard && last && !last.control.isConnected) void sayAgain(control)
   const layer = control.closest(LAYERS)
   if (layer && !openers.has(layer)) openers.set(layer, findOpener(layer, last))
   places = [...places.filter((place) => place.control.isConnected).slice(-MOST_PLACES), { control, layer }]

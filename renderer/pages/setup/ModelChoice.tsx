@@ -2,7 +2,7 @@ import { PlusIcon } from 'lucide-react'
 import { type FormEvent, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Alert, Button, Checkbox, ModelAvatar, SearchInput } from '@renderer/components/kit'
+import { Alert, Button, Checkbox, ModelAvatar, sayAgain, SearchInput } from '@renderer/components/kit'
 import { useModels } from '@renderer/hooks/models'
 import { formatErrorMessage } from '@renderer/services/errors'
 
@@ -75,6 +75,11 @@ export function ModelChoice({ title, connection, onDone }: ModelChoiceProps) {
           placeholder={t('models.search_placeholder')}
           value={search}
           onValueChange={setSearch}
+          onClear={() => {
+            setSearch('')
+            // Screen readers miss that the keyboard comes back from the button, and let nobody type.
+            void sayAgain(document.activeElement as HTMLElement)
+          }}
         />
       </form>
       <ul className="mt-2 flex flex-col">

@@ -3,7 +3,7 @@ import { CheckIcon, PlusIcon } from 'lucide-react'
 import { type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { SearchInput } from '@renderer/components/kit'
+import { sayAgain, SearchInput } from '@renderer/components/kit'
 import { ProviderAvatar } from '@renderer/components/provider'
 import { getProviderDisplayName, useProviders } from '@renderer/hooks/providers'
 
@@ -36,6 +36,11 @@ export function ServiceChoice({ title, onChoose }: ServiceChoiceProps) {
           placeholder={t('setup.service.search')}
           value={search}
           onValueChange={setSearch}
+          onClear={() => {
+            setSearch('')
+            // Screen readers miss that the keyboard comes back from the button, and let nobody type.
+            void sayAgain(document.activeElement as HTMLElement)
+          }}
         />
       </form>
       <ul className="mt-4 grid grid-cols-2 gap-2" aria-busy={isLoading}>
