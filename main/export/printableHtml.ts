@@ -89,6 +89,9 @@ img { max-width: 100%; max-height: 250mm; }
 /* Its gap would make an empty page where the text ends with one. */
 article > :last-child { margin-bottom: 0; }
 .footnotes { font-size: 0.9em; }
+[data-footnote-ref] { margin-inline-start: 0.2em; }
+[data-footnote-ref]::before { content: '['; }
+[data-footnote-ref]::after { content: ']'; }
 hr { margin: 1.8em 0 0.9em; border: 0; border-top: 1px solid #d8dee4; }
 `
 
