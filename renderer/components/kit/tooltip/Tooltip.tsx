@@ -4,6 +4,9 @@ import {
   type MouseEvent,
   type ReactElement,
   type ReactNode,
+  createContext,
+  useCallback,
+  useContext,
   useEffect,
   useState,
 } from 'react'
@@ -24,6 +27,22 @@ function parsePlacement(placement: string): { side: Side; align: 'start' | 'cent
   return { side: (side ?? 'top') as Side, align: (align ?? 'center') as 'start' | 'center' | 'end' }
 }
 
+const CloseContext = createContext(() => {})
+
+/** The primitive doesn't close what has yet to open: the focus may be on its way and stay for no longer than a moment. */
+function TooltipTrigger({ onBlur, ...rest }: ComponentProps<typeof Primitive.Trigger>) {
+  const close = useContext(CloseContext)
+  return (
+    <Primitive.Trigger
+      {...rest}
+      onBlur={(event) => {
+        onBlur?.(event)
+        close()
+      }}
+    />
+  )
+}
+
 /** The primitive waits for the pointer to move on, which it doesn't once it has left the window. */
 function TooltipRoot({ open: givenOpen, onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
   const [ownOpen, setOwnOpen] = useState(false)
@@ -35,14 +54,18 @@ function TooltipRoot({ open: givenOpen, onOpenChange, ...rest }: ComponentProps<
     onOpenChange?.(next)
   }
   const latestChange = useLatest(change)
+  const close = useCallback(() => latestChange.current(false), [latestChange])
   useEffect(() => {
     if (!open) return
     const page = document.documentElement
-    const close = () => latestChange.current(false)
     page.addEventListener('mouseleave', close)
     return () => page.removeEventListener('mouseleave', close)
-  }, [open, latestChange])
-  return <Primitive.Root {...rest} open={open} onOpenChange={change} />
+  }, [open, close])
+  return (
+    <CloseContext value={close}>
+      <Primitive.Root {...rest} open={open} onOpenChange={change} />
+    </CloseContext>
+  )
 }
 
 interface TooltipContentProps extends ComponentProps<typeof Primitive.Content> {
@@ -140,9 +163,9 @@ export function Tooltip({
   return (
     <Primitive.Provider delayDuration={delay}>
       <TooltipRoot delayDuration={delay} open={isOpen ?? undefined} onOpenChange={onOpenChange}>
-        <Primitive.Trigger asChild>
+        <TooltipTrigger asChild>
           <UiDataSlot>{wrapper}</UiDataSlot>
-        </Primitive.Trigger>
+        </TooltipTrigger>
         <TooltipContent
           {...parsePlacement(placement)}
           sideOffset={sideOffset}
@@ -194,9 +217,9 @@ export function NormalTooltip({
         open={isDisabled ? false : open}
         onOpenChange={isDisabled ? undefined : onOpenChange}
       >
-        <Primitive.Trigger {...triggerProps} asChild>
+        <TooltipTrigger {...triggerProps} asChild>
           <UiDataSlot isDescribed={!isName}>{children}</UiDataSlot>
-        </Primitive.Trigger>
+        </TooltipTrigger>
         <TooltipContent {...contentProps} side={side} sideOffset={sideOffset} showArrow={showArrow}>
           {content}
         </TooltipContent>
