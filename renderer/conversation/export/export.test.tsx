@@ -53,10 +53,10 @@ it('numbers the sources of an answer, and leaves everything else as it is, to th
   const body = (one: string, end: string) =>
     `## 🤖 Assistant\n\n- One ${one}\n  - nested \`a[1]\` [9]\n\n${code}\n\nEnd${end}.`
   const list = ['[1] [Page 2](https://2.example)', '[2] [Page 1](https://1.example)']
-  expect(await messageToMarkdown(answer)).toBe(`${body('[1][2]', ' [1]')}\n${list.join('\n\n')}`)
+  expect(await messageToMarkdown(answer)).toBe(`${body('[1][2]', ' [1]')}\n\n${list.join('\n\n')}`)
   set('standardize_citations', true)
   const footnotes = list.map((line) => line.replace(/^\[(\d)\]/, '[^$1]:'))
-  expect(await messageToMarkdown(answer)).toBe(`${body('[^1][^2]', ' [^1]')}\n${footnotes.join('\n\n')}`)
+  expect(await messageToMarkdown(answer)).toBe(`${body('[^1][^2]', ' [^1]')}\n\n${footnotes.join('\n\n')}`)
   expect(await messageToMarkdown(answer, true)).toBe(`${body('', '').replace('One ', 'One')}\n`)
 })
 

@@ -189,7 +189,9 @@ async function toMarkdown(message: ExportedMessage, includesReasoning: boolean, 
     standardizesCitations,
   )
   const reasoning = includesReasoning ? [reasoningSection] : []
-  return [titleSection, '', ...reasoning, contentSection, citation].join('\n')
+  // Without an empty line the list of sources would go on in the last sentence.
+  const sources = citation ? ['', citation] : ['']
+  return [titleSection, '', ...reasoning, contentSection, ...sources].join('\n')
 }
 
 export const messageToMarkdown = (message: ExportedMessage, excludeCitations?: boolean): Promise<string> =>
