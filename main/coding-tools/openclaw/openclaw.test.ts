@@ -167,7 +167,7 @@ describe.runIf(process.platform === 'linux')('the gateway of OpenClaw', () => {
     expect(config().models.providers).toMatchObject({ vorelith: { apiKey: 'sk-mine' } })
     await expect(fetch(`http://127.0.0.1:${port}/crash`)).rejects.toThrow()
     await app.restart()
-    expect(config().models.providers).toEqual({})
+    await vi.waitFor(() => expect(config().models.providers).toEqual({})) // Once everything else is up.
   })
 
   it('can be stopped while it starts', async () => {
