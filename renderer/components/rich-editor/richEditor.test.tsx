@@ -218,31 +218,37 @@ $$
 <div>source</div>
 `
 
+/** With a clipboard of one's own: all test pages share that of the browser. */
+const withClipboard = (clipboardData: DataTransfer, kind: 'cut' | 'copy' | 'paste') =>
+  document.activeElement!.dispatchEvent(
+    new ClipboardEvent(kind, { clipboardData, bubbles: true, cancelable: true }),
+  )
+
 it('cuts and pastes a whole note without losing anything', async () => {
   const { onChange } = await open(MIXED)
+  const clipboard = new DataTransfer()
   await userEvent.keyboard('{Control>}a{/Control}')
-  await userEvent.cut()
+  withClipboard(clipboard, 'cut')
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('')
-  await userEvent.paste()
+  withClipboard(clipboard, 'paste')
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe(MIXED)
 
   // A cell has room for lines alone.
   await page.getByText('three').click()
   await userEvent.keyboard('{Home}{Shift>}{ArrowDown}{End}{/Shift}')
-  await userEvent.copy()
+  withClipboard(clipboard, 'copy')
   await page.getByRole('cell', { name: 'c', exact: true }).click()
   await userEvent.keyboard('{End}: ')
-  await userEvent.paste()
+  withClipboard(clipboard, 'paste')
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('| **c:** three<br>four | d<br>e |')
 })
 
 it('copies lists and tables as plain lines and cells for programs without formats', async () => {
   await open('- one\n  - two $x$\n- three\n\n| a | b |\n| - | - |\n| c<br>d | e |\n')
   await userEvent.keyboard('{Control>}a{/Control}')
-  const clipboardData = new DataTransfer()
-  const copy = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true })
-  document.activeElement!.dispatchEvent(copy)
-  expect(clipboardData.getData('text/plain').trim()).toBe('one\ntwo $x$\nthree\na\tb\nc d\te')
+  const clipboard = new DataTransfer()
+  withClipboard(clipboard, 'copy')
+  expect(clipboard.getData('text/plain').trim()).toBe('one\ntwo $x$\nthree\na\tb\nc d\te')
 })
 
 it('leaves letters to the browser while it checks the spelling, which it does where it writes itself', async () => {
