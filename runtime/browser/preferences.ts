@@ -65,7 +65,8 @@ export function wishForTheme(profile: string, isDark: boolean): void {
  */
 export function wishForZoom(profile: string, host: string, factor: number): void {
   const zoom_level = Math.log(factor) / Math.log(1.2)
-  const level = { last_modified: '13400000000000000', zoom_level }
+  // The browser has no entry for pages in their own size.
+  const level = factor === 1 ? null : { last_modified: '13400000000000000', zoom_level }
   wish(profile, { partition: { per_host_zoom_levels: { x: { [host]: level } } } })
 }
 
@@ -120,8 +121,14 @@ function merge(stored: Preferences, wishes: Preferences): Preferences {
   const merged = { ...stored }
   for (const [name, wish] of Object.entries(wishes)) {
     const before = merged[name]
-    if (wish === null) delete merged[name]
-    else merged[name] = isObject(wish) ? merge(isObject(before) ? before : {}, wish) : wish
+    if (wish === null) {
+      delete merged[name]
+      continue
+    }
+    const value = isObject(wish) ? merge(isObject(before) ? before : {}, wish) : wish
+    // The browser keeps no empty groups: with one, its file would have to be written at each start.
+    const isNothing = before === undefined && isObject(value) && Object.keys(value).length === 0
+    if (!isNothing) merged[name] = value
   }
   return merged
 }

@@ -1,6 +1,7 @@
 import { createHash } from 'node:crypto'
 import {
   closeSync,
+  existsSync,
   lstatSync,
   mkdirSync,
   mkdtempSync,
@@ -134,7 +135,9 @@ function lockFile(file: string): { release(): void } | null {
 
 /** True when the running program has taken the arguments. */
 async function handOver(userData: string, ending: string, start: SecondStart): Promise<boolean> {
-  const socket = net.connect(addressOf(userData, ending))
+  const address = addressOf(userData, ending)
+  if (process.platform !== 'win32' && !existsSync(address)) return false
+  const socket = net.connect(address)
   socket.setTimeout(ANSWER_MS, () => socket.destroy(new Error('No answer')))
   try {
     // A line, since nothing but the whole connection can be ended on Windows.

@@ -81,7 +81,8 @@ export class Desk implements PageHost {
     this.headless = headless
     this.zoom = new Zoom(this.devtools, browser.profile, (factor) => this.events.emit('zoom-changed', factor))
     const prepared = this.start()
-    prepared.catch(() => {}) // The browser itself tells why it ended.
+    // Nobody needs what is permitted before the first window is there. The browser itself tells why it has ended.
+    prepared.then(() => this.permitOwnPages()).catch(() => {})
     // Without a desktop the order for the first window goes the same way, and the browser takes one after the other.
     this.opening = headless ? Promise.resolve() : prepared
     void browser.ended.then(() => {
@@ -118,20 +119,18 @@ export class Desk implements PageHost {
         flatten: true,
         filter,
       }),
-      this.permit('local-fonts'),
-      this.permit('clipboard-read'),
       // The first window would have to wait for it.
       this.headless ? null : this.reachX11(),
     ])
   }
 
-  /** Our own pages may do so without the browser asking the person. */
-  private async permit(name: string): Promise<void> {
+  /** They may do so without the browser asking the person. */
+  private async permitOwnPages(): Promise<void> {
     const { origin } = this.gate.addresses
-    // A browser that doesn't know of it has nothing to ask.
-    await this.devtools
-      .send('Browser.setPermission', { origin, permission: { name }, setting: 'granted' })
-      .catch(() => {})
+    const permit = (name: string) =>
+      this.devtools.send('Browser.setPermission', { origin, permission: { name }, setting: 'granted' })
+    // A browser that doesn't know of one has nothing to ask.
+    await Promise.allSettled(['local-fonts', 'clipboard-read'].map(permit))
   }
 
   createWindow(options: WindowOptions, target?: Target): BrowserWindow {
