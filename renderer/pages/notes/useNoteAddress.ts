@@ -29,6 +29,8 @@ export function useNoteAddress(): void {
     }
     // The note that is open stays the same: somebody has changed the address.
     const wanted = path === shown.current && addressed ? findNode(nodes, addressed) : undefined
+    // A note that has just been moved may not be in the list yet.
+    if (!path && !shown.current && addressed && !wanted) return
     shown.current = path
     if (wanted?.type === 'file') {
       select(wanted)
@@ -36,5 +38,5 @@ export function useNoteAddress(): void {
       if (isAlone) awaitText()
     } else navigate(`/app/notes${path ? `?${new URLSearchParams({ note: path })}` : ''}`, { replace: true })
     // oxlint-disable-next-line react-hooks/exhaustive-deps -- only these ask for a change.
-  }, [path, told, isLoading])
+  }, [path, told, isLoading, nodes])
 }
