@@ -42,6 +42,8 @@ async function openNote(): Promise<void> {
   await page.getByRole('tab').first().waitFor()
   await openRoute(page, '/app/notes')
   await page.getByText('Long', { exact: true }).first().click()
+  // As it is so long, it opens in the quicker view.
+  await page.getByRole('button', { name: 'Markdown', pressed: true }).click()
   const heading = page.getByRole('heading', { name: 'Part 50' })
   await heading.waitFor({ timeout: 60_000 })
   await heading.scrollIntoViewIfNeeded()

@@ -21,13 +21,20 @@ interface ReadOutProps {
 export function ReadOut({ coming, getMarkdown }: ReadOutProps) {
   const [text, say] = useTemporaryValue('', KEPT_MS)
   const known = useRef('')
+  const sayAll = (markdown: string[]) => {
+    const texts = markdown.map(toSpeech)
+    // Orca stays silent about what is the same to the letter as the paragraph that came last, hence the blank.
+    if (texts.some(Boolean)) say(`${texts.join('\n\n')} `)
+  }
   const sayWhatIsComplete = useEffectEvent(() => {
     const ids = coming.split(' ')
     const complete = known.current.split(' ').filter((id) => id && !ids.includes(id))
     known.current = coming
-    const texts = complete.map((id) => toSpeech(getMarkdown(id)))
-    // Orca stays silent about what is the same to the letter as the paragraph that came last, hence the blank.
-    if (texts.some(Boolean)) say(`${texts.join('\n\n')} `)
+    // Whoever looks at the page sees its last words first: a long text takes a while to read.
+    if (complete.length > 0) {
+      const texts = complete.map(getMarkdown)
+      setTimeout(() => sayAll(texts))
+    }
   })
   useEffect(() => sayWhatIsComplete(), [coming])
   return (
