@@ -42,7 +42,10 @@ export function ServiceForm({ title, provider, onConnect }: ServiceFormProps) {
   const [failure, setFailure] = useState<unknown>()
 
   const hasKey = Boolean(provider?.apiKeys.length)
-  const needsKey = provider !== undefined && !provider.authOptional && !hasKey && !hasOwnAddress(provider)
+  const isAddressAsked = !provider || hasOwnAddress(provider)
+  const needsKey = !isAddressAsked && !hasKey
+  // What runs on the user's own machine seldom has one.
+  const beginsWithKey = !isAddressAsked || hasKey
   const webAddress = toWebAddress(address)
   const isComplete = (provider || name.trim()) && webAddress && (!needsKey || key.trim())
   const keyPage = provider?.websites?.apiKey
@@ -82,8 +85,9 @@ export function ServiceForm({ title, provider, onConnect }: ServiceFormProps) {
           onChange={setName}
         />
       )}
-      {(!provider || hasOwnAddress(provider)) && (
+      {isAddressAsked && (
         <TextField
+          autoFocus={provider !== undefined && !beginsWithKey}
           label={t('settings.provider.api_host')}
           placeholder={t('settings.provider.base_url.placeholder')}
           value={address}
@@ -101,7 +105,7 @@ export function ServiceForm({ title, provider, onConnect }: ServiceFormProps) {
               ? 'settings.provider.api_key.placeholder'
               : 'setup.key.optional',
         )}
-        hasFocus={provider !== undefined}
+        hasFocus={beginsWithKey}
       >
         {keyPage && (
           <a href={keyPage} target="_blank" rel="noreferrer" className="text-link hover:underline">
@@ -109,9 +113,7 @@ export function ServiceForm({ title, provider, onConnect }: ServiceFormProps) {
           </a>
         )}
       </KeyField>
-      {failure !== undefined && (
-        <Failure failure={failure} hasTypedAddress={!provider || hasOwnAddress(provider)} />
-      )}
+      {failure !== undefined && <Failure failure={failure} hasTypedAddress={isAddressAsked} />}
       <Button type="submit" size="lg" className="self-start" disabled={!isComplete} loading={isConnecting}>
         {t('setup.key.connect')}
       </Button>
