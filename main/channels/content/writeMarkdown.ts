@@ -113,19 +113,24 @@ function rewrite(node: Nodes, text: string): string {
   const { start, end } = node.position!
   const source = text.slice(start.offset, end.offset)
   const isTag = source.startsWith('<')
-  if (node.type === 'table') return fenced(tableAsText(node))
-  if (node.type === 'html') return blockToMarkdown(node.value)
+  const [quote = ''] = /^(?: *>)+ ?/.exec(text.slice(start.offset! - start.column + 1, start.offset)) ?? []
+  const inQuote = (words: string) => words.replaceAll('\n', `\n${quote}`)
+  if (node.type === 'table') return inQuote(fenced(tableAsText(node)))
+  if (node.type === 'html') {
+    const words = blockToMarkdown(node.value)
+    return inQuote(words === node.value ? words : rewrite(readMarkdown(words), words))
+  }
   if (node.type === 'tagged') return plainTextOf(node)
-  if (node.type === 'break' && isTag) return '\n'
+  if (node.type === 'break' && isTag) return inQuote('\n')
   if (!('children' in node)) return source
-  const mark = isTag && MARKS[node.type]
-  if (mark) return mark + node.children.map((child) => rewrite(child, text)).join('') + mark
-  let written = ''
-  let at = start.offset
+  const mark = (isTag && MARKS[node.type]) || ''
+  const [opening = '', closing = ''] = mark ? source.match(/^<.*?>|<[^<]*>$/g)! : []
+  let written = mark
+  let at = start.offset! + opening.length
   for (const child of node.children) {
     if (!child.position) continue // It came out of the node before it.
     written += text.slice(at, child.position.start.offset) + rewrite(child, text)
-    at = child.position.end.offset
+    at = child.position.end.offset!
   }
-  return written + text.slice(at, end.offset)
+  return written + text.slice(at, end.offset! - closing.length) + mark
 }

@@ -1,0 +1,16 @@
+import { expect, it } from 'vitest'
+
+import { toSimpleMarkdown } from './writeMarkdown'
+
+it.each([
+  ['<b>See www.a.example</b> now', '**See www.a.example** now'],
+  [
+    '<table><tr><th>a</th><th>b</th></tr><tr><td>1</td><td><b>2</b></td></tr></table>',
+    '```\na | b\n--|--\n1 | 2\n```',
+  ],
+  ['<div>10<sup>6</sup> and <i>more</i></div>', '10⁶ and *more*'],
+  ['> one<br>two\n>\n> | a |\n> |---|\n> | 1 |', '> one\n> two\n>\n> ```\n> a\n> -\n> 1\n> ```'],
+  ['<div\nwithout an end', '<div\nwithout an end'],
+])('writes %j for platforms that know neither tables nor HTML', (markdown, simple) => {
+  expect(toSimpleMarkdown(markdown)).toBe(simple)
+})
