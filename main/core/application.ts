@@ -1,6 +1,7 @@
 import { randomUUID } from 'node:crypto'
 import { mkdirSync } from 'node:fs'
 import path from 'node:path'
+import { setTimeout as delay } from 'node:timers/promises'
 
 import { app, dialogs, messages, type Page } from '@runtime'
 
@@ -32,6 +33,8 @@ const logger = loggerService.withContext('Application')
 
 /** The longest a shutdown may take; jobs, sessions and services share it. */
 export const SHUTDOWN_TIMEOUT_MS = 10_000
+/** The page of the first window comes sooner, or the computer is so slow that it makes no difference. */
+const PAGE_PATIENCE_MS = 100
 /** What people did last is still to be done; whatever takes longer is ended by its service. */
 const LAST_WISHES_MS = 1000
 
@@ -155,6 +158,12 @@ class Application {
   private async startServices(manager: LifecycleManager, registerOthers: () => Promise<void>): Promise<void> {
     const allUp = Promise.withResolvers<void>()
     messages.holdUntil(allUp.promise)
+    const firstPage = new Promise<void>((resolve) => {
+      const stop = app.on('page-created', (page) => {
+        stop()
+        page.once('did-navigate', () => resolve())
+      })
+    })
     await manager.startPhase(Phase.BeforeReady)
     await app.whenReady()
     await manager.startPhase(Phase.WhenReady)
@@ -162,6 +171,8 @@ class Application {
     await registerOthers()
     const { total, excluded } = ServiceContainer.getInstance().getRegistrationSummary()
     logger.info(`Registered ${total} services (${excluded} excluded)`)
+    // They keep this thread to themselves, and the browser needs its answers to get at the page.
+    await Promise.race([firstPage, delay(PAGE_PATIENCE_MS)])
     // Its outcome counts only at the end, but a failure must have somebody to hear it from the start.
     const background = Promise.allSettled([manager.startPhase(Phase.Background)])
     await manager.startPhase(Phase.BeforeReady)
