@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 
 import type { CreateMcpServer, McpServerRecord } from '@shared/data/mcp'
 import { readLinkedServers } from '@shared/data/mcp/config'
@@ -21,7 +22,9 @@ export function installLinkedServers(link: URL): void {
   const servers = link.pathname === '/install' ? readServers(link) : []
   if (link.pathname !== '/install') logger.error(`Unknown MCP protocol URL: ${link.pathname}`)
   if (servers.length === 0) return application.get('MainWindowService').showMainWindow()
-  const requestId = randomUUID()
+  // Whoever clicks twice is asked once.
+  const earlier = [...pendingMcpInstallRequests].find(([, each]) => isDeepStrictEqual(each, servers))
+  const requestId = earlier?.[0] ?? randomUUID()
   pendingMcpInstallRequests.set(requestId, servers)
   logger.debug('Prepared MCP protocol install preview', { count: servers.length })
   openSettingsInMainWindow(`/settings/mcp/servers?protocolInstallRequestId=${requestId}`)
@@ -36,7 +39,6 @@ function readServers({ searchParams }: URL): CreateMcpServer[] {
     installSource: 'protocol',
     isTrusted: false,
     isActive: false,
-    installedAt: Date.now(),
   } as const
   return readLinkedServers(value).map((server) => ({ ...server, ...arrival }))
 }
@@ -58,7 +60,8 @@ export function installPendingMcpInstallRequest(
 ): McpServerRecord[] {
   const servers = isMainWindow(senderId) && pendingMcpInstallRequests.get(requestId)
   if (!servers) throw new Error('MCP protocol install request not found')
-  const created = mcpServerService.createMany(servers)
+  const installedAt = Date.now()
+  const created = mcpServerService.createMany(servers.map((server) => ({ ...server, installedAt })))
   pendingMcpInstallRequests.delete(requestId)
   return created
 }

@@ -40,6 +40,7 @@ it('adds a provider with its key once the person agrees', async () => {
     type: 'gemini',
   }
   const requestId = follow(base64(JSON.stringify(data)))
+  expect(follow(base64(JSON.stringify(data)))).toBe(requestId) // Whoever clicks twice is asked once.
   const question = get(requestId)
   expect(question).toMatchObject({ providerId: 'new-one', isNew: true, movesKeys: false })
   expect(JSON.stringify(question)).not.toContain('key-of-the-link')

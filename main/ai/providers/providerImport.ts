@@ -1,4 +1,5 @@
 import { randomUUID } from 'node:crypto'
+import { isDeepStrictEqual } from 'node:util'
 
 import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import { ENDPOINT_TYPE, type EndpointType } from '@shared/data/model'
@@ -39,8 +40,10 @@ const waiting = new Map<string, LinkedProvider>()
 /** "zentristudio://providers/api-keys?v=1&data=…" asks whether a provider with its key may be added. */
 export function importLinkedProvider(link: URL): void {
   if (link.pathname !== '/api-keys') return logger.error(`Unknown providers link: ${link.pathname}`)
-  const requestId = randomUUID()
   const parsed = LinkedProviderSchema.safeParse(readData(link))
+  // Whoever clicks twice is asked once.
+  const earlier = [...waiting].find(([, provider]) => isDeepStrictEqual(provider, parsed.data))
+  const requestId = earlier?.[0] ?? randomUUID()
   if (parsed.success) waiting.set(requestId, parsed.data)
   else
     logger.error(

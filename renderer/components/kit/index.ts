@@ -13,7 +13,6 @@ export { joinPath } from './joinPath'
 export { chooseByArrows, leaveBackwards, walkByArrows } from './listKeys'
 export {
   isDialogOpen,
-  useIsWindowAsking,
   DialogPortalContainerProvider,
   layers,
   PortalContainerProvider,

@@ -1,4 +1,4 @@
-import { createContext, type ReactNode, useContext, useEffect, useMemo, useSyncExternalStore } from 'react'
+import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react'
 
 /** The stacking levels of a window's page, lowest first. */
 export const layers = {
@@ -37,33 +37,19 @@ export function LayerScope({ level, children }: LayerScopeProps) {
 }
 
 const openDialogLayers = new Set<{ level: number; isInTab: boolean }>()
-const dialogListeners = new Set<() => void>()
 
 /** Tells that a dialog stands at this level while the caller is mounted. */
 export function useOpenDialogLayer(level: number, isInTab: boolean): void {
   useEffect(() => {
     const entry = { level, isInTab }
     openDialogLayers.add(entry)
-    dialogListeners.forEach((tell) => tell())
-    return () => {
-      openDialogLayers.delete(entry)
-      dialogListeners.forEach((tell) => tell())
-    }
+    return () => void openDialogLayers.delete(entry)
   }, [level, isInTab])
 }
 
 /** Whether a dialog wants its answer before anything else: from the page that is seen, or from the whole window. */
 export const isDialogOpen = (over: 'page' | 'window'): boolean =>
   [...openDialogLayers].some(({ isInTab }) => over === 'page' || !isInTab)
-
-const followDialogs = (tell: () => void) => {
-  dialogListeners.add(tell)
-  return () => void dialogListeners.delete(tell)
-}
-
-/** For what opens unasked in a tab: it would take the keyboard from a question that lies over the whole window. */
-export const useIsWindowAsking = (): boolean =>
-  useSyncExternalStore(followDialogs, () => isDialogOpen('window'))
 
 /** The level for a question that must lie above every dialog now open, wherever it was asked. */
 export function layerAboveDialogs(own: number): number {

@@ -127,6 +127,11 @@ describe('shows every kind of part', () => {
       '1 tool call atlas : look_up capital of France Failed',
     ],
     [
+      'a call that failed, folded',
+      { parts: [call('output-error'), text('Sorry')] },
+      '1 tool call Failed Sorry',
+    ],
+    [
       'a call that was left behind',
       { parts: [call('input-available')], config: { thoughtAutoCollapse: false } },
       '1 tool call atlas : look_up capital of France Stopped',

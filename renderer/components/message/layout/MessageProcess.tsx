@@ -7,8 +7,12 @@ import { shallowEqual } from '@renderer/hooks/useCache'
 
 import { Disclosure } from '../parts/disclosure/Disclosure'
 import { usePlaceholderElapsedMs, withElapsed } from '../parts/elapsed'
+import { getPartId } from '../parts/entries'
 import { useThinkingPreview } from '../parts/thinking/useThinkingPreview'
 import type { PartRenderOptions, ShownMessage } from '../parts/types'
+import { getToolResponse } from '../tools/partResponses'
+import { ToolStatusIndicator } from '../tools/pieces/ToolStatusIndicator'
+import { findUndone } from '../tools/toolResponse'
 import { getApprovalWaitDurationMs } from './approvalWait'
 import { NestedHistory } from './NestedHistory'
 import { PlaceholderBlock } from './PlaceholderBlock'
@@ -60,6 +64,7 @@ export const MessageProcess = memo(function MessageProcess({
         )
       }
       aside={status && <ProcessStatus status={status} latest={entries.at(-1)!} />}
+      closedAside={!isActive && <UndoneCalls entries={entries} message={message} />}
     >
       <NestedHistory
         entries={entries}
@@ -81,10 +86,11 @@ function isSameProcess(
 interface MessageProcessGroupProps {
   header: ReactNode
   aside?: ReactNode
+  closedAside?: ReactNode
   children: ReactNode
 }
 
-function MessageProcessGroup({ header, aside, children }: MessageProcessGroupProps) {
+function MessageProcessGroup({ header, aside, closedAside, children }: MessageProcessGroupProps) {
   const { thoughtAutoCollapse } = useMessageRenderConfig()
   return (
     <Disclosure
@@ -92,6 +98,7 @@ function MessageProcessGroup({ header, aside, children }: MessageProcessGroupPro
       isOpenAtFirst={!thoughtAutoCollapse}
       summary={header}
       aside={aside}
+      closedAside={closedAside}
       contentClassName="ml-0.5 border-l py-1 pl-4"
       data-ui="chat.message-process-group"
     >
@@ -108,14 +115,23 @@ function ActiveProcessHeader({ createdAt }: { createdAt: string }) {
   return <ProcessSummary summary={summary} elapsedMs={elapsed} />
 }
 
-/** "3 tool calls · 25s", or "Reasoning · 7s" when there was nothing else. */
-function FinishedProcessHeader({
-  entries,
-  message,
-}: {
+interface FinishedProcessProps {
   entries: readonly PartEntry[]
   message: ShownMessage
-}) {
+}
+
+/** That a call of the turn has failed, or was given up. */
+function UndoneCalls({ entries, message }: FinishedProcessProps) {
+  const undone = findUndone(
+    entries.flatMap(({ part, index }) =>
+      isToolUIPart(part) ? getToolResponse(part, getPartId(message.id, index), true) : [],
+    ),
+  )
+  return undone && <ToolStatusIndicator status={undone} />
+}
+
+/** "3 tool calls · 25s", or "Reasoning · 7s" when there was nothing else. */
+function FinishedProcessHeader({ entries, message }: FinishedProcessProps) {
   const { t } = useTranslation()
   const toolCount = entries.filter(({ part }) => isToolUIPart(part)).length
   return toolCount > 0 ? (

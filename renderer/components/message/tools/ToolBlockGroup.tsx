@@ -11,7 +11,7 @@ import { getToolGroupSemanticTitle } from './activity/toolActivity'
 import { getToolContentIcon } from './activity/toolLooks'
 import { getToolResponse } from './partResponses'
 import { ToolStatusIndicator } from './pieces/ToolStatusIndicator'
-import { hasFailed, isGivenUp, type ToolResponse, type ToolStatus } from './toolResponse'
+import { findUndone, hasFailed } from './toolResponse'
 
 interface ToolBlockGroupProps {
   messageId: string
@@ -64,14 +64,9 @@ export function ToolBlockGroup({
           {isLiveProgress && <DotsLoader size={3} speed={0.8} />}
         </span>
       }
-      // Nobody should have to open it to learn that something was not done.
-      aside={undone && <ToolStatusIndicator status={undone} />}
+      closedAside={undone && <ToolStatusIndicator status={undone} />}
     >
       {children}
     </Disclosure>
   )
 }
-
-/** What became of calls that did not do what they were to do; the worst of it. */
-const findUndone = (calls: readonly ToolResponse[]): ToolStatus | undefined =>
-  calls.some(hasFailed) ? 'error' : calls.find(({ status }) => isGivenUp(status))?.status

@@ -14,6 +14,8 @@ interface DisclosureProps {
   summary: ReactNode
   /** Beside the line. */
   aside?: ReactNode
+  /** There, too, until it is opened: what nobody should have to open it for. */
+  closedAside?: ReactNode
   /** Not drawn while it is closed. */
   children: ReactNode
   contentClassName?: string
@@ -26,6 +28,7 @@ export function Disclosure({
   isOpenAtFirst,
   summary,
   aside,
+  closedAside,
   children,
   contentClassName,
   ...rest
@@ -53,6 +56,7 @@ export function Disclosure({
             />
           </button>
           {aside}
+          {!isOpen && closedAside}
         </div>
       )}
       {isShown && (

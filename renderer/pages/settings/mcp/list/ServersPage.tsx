@@ -12,8 +12,8 @@ import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
 import { includeKeywords } from '../servers'
 import { AddServerButton } from './AddServerButton'
-import { useLinkedServers } from './LinkedServersDialog'
 import { ServerRow } from './ServerRow'
+import { useLinkedServers } from './useLinkedServers'
 
 /** A list this short is seen at a glance. */
 const SEARCH_FROM = 6
@@ -25,8 +25,8 @@ export function ServersPage() {
   const { mcpServers, isLoading, error, refetch } = useMcpServers()
   const { applyReorderedList } = useReorder<McpServerRecord>('/mcp-servers')
   const [search, setSearch] = useState('')
-  const linkedServers = useLinkedServers()
   const open = (id: string) => navigate(`/settings/mcp/settings/${id}`)
+  useLinkedServers()
 
   if (error) return <ReadFailure error={error} onRetry={refetch} />
   const shown = mcpServers.filter(({ name, description, tags = [], provider }) =>
@@ -51,7 +51,6 @@ export function ServersPage() {
         </>
       }
     >
-      {linkedServers}
       {!isLoading && mcpServers.length === 0 && (
         <EmptyState
           compact

@@ -1,11 +1,12 @@
 import type { ProviderImport } from '@shared/ipc/providerImport'
-import { useEffect, useEffectEvent, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { popup, toast } from '@renderer/components/kit'
 import { getProviderDisplayName } from '@renderer/hooks/providers'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
+
+import { useLinkQuestion } from '../../useLinkQuestion'
 
 /**
  * Asks whether a provider may be added that a link has brought; `requestId` is where the main process keeps it.
@@ -16,9 +17,6 @@ export function useProviderDeepLinkImport(
   onSelectProvider: (providerId?: string) => void,
 ): void {
   const { t } = useTranslation()
-  const asked = useRef<string>(undefined)
-  /** Another link may have led elsewhere before the person answers. */
-  const shown = useRef<string>(undefined)
 
   const importProvider = async (id: string): Promise<string | undefined> => {
     const linked = await ipcApi.request('provider_import.get', { requestId: id })
@@ -37,27 +35,16 @@ export function useProviderDeepLinkImport(
     toast.success(t('settings.models.provider_key_added', { provider }))
     return providerId
   }
-  const begin = useEffectEvent((id: string) => {
-    const leave = (providerId?: string) => shown.current === id && onSelectProvider(providerId)
-    importProvider(id).then(leave, (error: unknown) => {
+  const ask = (id: string) =>
+    importProvider(id).catch((error: unknown) => {
       tellFailure(
         error,
         'settings.models.provider_key_add_failed_by_invalid_data',
         'Failed to import provider deep link data',
       )
-      leave()
+      return undefined
     })
-  })
-  useEffect(() => {
-    shown.current = requestId
-    return () => (shown.current = undefined)
-  }, [requestId])
-  useEffect(() => {
-    // Effects run again when the tab is shown again.
-    if (!requestId || asked.current === requestId) return
-    asked.current = requestId
-    begin(requestId)
-  }, [requestId])
+  useLinkQuestion(requestId, ask, onSelectProvider)
 }
 
 function LinkedProvider({ address, movesKeys, formerAddress, maskedKey }: ProviderImport) {
