@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Badge, popup } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { openRoute } from '@renderer/services/openRoute'
 import { tellFailure } from '@renderer/services/tellFailure'
 import type { RouteSearch } from '@renderer/shell/tabs/routes'
 import { useRouteSearch, useTabNavigate } from '@renderer/shell/tabs/useRoute'
@@ -32,6 +33,8 @@ export function useLinkedServers(): void {
       isUnasked: true,
     })
     await ipcApi.request(`mcp.protocol_install.${isSure ? 'install' : 'cancel'}`, { requestId })
+    // Another link may have led elsewhere, and the servers arrive switched off.
+    if (isSure) openRoute('/settings/mcp/servers')
   }
   useLinkQuestion(
     useRouteSearch(readRequestId),
