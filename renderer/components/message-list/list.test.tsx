@@ -199,7 +199,7 @@ it('leads to each place in turn, past formulas, into folded questions and code o
   }
 })
 
-it('has screen readers say an answer once, when it is complete', async () => {
+it('has screen readers say an answer once, when it is complete, and go from message to message', async () => {
   const view = await render(<Conversation turns={3} lastAnswer="It **is" comingId="a2-Ada" />)
   const status = page.getByRole('status').last() // The first is the one that the answer begins with.
   await expect.element(status).toBeEmptyDOMElement()
@@ -208,6 +208,8 @@ it('has screen readers say an answer once, when it is complete', async () => {
   await view.rerender(<Conversation turns={3} lastAnswer={answer} />)
   await expect.element(status).toMatchTextContent(/^It is \$x_1\$\. - -/)
   await expect.element(status).toBeEmptyDOMElement()
+  expect(page.getByRole('heading', { name: 'You' }).elements()).toHaveLength(3)
+  await vi.waitFor(() => expect(document.querySelector('math > [role=none] > mrow')).not.toBeNull())
 })
 
 it('copies and deletes several messages, in the order of the conversation', async () => {

@@ -10,6 +10,7 @@ import { MessageToolbar } from '../toolbar/MessageToolbar'
 import type { MessageListItem } from '../types'
 import { MessageBody } from './MessageBody'
 import { SelectableMessage } from './SelectableMessage'
+import { SpeakerHeading } from './SpeakerHeading'
 
 interface AnswerProps {
   message: MessageListItem
@@ -23,16 +24,19 @@ export function Answer({ message, header, isCopy = false }: AnswerProps) {
   const isComing = useMessageListState((state) => state.getMessageActivityState(message).isProcessing)
   const isAsking = useMessageListState((state) => state.getMessageActivityState(message).isApprovalAnchor)
   const { messageStyle } = useMessageRenderConfig()
+  const { t } = useTranslation()
+  const name = getMessageListItemModelName(message)
   return (
     <article
       id={isCopy ? undefined : `message-${message.id}`}
       data-message-id={isCopy ? undefined : message.id}
-      aria-label={getMessageListItemModelName(message)}
+      aria-label={name}
+      aria-roledescription={t('chat.message.role.answer')}
       // Screen readers say nothing of what is busy, and must not keep a question to themselves.
       aria-busy={isComing && !isAsking}
       className="group/message min-w-0 pt-2"
     >
-      {header}
+      {header ?? <SpeakerHeading name={name || t('chat.message.role.answer')} />}
       <SelectableMessage
         messageId={message.id}
         className={cn('message-text', messageStyle === 'bubble' && 'rounded-2xl border bg-card px-4 py-3')}

@@ -107,7 +107,9 @@ function AnswerHeader({ message }: { message: MessageListItem }) {
   return (
     <div className="mb-2 flex h-7 items-center gap-2 text-sm font-medium">
       <ModelAvatar model={getMessageListItemModel(message)} size={20} />
-      <span className="truncate">{getMessageListItemModelName(message)}</span>
+      <span role="heading" aria-level={1} className="truncate">
+        {getMessageListItemModelName(message)}
+      </span>
       {setActiveBranch && (
         <MessageButton
           icon={message.isActiveBranch ? CircleCheckIcon : CircleIcon}

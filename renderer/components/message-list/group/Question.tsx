@@ -15,6 +15,7 @@ import { MessageToolbar } from '../toolbar/MessageToolbar'
 import type { MessageListItem } from '../types'
 import { MessageBody } from './MessageBody'
 import { SelectableMessage } from './SelectableMessage'
+import { SpeakerHeading } from './SpeakerHeading'
 
 export function Question({ message }: { message: MessageListItem }) {
   const { t } = useTranslation()
@@ -38,8 +39,10 @@ export function Question({ message }: { message: MessageListItem }) {
       id={`message-${message.id}`}
       data-message-id={message.id}
       aria-label={t('common.you')}
+      aria-roledescription={t('chat.message.role.question')}
       className="group/message flex flex-col items-end pt-4"
     >
+      <SpeakerHeading name={t('common.you')} />
       <SelectableMessage
         messageId={message.id}
         className="max-w-[85%] rounded-2xl bg-secondary message-text px-4 py-2.5 text-secondary-foreground"

@@ -43,7 +43,9 @@ export default function TypesetFormula({ tex, isDisplay = false, firstNumber = 1
 
 function typeset(tex: string, displayMode: boolean): string | undefined {
   try {
-    return katex.renderToString(tex, { ...OPTIONS, displayMode })
+    const markup = katex.renderToString(tex, { ...OPTIONS, displayMode })
+    // Orca stops at this element, and is silent about all that is in it.
+    return markup.replace('<semantics>', '<semantics role="none">')
   } catch (error) {
     // Not a formula, one that is not known, or one with more brackets in each other than can be read.
     if (error instanceof katex.ParseError || error instanceof RangeError) return undefined

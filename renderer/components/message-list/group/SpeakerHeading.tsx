@@ -1,0 +1,15 @@
+/**
+ * Who speaks, for screen readers: many don't name an article, and people go from message to message by headings. Drawn by
+ * the style sheet, so that it is neither copied with the text nor found in it.
+ */
+export const SpeakerHeading = ({ name }: { name: string }) => (
+  <div className="relative">
+    <div
+      role="heading"
+      aria-level={1}
+      data-name={name}
+      // Above the text: on its height Orca would take both for one line, and leave out the text.
+      className="sr-only bottom-1 before:content-[attr(data-name)]"
+    />
+  </div>
+)
