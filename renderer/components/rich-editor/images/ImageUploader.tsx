@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { formatFileSize } from '@renderer/i18n/formats'
 import { tellFailure } from '@renderer/services/tellFailure'
+import { toPlainAddress } from '@renderer/services/webAddress'
 
 import {
   Button,
@@ -74,7 +75,7 @@ function Uploader({ request, close }: { request: ImageUploaderRequest; close: ()
           className="flex gap-2"
           onSubmit={(event) => {
             event.preventDefault()
-            finish(() => request.onImageSelect(address))
+            finish(() => request.onImageSelect(toPlainAddress(address)))
           }}
         >
           <Input

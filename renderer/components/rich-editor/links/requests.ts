@@ -1,5 +1,7 @@
 import { type Editor, getMarkRange } from '@tiptap/core'
 
+import { toPlainAddress } from '@renderer/services/webAddress'
+
 import { type Anchor, anchorOfSelection } from '../views/anchor'
 
 export interface LinkDialogRequest {
@@ -20,7 +22,7 @@ export function editLink(editor: Editor): void {
     defaultValue: String(editor.getAttributes('enhancedLink').href ?? ''),
     position: anchorOfSelection(editor),
     onSubmit: (address) => {
-      const href = completeAddress(address.trim())
+      const href = completeAddress(toPlainAddress(address))
       const chain = editor.chain().focus().setTextSelection({ from, to })
       if (!href) chain.unsetEnhancedLink().run()
       else if (from < to) chain.setEnhancedLink({ href }).setTextSelection(to).run()

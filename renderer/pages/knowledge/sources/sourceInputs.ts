@@ -1,6 +1,8 @@
 import { AbsoluteFilePathSchema, knowledgeSupportedFileExts } from '@shared/data/file'
 import type { KnowledgeAddItemInput } from '@shared/data/knowledge'
 
+import { toPlainAddress } from '@renderer/services/webAddress'
+
 export const isSupportedKnowledgeFile = (name: string): boolean =>
   knowledgeSupportedFileExts.some((extension) => name.toLowerCase().endsWith(extension))
 
@@ -30,6 +32,7 @@ export function toUrlInputs(text: string): KnowledgeAddItemInput[] | undefined {
   const urls = text
     .split(/\s+/)
     .filter(Boolean)
+    .map(toPlainAddress)
     .map((word) => URL.parse(word.includes('://') ? word : `https://${word}`))
   const isPage = (url: URL | null) =>
     url !== null && /^https?:$/.test(url.protocol) && /\.|^localhost$|:/.test(url.hostname)

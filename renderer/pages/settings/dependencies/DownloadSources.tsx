@@ -20,6 +20,7 @@ import {
   useSetting,
 } from '@renderer/components/settings'
 import { labelled } from '@renderer/i18n/formats'
+import { toPlainAddress } from '@renderer/services/webAddress'
 
 import { registryForCommand } from '../mcp/registries'
 
@@ -91,7 +92,7 @@ export function UrlPresetField({ label, value, presets, onCommit }: UrlPresetFie
   const hintId = useId()
   const [draft, setDraft] = useState<string>()
   const text = draft ?? value
-  const isInvalid = text.trim() !== '' && !isWebAddress(text.trim())
+  const isInvalid = text.trim() !== '' && !isWebAddress(toPlainAddress(text))
   const commit = (url: string) => {
     if (url && !isWebAddress(url)) return
     setDraft(undefined)
@@ -113,7 +114,7 @@ export function UrlPresetField({ label, value, presets, onCommit }: UrlPresetFie
             aria-invalid={isInvalid}
             className="h-8 w-64 text-sm"
             onChange={(event) => setDraft(event.target.value)}
-            onBlur={(event) => commit(event.target.value.trim())}
+            onBlur={(event) => commit(toPlainAddress(event.target.value))}
           />
           <DropdownMenu>
             <DropdownMenuTrigger asChild>

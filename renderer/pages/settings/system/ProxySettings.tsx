@@ -2,6 +2,7 @@ import { Suspense } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { SettingGroup, SettingSelect, SettingText, useSetting } from '@renderer/components/settings'
+import { toPlainAddress } from '@renderer/services/webAddress'
 
 /** How the application reaches the network; each change counts at once. */
 export function ProxySettings() {
@@ -21,7 +22,7 @@ export function ProxySettings() {
           <SettingText
             preference="app.proxy.url"
             label={t('settings.proxy.url')}
-            complete={(text) => (/^[\w.-]+:\d+$/.test(text) ? `http://${text}` : text)}
+            complete={completeProxyUrl}
             check={(text) => (text && !isValidProxyUrl(text) ? t('settings.proxy.url_invalid') : undefined)}
             input={{ placeholder: 'http://127.0.0.1:8080', spellCheck: false }}
           />
@@ -34,6 +35,11 @@ export function ProxySettings() {
       )}
     </SettingGroup>
   )
+}
+
+function completeProxyUrl(typed: string): string {
+  const text = toPlainAddress(typed)
+  return /^[\w.-]+:\d+$/.test(text) ? `http://${text}` : text
 }
 
 /** The kinds of proxies that are spoken; those for SOCKS have no usual port. */
