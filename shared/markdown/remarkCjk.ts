@@ -6,6 +6,8 @@ import { addSyntax } from './addSyntax.ts'
 import { forEachNode } from './forEachNode.ts'
 
 const ASTERISK = 42
+const TILDE = 126
+export const CJK_LETTER = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
 export const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
 /** Signs with which a sentence of these languages goes on, or ends. */
@@ -18,19 +20,17 @@ const is = (letters: RegExp, code: Code) =>
 const isBlank = (code: Code) => code === null || code < 0 || code === 32
 
 /**
- * The standard decides by blanks whether asterisks begin or end bold text. Chinese, Japanese and Korean have none, so
- * that "**重要（注意）**的" would show its asterisks.
+ * The standard decides by blanks whether asterisks begin or end bold text, and tildes struck text. Chinese, Japanese and
+ * Korean have none, so that "**重要（注意）**的" would show its asterisks.
  */
-function emphasis(): Construct {
+function marksWithoutBlanks(mark: number, name: 'attention' | 'strikethrough'): Construct {
   let standard: Construct | undefined
   const construct: Construct = {
-    name: 'attention',
+    name,
     resolveAll: (events, context) => standard!.resolveAll!(events, context),
     tokenize(effects, ok, nok) {
-      const constructs = [this.parser.constructs.text![ASTERISK] ?? []].flat()
-      standard = constructs.find(
-        ({ name, tokenize }) => name === 'attention' && tokenize !== construct.tokenize,
-      )!
+      const constructs = [this.parser.constructs.text![mark] ?? []].flat()
+      standard = constructs.find((other) => other.name === name && other.tokenize !== construct.tokenize)!
       const before = this.previous
       const end = (after: Code) => {
         const [, run] = this.events.at(-1)!
@@ -116,12 +116,15 @@ const bareLink = (start: string, type: 'literalAutolinkHttp' | 'literalAutolinkW
 
 const LINKS: ReadonlySet<string> = new Set(['labelLink', 'labelImage', 'literalAutolink'])
 
-/** Bold text and bare addresses in languages that put no blanks between words. */
+/** Bold and struck text and bare addresses in languages that put no blanks between words. */
 export function remarkCjk(this: Processor) {
   const http = ['https://', 'http://'].map((start) => bareLink(start, 'literalAutolinkHttp'))
   const www = bareLink('www.', 'literalAutolinkWww')
   addSyntax(this, {
-    text: { [ASTERISK]: emphasis(), 72: http, 104: http, 87: www, 119: www },
+    text: {
+      [ASTERISK]: marksWithoutBlanks(ASTERISK, 'attention'),
+      [TILDE]: marksWithoutBlanks(TILDE, 'strikethrough'),
+      72: http, 104: http, 87: www, 119: www },
   })
   return (tree: Root) =>
     forEachNode(tree, (node) => {

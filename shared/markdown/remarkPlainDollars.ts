@@ -2,10 +2,13 @@ import type { Code, Construct, State, Token } from 'micromark-util-types'
 import type { Processor } from 'unified'
 
 import { addSyntax } from './addSyntax.ts'
+import { CJK_LETTER, CJK_PUNCTUATION } from './remarkCjk.ts'
 
 const DOLLAR = 36
 const BACKSLASH = 92
 const BLANK = 32
+const COMMA = 44
+const POINT = 46
 /** Also those that don't break, as between a sum and its dollar. */
 const isBlank = (code: Code) => code === null || code < 0 || /\s/.test(String.fromCharCode(code))
 const isLineEnd = (code: Code) => code !== null && code < -2
@@ -44,6 +47,10 @@ const severalDollars: Construct = {
     takeDollar(effects, code, (next) => (next === DOLLAR ? ok(next) : nok(next))),
 }
 
+/** Languages without blanks go on right behind a sum: "$10美元，其中$x$". */
+const goesOnAfterSum = (code: Code) =>
+  code !== null && code > 0 && [CJK_LETTER, CJK_PUNCTUATION].some((signs) => signs.test(String.fromCharCode(code)))
+
 /** A dollar whose next one ends a formula: "$x$" and "$ x $" do, "$5 and $10" or "5 $ and 10 $" don't. */
 const beginsFormula: Construct = {
   partial: true,
@@ -52,13 +59,16 @@ const beginsFormula: Construct = {
     const isAfterSum = isBlank(this.previous) && last !== undefined && /\d\s$/.test(this.sliceSerialize(last))
     const isAfterWord = isWord(this.previous) || isAfterSum
     let isPadded = false
+    /** Nothing but a number has come so far. */
+    let isSum: boolean | undefined
     let previous: Code = null
     const begin: State = (code) => {
       isPadded = isBlank(code)
       return isPadded && isAfterWord ? nok(code) : inside(code)
     }
     const inside: State = (code) => {
-      if (code === null) return nok(code)
+      if (code === null || (isSum && goesOnAfterSum(code))) return nok(code)
+      isSum = isSum !== false && (isDigit(code) || (isSum === true && (code === COMMA || code === POINT)))
       const isEscaped = previous === BACKSLASH
       const isClosing = code === DOLLAR && !isEscaped
       if (isClosing && isBlank(previous) !== isPadded) return nok(code)
