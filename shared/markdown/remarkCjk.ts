@@ -124,16 +124,25 @@ export function remarkCjk(this: Processor) {
     text: {
       [ASTERISK]: marksWithoutBlanks(ASTERISK, 'attention'),
       [TILDE]: marksWithoutBlanks(TILDE, 'strikethrough'),
-      72: http, 104: http, 87: www, 119: www },
+      72: http,
+      104: http,
+      87: www,
+      119: www,
+    },
   })
   return (tree: Root) =>
     forEachNode(tree, (node) => {
+      if (node.type === 'text') node.value = node.value.replaceAll(LINE_END, '')
       if (!('children' in node) || !node.children.some(isOverlong)) return
       node.children = (node.children as PhrasingContent[]).flatMap((child) =>
         isOverlong(child) ? shorten(child) : [child],
       )
     })
 }
+
+const BLANKLESS = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]`
+/** Browsers would put a blank there. Korean wants one. */
+const LINE_END = new RegExp(`(?<=${BLANKLESS}|${CJK_PUNCTUATION.source})\\n(?=${BLANKLESS})`, 'gu')
 
 type BareLink = Link & { children: [Text] }
 

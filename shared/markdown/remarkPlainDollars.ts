@@ -49,7 +49,9 @@ const severalDollars: Construct = {
 
 /** Languages without blanks go on right behind a sum: "$10美元，其中$x$". */
 const goesOnAfterSum = (code: Code) =>
-  code !== null && code > 0 && [CJK_LETTER, CJK_PUNCTUATION].some((signs) => signs.test(String.fromCharCode(code)))
+  code !== null &&
+  code > 0 &&
+  [CJK_LETTER, CJK_PUNCTUATION].some((signs) => signs.test(String.fromCharCode(code)))
 
 /** A dollar whose next one ends a formula: "$x$" and "$ x $" do, "$5 and $10" or "5 $ and 10 $" don't. */
 const beginsFormula: Construct = {

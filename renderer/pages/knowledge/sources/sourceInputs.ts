@@ -32,7 +32,7 @@ export function toUrlInputs(text: string): KnowledgeAddItemInput[] | undefined {
   const urls = text
     .split(/\s+/)
     .filter(Boolean)
-    .map(toPlainAddress)
+    .map((word) => toPlainAddress(word))
     .map((word) => URL.parse(word.includes('://') ? word : `https://${word}`))
   const isPage = (url: URL | null) =>
     url !== null && /^https?:$/.test(url.protocol) && /\.|^localhost$|:/.test(url.hostname)
