@@ -55,6 +55,17 @@ it.each([
   expect(outline(readMarkdown(text))).toBe(result)
 })
 
+it.each([
+  ['Regards,\nAnn\n**Sales**\ntel. 5', 'Regards,/Ann/**Sales**/tel. 5'],
+  ['> [!NOTE]\n> a\n> b', '**Note**a/b'],
+  ['# a\nb<br>\nc  \nd\\\ne\n\nf', 'ab/c/d/ef'],
+  ['- a\n- b\n  c\n\nd\n---', 'ab/cd'],
+  ['```\na\nb\n```\nc `d\ne` f', 'a\nbc d\ne f'],
+  ['$$\na\nb\n$$\nc $d\n/ e$', '<a\nb>c <d\n/ e>'],
+])('begins a new line where a model did: %j is %j', (text, result) => {
+  expect(outline(readMarkdown(toPlainMarkdown(text)))).toBe(result)
+})
+
 it('leaves single dollars alone where the user wants that', () => {
   const reader = unified()
     .use(remarkParse)

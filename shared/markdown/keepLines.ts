@@ -1,0 +1,28 @@
+import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges.ts'
+
+const TABLE = /^[^\n]*\n[ \t>]*\|?[ \t]*:?-+:?[ \t]*\|[-:| \t]*(?:\n[^\n]*\|[^\n]*)*$/gm
+const FORMULA = /\$\$[^$]+\$\$|\$(?!\s)[^$\n]*\n[^$\n]*(?<!\s)\$(?!\d)/g
+/** Lines that end by themselves: none but a mark, the title of an alert, headings, and what says already that it ends. */
+const ENDED = String.raw`[\s\\]|<br ?/?>|^[ \t>]*(?:[-=:|~$${'`'}]*|\[![a-z]+\]|#{1,6}[ \t][^\n]*)`
+/** With which nothing goes on that stands above it. */
+const BLOCK = String.raw`(?:[-+*]|\d{1,9}[.)]|#{1,6})[ \t]|[|<]|\[[^\]\n]+\]:|\$\$|~~~|${'`'}{3}|[-=:|\s]+$`
+/** What stands before it is looked at last: at the ends of lines alone, or long lines would take minutes. */
+const LINE_END = new RegExp(
+  String.raw`(?=[ \t]?\r?\n[ \t>]*[^\s>])(?![ \t]?\r?\n[ \t>]*(?:${BLOCK}))(?<!${ENDED})[ \t]?`,
+  'gim',
+)
+
+/**
+ * Models begin a new line where they want one, as in a signature, an address or a poem. By the letter of Markdown it would be
+ * a blank, and the last lines of a mail would run into each other.
+ */
+export function keepLines(text: string): string {
+  if (text.search(LINE_END) < 0) return text
+  const blocks = codeRanges(text).filter(([start, end]) => text.slice(start, end).includes('\n'))
+  const searched = blankOut(text, blocks)
+  const prose = [TABLE, FORMULA].reduce(
+    (rest, pattern) => blankOut(rest, findRanges(rest, pattern)),
+    searched,
+  )
+  return replaceRanges(text, findRanges(prose, LINE_END), () => '  ')
+}
