@@ -32,10 +32,14 @@ function service(): TurndownService {
     replacement: (content, node) => `\n\n${isNumbered(node) ? unescapeStart(content) : content}\n\n`,
   })
   turndown.addRule('cell', { filter: ['th', 'td'], replacement: (content, node) => cell(content, node) })
+  /** To look for the first row from each of them would take minutes in a long table. */
+  const begun = new WeakSet<Element>()
   turndown.addRule('row', {
     filter: 'tr',
     replacement: (content, node) => {
-      const isFirst = node.closest('table')?.querySelector('tr') === node
+      const table = node.closest('table')
+      const isFirst = table !== null && !begun.has(table)
+      if (isFirst) begun.add(table)
       const line = `|${'---|'.repeat(node.querySelectorAll('th, td').length)}`
       return `\n${content}${isFirst ? `\n${line}` : ''}`
     },
