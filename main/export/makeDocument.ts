@@ -17,7 +17,7 @@ const WORKER = scriptFile('export/documentWorker')
 export const makePrintableHtml = (payload: PrintablePayload): Promise<string> =>
   make({ kind: 'html', payload: { ...withPictures(payload), language: getAppLanguage() } })
 export const makeWordDocument = (payload: WordPayload): Promise<Uint8Array> =>
-  make({ kind: 'word', payload: withPictures(payload) })
+  make({ kind: 'word', payload: { ...withPictures(payload), language: getAppLanguage() } })
 export const makeSpreadsheet = (payload: readonly (readonly string[])[]): Promise<Uint8Array> =>
   make({ kind: 'excel', payload })
 

@@ -43,6 +43,8 @@ export interface WordPayload {
   markdown: string
   /** The file that the text comes from; addresses of pictures may be relative to it. */
   sourcePath?: string
+  /** Of the program. */
+  language?: string
 }
 
 /** In half points. */
@@ -55,6 +57,9 @@ const MOST_HIGH = 800
 const INDENT = 720
 /** Below a block, and between the items of a list. */
 const [GAP, ITEM_GAP] = [160, 60]
+/** Beside Arial. Word would take one with serifs, and Chinese letters for Japanese ones. */
+const OTHER_FONTS: Partial<Record<string, string>> = { 'ja-JP': 'Yu Gothic', 'zh-TW': 'Microsoft JhengHei' }
+const CHINESE_FONT = 'Microsoft YaHei'
 const LINE = { style: BorderStyle.SINGLE, size: 4, color: 'D8DEE4' }
 const LINK = { style: 'Hyperlink', color: '0000FF', underline: { type: 'single' } } as const
 const CODE = { font: 'Consolas', size: CODE_SIZE } as const
@@ -80,7 +85,9 @@ const FORBIDDEN = /[\0-\x08\v\f\x0E-\x1F\uFFFE\uFFFF]/g
 
 export function buildWordDocument(payload: WordPayload): Promise<Buffer> {
   const { elements, numberings } = convertMarkdownToDocxElements(payload)
-  const run = { font: 'Arial', size: TEXT_SIZE }
+  const { language = '' } = payload
+  const eastAsia = OTHER_FONTS[language] ?? CHINESE_FONT
+  const run = { font: { ascii: 'Arial', hAnsi: 'Arial', cs: 'Arial', eastAsia }, size: TEXT_SIZE }
   const document = new Document({
     creator: PROGRAM_NAME,
     lastModifiedBy: PROGRAM_NAME,

@@ -1,4 +1,4 @@
-import type { Nodes, PhrasingContent, Root, RootContent } from 'mdast'
+import type { Html, Nodes, Parent, PhrasingContent, Root, RootContent } from 'mdast'
 
 import { forEachNode } from './forEachNode.ts'
 import { readMarkdown } from './readMarkdown.ts'
@@ -9,15 +9,29 @@ export const readWithoutHtml = (text: string): Root =>
   exchange(readMarkdown(text), (node, parent) => {
     if (node.type !== 'html') return [node]
     if (!holdsWords(parent)) return readMarkdown(blockToMarkdown(node.value)).children
+    const bracket = bracketOf(node, parent)
+    if (bracket) return [{ type: 'text', value: bracket }]
     // "<!channel>" is for other machines than browsers.
     return /^<(?:\/?[a-z]|!--)/i.test(node.value) ? [] : [{ type: 'text', value: node.value }]
   })
+
+/** How a word is read, "漢字<rt>かんじ</rt>", has brackets where it can't stand above; some texts bring them along. */
+export function bracketOf(node: Html, { children }: Parent): string {
+  const [, isEnd] = /^<(\/?)rt\b/i.exec(node.value) ?? []
+  if (isEnd === undefined) return ''
+  const beside = children[children.indexOf(node) + (isEnd ? 1 : -1)]
+  if (beside?.type === 'html' && /^<\/?rp\b/i.test(beside.value)) return ''
+  return isEnd ? ')' : '('
+}
 
 /** For whoever has nothing but the letters of a text, and perhaps some marks of Markdown. */
 export const readPlainMarkdown = (text: string): Root =>
   exchange(readWithoutHtml(text), (node) => (node.type === 'tagged' ? toPlainWords(node) : [node]))
 
-function exchange(tree: Root, give: (node: RootContent, parent: Nodes) => readonly RootContent[]): Root {
+function exchange(
+  tree: Root,
+  give: (node: RootContent, parent: Nodes & Parent) => readonly RootContent[],
+): Root {
   forEachNode(tree, (parent) => {
     if (!('children' in parent)) return
     const children: readonly RootContent[] = parent.children
@@ -45,16 +59,19 @@ export function toPlainWords({ tag, children }: Tagged): PhrasingContent[] {
 /** Nobody reads what stands in them; what has no end goes on to the end. */
 const UNSEEN = /<!--[^]*?(?:-->|$)|<(head|script|style|svg|template|title)\b[^]*?(?:<\/\1\s*>|$)/gi
 const TABLE = /<table\b([^]*?)(?:<\/table\s*>|$)/gi
+const READING =
+  /(?:<rp\b[^<>]*>[^<>]*<\/rp\s*>)?<rt\b[^<>]*>([^<>]*)<\/rt\s*>(?:<rp\b[^<>]*>[^<>]*<\/rp\s*>)?/gi
 const HEADING = /<h([1-6])\b[^<>]*>/gi
 const ITEM = /<li\b[^<>]*>/gi
 /** `readTags` knows them. */
 const FORMAT = /^<\/?(?:br|strong|b|em|i|del|s|sub|sup|u|mark|kbd)\b/i
-const WITHIN_LINES = /^<\/?(?:a|abbr|code|font|img|ins|label|q|small|span|time|wbr)\b/i
+const WITHIN_LINES = /^<\/?(?:a|abbr|code|font|img|ins|label|q|rp|ruby|small|span|time|wbr)\b/i
 
 /** A block as models write it: headings, lists and tables in their simplest form, and the words of everything else. */
 export const blockToMarkdown = (html: string): string =>
   html
     .replace(UNSEEN, '')
+    .replace(READING, '($1)')
     .replace(TABLE, (_, table: string) => toTable(table))
     .replace(HEADING, (_, depth: string) => `\n\n${'#'.repeat(Number(depth))} `)
     .replace(ITEM, '\n- ')

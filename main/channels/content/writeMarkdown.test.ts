@@ -10,6 +10,12 @@ it.each([
   ],
   ['<div>10<sup>6</sup> and <i>more</i></div>', '10⁶ and *more*'],
   ['> one<br>two\n>\n> | a |\n> |---|\n> | 1 |', '> one\n> two\n>\n> ```\n> a\n> -\n> 1\n> ```'],
+  ['| 名称 | 数 |\n|---|---|\n| a | 1 |', '```\n名称 | 数\n-----|---\na    | 1 \n```'],
+  [
+    '<ruby>漢字<rt>かんじ</rt></ruby>と<ruby>字<rp>(</rp><rt>じ</rt><rp>)</rp></ruby>',
+    '漢字(かんじ)と字(じ)',
+  ],
+  ['<div>\n<ruby>漢字<rt>かんじ</rt></ruby></div>', '漢字(かんじ)'],
   ['<div\nwithout an end', '<div\nwithout an end'],
 ])('writes %j for platforms that know neither tables nor HTML', (markdown, simple) => {
   expect(toSimpleMarkdown(markdown)).toBe(simple)

@@ -1,8 +1,9 @@
 import { sourceOfFormula } from '@shared/markdown/formulas'
 import { readMarkdown } from '@shared/markdown/readMarkdown'
+import { CJK } from '@shared/markdown/remarkCjk'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
-import { blockToMarkdown, readPlainMarkdown, toPlainWords } from '@shared/markdown/withoutHtml'
-import type { Nodes, Table } from 'mdast'
+import { blockToMarkdown, bracketOf, readPlainMarkdown, toPlainWords } from '@shared/markdown/withoutHtml'
+import type { Nodes, Parent, Table } from 'mdast'
 
 /** What sets the dialects of the platforms apart. All know bold, italics, struck text and code by the same marks. */
 interface ChatDialect {
@@ -94,11 +95,16 @@ function plainTextOf(node: Nodes): string {
 
 function tableAsText({ children }: Table): string {
   const rows = children.map((row) => row.children.map(plainTextOf))
-  const widths = rows[0]!.map((_, column) => Math.max(...rows.map((row) => (row[column] ?? '').length)))
-  const line = (cells: readonly string[]) => cells.map((cell, at) => cell.padEnd(widths[at] ?? 0)).join(' | ')
+  const widths = rows[0]!.map((_, column) => Math.max(...rows.map((row) => widthOf(row[column]))))
+  const line = (cells: readonly string[]) =>
+    cells.map((cell, at) => cell + ' '.repeat(Math.max(0, (widths[at] ?? 0) - widthOf(cell)))).join(' | ')
   const [head = [], ...body] = rows
   return [line(head), widths.map((width) => '-'.repeat(width)).join('-|-'), ...body.map(line)].join('\n')
 }
+
+/** Letters of the same width: those of Chinese, Japanese and Korean take two. */
+const widthOf = (text = ''): number =>
+  Array.from(text).reduce((width, letter) => width + (CJK.test(letter) ? 2 : 1), 0)
 
 /** For platforms that read Markdown as it is, but know no tables and no HTML. */
 export function toSimpleMarkdown(markdown: string): string {
@@ -109,7 +115,7 @@ export function toSimpleMarkdown(markdown: string): string {
 const MARKS: Partial<Record<Nodes['type'], string>> = { strong: '**', emphasis: '*', delete: '~~' }
 
 /** The source of a node, with other words for what would show as tags and bars. */
-function rewrite(node: Nodes, text: string): string {
+function rewrite(node: Nodes, text: string, parent?: Parent): string {
   const { start, end } = node.position!
   const source = text.slice(start.offset, end.offset)
   const isTag = source.startsWith('<')
@@ -117,6 +123,8 @@ function rewrite(node: Nodes, text: string): string {
   const inQuote = (words: string) => words.replaceAll('\n', `\n${quote}`)
   if (node.type === 'table') return inQuote(fenced(tableAsText(node)))
   if (node.type === 'html') {
+    const bracket = parent && bracketOf(node, parent)
+    if (bracket) return bracket
     const words = blockToMarkdown(node.value)
     return inQuote(words === node.value ? words : rewrite(readMarkdown(words), words))
   }
@@ -129,7 +137,7 @@ function rewrite(node: Nodes, text: string): string {
   let at = start.offset! + opening.length
   for (const child of node.children) {
     if (!child.position) continue // It came out of the node before it.
-    written += text.slice(at, child.position.start.offset) + rewrite(child, text)
+    written += text.slice(at, child.position.start.offset) + rewrite(child, text, node)
     at = child.position.end.offset!
   }
   return written + text.slice(at, end.offset! - closing.length) + mark
