@@ -3,14 +3,42 @@ import { expect, it } from 'vitest'
 
 import { buildSpreadsheet } from './spreadsheet'
 
-it('keeps texts as they are, and makes numbers of those that can be nothing else', () => {
+function readBack(rows: string[][]) {
+  const { Sheets, SheetNames } = read(buildSpreadsheet(rows), { cellNF: true })
+  return Sheets[SheetNames[0]!]!
+}
+
+it('keeps texts as they are', () => {
   const rows = [
-    ['Name', 'Price'],
-    ['=1+1', '12.5'],
-    ['007', '1,234'],
+    ['Name', '=1+1'],
+    ['007', '3-1'],
+    ['40702810900000012345', '12.05.2026'],
   ]
-  const { Sheets, SheetNames } = read(buildSpreadsheet(rows))
-  const sheet = Sheets[SheetNames[0]!]!
-  expect(sheet['A2']).toMatchObject({ t: 's', v: '=1+1' })
-  expect(utils.sheet_to_json(sheet, { header: 1 })).toEqual([rows[0], ['=1+1', 12.5], rows[2]])
+  const sheet = readBack(rows)
+  expect(sheet['B1']).toMatchObject({ t: 's', v: '=1+1' })
+  expect(utils.sheet_to_json(sheet, { header: 1 })).toEqual(rows)
+})
+
+it.each([
+  [
+    ['12.5', '1,234', '1,234,567.80', '−3', '$1,200', '5%', '1 000'],
+    [12.5, 1234, 1234567.8, -3, 1200, 0.05, 1000],
+  ],
+  [
+    ['0,5', '1 234 567,89', '+4,3', '1.234', '120\u00A0000,00 ₽', '−5,9 %', '60.01'],
+    [0.5, 1234567.89, 4.3, 1234, 120000, -0.059, '60.01'],
+  ],
+  // Nothing says which sign is which.
+  [
+    ['1.234', '1,234', '12'],
+    ['1.234', '1,234', 12],
+  ],
+])('makes numbers of %j, as the table writes them', (row, values) => {
+  expect(utils.sheet_to_json(readBack([row]), { header: 1 })).toEqual([values])
+})
+
+it('shows numbers as they were written', () => {
+  const written = ['1,234.50', '+4.3', '12.50 €', '4.3%']
+  const sheet = readBack([written])
+  expect(utils.sheet_to_json(sheet, { header: 1, raw: false })).toEqual([written])
 })

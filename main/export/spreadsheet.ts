@@ -1,11 +1,69 @@
-import { utils, write } from '@e965/xlsx'
+import { type CellObject, utils, write } from '@e965/xlsx'
 
-/** A number of one form only: "1.234" is a thousand for some and little more than one for others. */
-const NUMBER = /^-?(?:0|[1-9]\d{0,14})(?:\.\d{1,15})?$/
-
-/** Texts stay texts, also those that look like formulas. */
+/** Numbers become numbers that look as they did, so that one can reckon with them. Texts stay texts, also those that look like formulas. */
 export function buildSpreadsheet(rows: readonly (readonly string[])[]): Uint8Array {
-  const cells = rows.map((row) => row.map((text) => (NUMBER.test(text) ? Number(text) : text)))
-  const book = utils.book_new(utils.aoa_to_sheet(cells))
+  const decimal = findDecimalSign(rows.flat())
+  const cells = rows.map((row) => row.map((text) => readNumber(text, decimal) ?? text))
+  const sheet = utils.aoa_to_sheet(cells)
+  const columns = Math.max(...rows.map(({ length }) => length))
+  sheet['!cols'] = Array.from({ length: columns }, (_, at) => ({
+    wch: Math.min(WIDEST, Math.max(8, ...rows.map((row) => (row[at]?.length ?? 0) + 2))),
+  }))
+  const book = utils.book_new(sheet)
   return new Uint8Array(write(book, { type: 'array', bookType: 'xlsx' }) as ArrayBuffer)
 }
+
+/** In letters. */
+const WIDEST = 60
+
+type DecimalSign = '.' | ','
+
+const other = (sign: DecimalSign) => (sign === ',' ? '.' : ',')
+
+/** "1.234" is a thousand for some and little more than one for others, so the other numbers beside it must tell. */
+function findDecimalSign(texts: readonly string[]): DecimalSign | undefined {
+  const count = (sign: DecimalSign) =>
+    texts.filter((text) => readNumber(text, sign) && !readNumber(text, other(sign))).length
+  const commas = count(',')
+  const points = count('.')
+  // Where people write commas, accounts and dates have points.
+  if (commas > 0 && commas >= points) return ','
+  return points > 0 ? '.' : undefined
+}
+
+const UNIT = String.raw`\p{Sc}|%|руб\.?`
+const numberPattern = (sign: DecimalSign) =>
+  new RegExp(
+    String.raw`^([-+−]?)((?:${UNIT})?\s?)((?:[1-9]\d{0,2}(?:([\s'’${other(sign)}])\d{3})(?:\4\d{3})*)|0|[1-9]\d*)(?:[${sign}](\d+))?(\s?(?:${UNIT})?)$`,
+    'u',
+  )
+const NUMBERS = { '.': numberPattern('.'), ',': numberPattern(',') }
+/** More get lost in a spreadsheet. */
+const MOST_DIGITS = 15
+
+function readNumber(text: string, sign: DecimalSign | undefined): CellObject | undefined {
+  if (!sign) {
+    const number = readNumber(text, '.')
+    return number?.v === readNumber(text, ',')?.v ? number : undefined
+  }
+  const found = NUMBERS[sign].exec(text.trim())
+  if (!found) return undefined
+  const [, plusOrMinus = '', before = '', whole = '', gap, fraction = '', after = ''] = found
+  const digits = whole.replace(/\D/g, '')
+  if (digits.length + fraction.length > MOST_DIGITS) return undefined
+  const size = Number(`${digits}.${fraction}e${/%/.test(before + after) ? -2 : 0}`)
+  const form = [
+    quote(before),
+    gap ? '#,##0' : '0',
+    fraction && `.${'0'.repeat(fraction.length)}`,
+    quote(after),
+  ].join('')
+  return {
+    t: 'n',
+    v: /[-−]/.test(plusOrMinus) ? -size : size,
+    z: plusOrMinus === '+' ? `+${form};-${form}` : form,
+  }
+}
+
+/** A percent sign says what the number is, all other signs are only shown. */
+const quote = (text: string): string => text.replace(/\s/g, ' ').replace(/[^% ]+/g, '"$&"')
