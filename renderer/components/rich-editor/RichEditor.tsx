@@ -173,6 +173,8 @@ function useEditorHandle(
   editor: NoteEditor,
   container: RefObject<HTMLElement | null>,
 ): void {
+  /** Where the view is still being led; going elsewhere ends it. */
+  const goal = useRef<TextPlace>(undefined)
   useImperativeHandle(
     ref,
     () => ({
@@ -182,6 +184,7 @@ function useEditorHandle(
       // At once: a frame later the first letter of a quick writer would be lost.
       focus: () => editor.tiptap.view.focus(),
       scrollToLine: async (lineNumber, { highlight = false, lineContent } = {}) => {
+        goal.current = undefined
         try {
           if (!container.current) return
           await measureBlocks(container.current)
@@ -195,14 +198,16 @@ function useEditorHandle(
         }
       },
       getPlace: () => (container.current ? editor.getPlace(container.current) : undefined),
-      goTo: async ({ line, top }) => {
-        editor.selectLine(line)
+      goTo: async (place) => {
+        goal.current = place
+        editor.selectLine(place.line)
         const { view } = editor.tiptap
         // Blocks near the place have their heights only once they are drawn; those of all others would take long.
-        for (let tries = 0; tries < 5 && container.current && !editor.tiptap.isDestroyed; tries += 1) {
+        for (let tries = 0; tries < 5; tries += 1) {
+          if (goal.current !== place || !container.current || editor.tiptap.isDestroyed) return
           const frame = container.current.getBoundingClientRect()
           const now = view.coordsAtPos(view.state.selection.head).top - frame.top
-          container.current.scrollBy({ top: now - top, behavior: 'instant' })
+          container.current.scrollBy({ top: now - place.top, behavior: 'instant' })
           await new Promise(requestAnimationFrame)
         }
       },

@@ -329,6 +329,15 @@ it('keeps the menu of a table within the window', async () => {
   await expect.element(page.getByText('Delete row')).toBeInViewport({ ratio: 1 })
 })
 
+it('stays at a line that was searched for, and not where one was before', async () => {
+  const { editor } = await open(Array.from({ length: 100 }, (_, at) => `Line ${at}.\n\n`).join(''))
+  await Promise.all([
+    editor.goTo({ line: 181, top: 100 }),
+    editor.scrollToLine(21, { lineContent: 'Line 10.' }),
+  ])
+  await expect.element(page.getByText('Line 10.')).toBeInViewport()
+})
+
 it('hands links of a note that is read to the page, and leads the window nowhere', async () => {
   const onOpenLink = vi.fn()
   await renderUi(
