@@ -14,11 +14,19 @@ const lightBuiltins: Plugin = {
   enforce: 'pre',
   // "module" is what the bundler itself begins with.
   resolveId: (id) => (isBuiltin(id) && id !== 'node:module' ? `\0${id.replace('node:', '')}.cjs` : undefined),
-  load: (id) =>
-    /^\0[\w/]+\.cjs$/.test(id)
-      ? `module.exports = process.getBuiltinModule('node:${id.slice(1, -4)}')`
-      : undefined,
+  load(id) {
+    const [, name] = /^\0([\w/]+)\.cjs$/.exec(id) ?? []
+    if (!name) return undefined
+    const take = `process.getBuiltinModule('node:${name}')`
+    if (!LATE.includes(name)) return `module.exports = ${take}`
+    const keys = Object.keys(process.getBuiltinModule(`node:${name}`) as object)
+    return `for (const key of ${JSON.stringify(keys)})
+      Object.defineProperty(exports, key, { enumerable: true, get: () => ${take}[key] })`
+  },
 }
+
+/** The browser needn't wait for these: they load when the first of their functions is called. */
+const LATE = ['tls', 'zlib']
 
 /** V8 reads plain ASCII twice as fast, and keeps it in half the memory. */
 const onlyAscii: Plugin = {

@@ -4,7 +4,6 @@ import { readdirSync, rmSync, statSync } from 'node:fs'
 import path from 'node:path'
 
 import { endWithNpm } from './endWithNpm.ts'
-import { requireBrowser } from './requireBrowser.ts'
 
 const root = path.resolve(import.meta.dirname, '..')
 const program = new URL('../dist/main/program.js', import.meta.url)
@@ -20,13 +19,15 @@ const SOURCES = ['bridge', 'main', 'renderer', 'runtime', 'shared', 'package-loc
 
 /** What `npm start` runs: builds when something changed, then becomes the program itself. */
 endWithNpm()
-requireBrowser()
 requireDisplay()
 process.env.NODE_ENV = 'production'
 const outdated = isOutdated()
 // Most starts find nothing new, and then the program is loaded when that is known.
 let loaded = load(program.href)
 if (await outdated) {
+  // Whoever builds may see this computer for the first time. Later the program itself says what is missing.
+  const { requireBrowser } = await import('./requireBrowser.ts')
+  requireBrowser()
   await leaveRunningProgram()
   await build()
   loaded = load(`${program.href}?built`)

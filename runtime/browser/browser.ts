@@ -44,7 +44,11 @@ export interface Browser {
 /** Starts the installed browser without a window. It ends when its pipe closes, so it never outlives us. */
 export async function startBrowser(options: SwitchOptions): Promise<Browser> {
   const program = findBrowser()
-  if (!program) throw new Error(explainMissingBrowser())
+  if (!program) {
+    const error = new Error(explainMissingBrowser())
+    // The person can help, and reads it in a terminal: the way here would only hide it.
+    throw Object.assign(error, { stack: error.message })
+  }
   const profile = reachableProfile(program, options.profile)
   await freeProfile(profile)
   preparePreferences(profile)
