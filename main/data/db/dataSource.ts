@@ -80,7 +80,7 @@ function prepareSearch(connection: Database.Database): void {
     connection.function(name, { deterministic: true }, (value: string | null, part: string) =>
       Number(fold(value ?? '').includes(fold(part))),
     )
-  offer('contains_text', (text) => text.toLowerCase())
+  offer('contains_text', (text) => text.toLowerCase().normalize())
   offer('contains_name', foldText)
   connection.function(
     'order_of_name',

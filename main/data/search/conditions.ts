@@ -24,7 +24,7 @@ interface IndexSearch {
 export function splitForIndex(db: DbOrTx, index: string, terms: readonly string[]): IndexSearch {
   const search: IndexSearch = { phrases: [], others: [] }
   for (const term of terms.slice(0, MAX_CONDITIONS)) {
-    const phrases = isIndexed(term) ? [term] : findSequences(db, index, term)
+    const phrases = isIndexed(term) ? formsOf(term) : findSequences(db, index, term)
     if (phrases) search.phrases.push(phrases)
     else search.others.push(term)
   }
@@ -41,7 +41,8 @@ function findSequences(db: DbOrTx, index: string, term: string): string[] | unde
   // Letters are so few that the sequences that begin with two of them fill half the index.
   if (isAscii(term)) return undefined
   const sequences: string[] = []
-  for (const spelling of spellingsOf(term)) {
+  for (const letters of spellingsOf(term)) {
+    const spelling = Array.from(letters).slice(0, INDEXED_LENGTH).join('')
     let from = spelling
     for (;;) {
       const next = db.get<{ term: string } | undefined>(sql`
@@ -84,11 +85,15 @@ const spellingsOf = (term: string): string[] =>
     [''],
   )
 
+/** With accents as part of their letters, and as signs of their own, which is how some systems write them. */
+const formsOf = (text: string): string[] => [...new Set([text, text.normalize('NFD')])]
+
 /** The index keeps small letters, and one for all forms of a letter: "µ" as the Greek "μ", "ς" as "σ". */
 function casesOf(character: string): string[] {
   if (isAscii(character)) return [character.toLowerCase()]
   const capital = character.toUpperCase()
-  return [...new Set([character, capital, character.toLowerCase(), capital.toLowerCase()])]
+  const cases = [character, capital, character.toLowerCase(), capital.toLowerCase()]
+  return [...new Set(cases.flatMap(formsOf))]
 }
 
 const isAscii = (text: string): boolean => /^[\0-\x7f]*$/.test(text)

@@ -80,6 +80,8 @@ describe('the search for messages', () => {
   it.each([
     ['ПРИВЕТ', 'Ну, привет!'],
     ['école', 'À L’ÉCOLE'],
+    ['E\u0301cole', 'À l’école'],
+    ['école né', 'l’e\u0301cole ne\u0301e'],
     ['ΟΔΟΣ', 'η οδός; οδος'],
     ['İstanbul', 'bir gün İstanbul'],
     ['量子', '解释量子'],
@@ -98,9 +100,16 @@ describe('the search for messages', () => {
   it('finds short words through the index however their letters are written', async () => {
     const { id } = await createTopic('')
     // So many newer ones that the index is asked.
-    write(id, ['after 5 µs', 'at 3 µA', 'Ça va?', 'όπως ας', ...Array<string>(2500).fill('nothing')])
-    for (const [index, q] of ['µs', 'µA', 'ÇA', 'ας'].entries()) {
-      expect(await searchAllPages(q, 2), q).toEqual([`00000${index}-0`])
+    write(id, [
+      'after 5 µs',
+      'at 3 µA',
+      'Ça va?',
+      'όπως ας',
+      'un e\u0301te\u0301',
+      ...Array<string>(2500).fill('nothing'),
+    ])
+    for (const [index, q] of ['µs', 'µA', 'ÇA', 'ας', 'té', 'ÉTÉ'].entries()) {
+      expect(await searchAllPages(q, 2), q).toEqual([`00000${Math.min(index, 4)}-0`])
     }
   })
 

@@ -1,4 +1,4 @@
-import { escapePattern } from '@shared/utils/escapePattern'
+import { termPattern } from '@shared/data/search'
 
 const SEARCH_SNIPPET_MAX_LINE_LENGTH = 160
 const SEARCH_SNIPPET_LINE_FRAGMENT_RADIUS = 24
@@ -6,7 +6,7 @@ const SEARCH_SNIPPET_MAX_LINE_FRAGMENTS = 3
 const MAX_LINES = 3
 
 /** Finds a term anywhere, in any letter case. */
-export const toPattern = (term: string): RegExp => new RegExp(escapePattern(term), 'giu')
+export const toPattern = (term: string): RegExp => new RegExp(termPattern(term), 'giu')
 
 const matches = (text: string, pattern: RegExp): boolean => text.search(pattern) !== -1
 

@@ -1,5 +1,4 @@
-import { splitKeywordsToTerms } from '@shared/data/search'
-import { escapePattern } from '@shared/utils/escapePattern'
+import { splitKeywordsToTerms, termPattern } from '@shared/data/search'
 import { useEffect, useMemo, useRef } from 'react'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
@@ -46,7 +45,7 @@ export function MessagePreview({ result, query }: { result: MessageSearchResult;
 
   const body = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    const terms = splitKeywordsToTerms(query).map(escapePattern)
+    const terms = splitKeywordsToTerms(query).map(termPattern)
     if (!parts || !body.current || !terms.length) return undefined
     return highlightPreviewMatches(body.current, new RegExp(terms.join('|'), 'giu'))
   }, [parts, query])
