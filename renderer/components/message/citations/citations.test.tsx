@@ -83,7 +83,9 @@ it('shows the pages that a service has found by itself', async () => {
     (url) => ({ type: 'source-url', sourceId: url, url, title: 'A page' }) as MessagePart,
   )
   await show([text('So it is [2].'), ...sources])
-  await expect.element(page.getByRole('link', { name: '2' })).toHaveAttribute('href', 'https://two.example/')
+  await expect
+    .element(page.getByRole('link', { name: '2', exact: false }))
+    .toHaveAttribute('href', 'https://two.example/')
   await expect.element(page.getByRole('button', { name: '2 sources' })).toBeVisible()
   expect(toExportableCitations('So it is [2].', sources).cited).toHaveLength(2)
 })
@@ -92,7 +94,7 @@ it('tells a site that it is shown only when its card is open', async () => {
   const asked = vi.fn(() => ({ dataUrl: '' }))
   mainProcess.answer('link_preview.fetch_image', asked)
   await show(answer)
-  const number = page.getByRole('link', { name: '1' }).first()
+  const number = page.getByRole('link', { name: '1', exact: false }).first()
   await expect.element(number).toBeVisible()
   expect(asked).not.toHaveBeenCalled()
   await number.hover()
@@ -193,6 +195,7 @@ describe('sources of older messages', () => {
       { number: 1, url: 'https://b.example' },
       { number: 3, title: 'Memory', url: '' },
     ])
-    expect(withCitationTags('Tea [3]', citations)).toBe('Tea <sup data-citation="3">3</sup>')
+    expect(withCitationTags('Tea [3]', citations)).toBe('Tea\u00a0<sup data-citation="3">3</sup>')
+    expect(withCitationTags('1. [3]', citations)).toBe('1. <sup data-citation="3">3</sup>')
   })
 })

@@ -141,12 +141,15 @@ export function withToolCitationTags(
 /** Puts small numbers in the place of markers. One that names nothing is left out: nobody could follow it. */
 function mapCitationMarksToTags(content: string, byMarker: DisplayCitations): string {
   return mapMarkdownOutsideCode(content, (text) =>
-    text.replace(CITATION_MARKER_PATTERN, (_, blank: string, key: string) => {
+    text.replace(CITATION_MARKER_PATTERN, (_, blank: string, key: string, at: number) => {
       const citation = byMarker.get(key)
       if (!citation) return ''
       const { number, url } = citation
       const tag = `<sup data-citation="${number}">${number}</sup>`
-      return blank + (isLinkedCitation(citation) ? `[${tag}](<${escapeTarget(url)}>)` : tag)
+      // The number stays on the line of the word before it. Signs of lists and cells need their blank.
+      const line = text.slice(text.lastIndexOf('\n', at - 1) + 1, at)
+      const space = blank === ' ' && /\p{L}{2}.*[^|]$/u.test(line) ? '\u00a0' : blank
+      return space + (isLinkedCitation(citation) ? `[${tag}](<${escapeTarget(url)}>)` : tag)
     }),
   )
 }
