@@ -8,6 +8,7 @@ import { expect, it } from 'vitest'
 import { application } from '../core/application'
 import { makePrintableHtml } from './makeDocument'
 import { renderMarkdown } from './markdown'
+import { buildPrintableHtml } from './printableHtml'
 
 it('shows the pictures of a text from where the data folder is now', async () => {
   const app = await testApp({ services: {} })
@@ -33,4 +34,13 @@ it.each([
   ['$\\nope{$', /^<p><code class="language-math math-inline">\\nope\{<\/code><\/p>$/],
 ])('prints %s as what it is', (markdown, html) => {
   expect(renderMarkdown(markdown)).toMatch(html)
+})
+
+it.each([
+  ['Tarif & prix', '# Tarif : *prix*', 1],
+  ['Tarif', '# Tarif de 1831', 2],
+  ['Tarif', 'Tarif', 1],
+])('prints the title %s above "%s" once', (title, markdown, headings) => {
+  const html = buildPrintableHtml({ title, markdown, language: 'fr-FR' })
+  expect(html.match(/<h1/g)).toHaveLength(headings)
 })

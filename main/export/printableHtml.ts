@@ -87,10 +87,11 @@ th { background: #f6f8fa; font-weight: 600; }
 /* Whole on one page. */
 img { max-width: 100%; max-height: 250mm; }
 /* Its gap would make an empty page where the text ends with one. */
+article > h1:first-child { margin-top: 0; }
 article > :last-child { margin-bottom: 0; }
 .footnotes { font-size: 0.9em; }
 [data-footnote-ref] { margin-inline-start: 0.2em; }
-[data-footnote-ref]::before { content: '['; }
+[data-footnote-ref]::before { content: '\\2060['; }
 [data-footnote-ref]::after { content: ']'; }
 hr { margin: 1.8em 0 0.9em; border: 0; border-top: 1px solid #d8dee4; }
 `
@@ -98,6 +99,7 @@ hr { margin: 1.8em 0 0.9em; border: 0; border-top: 1px solid #d8dee4; }
 export function buildPrintableHtml({ title, markdown, sourcePath, language }: PrintableDocument): string {
   const name = escapeMarkup(title.trim() || 'Untitled')
   const formulas = readFormulaStyles()
+  const text = renderMarkdown(markdown, formulas ? 'html' : 'mathml')
   return `<!DOCTYPE html>
 <html lang="${language}">
 <head>
@@ -109,15 +111,27 @@ ${getBaseTag(sourcePath)}
 </head>
 <body>
 <main>
-<h1 class="printable-title">${name}</h1>
+${beginsWith(text, name) ? '' : `<h1 class="printable-title">${name}</h1>`}
 <article class="printable-document">
-${renderMarkdown(markdown, formulas ? 'html' : 'mathml')}
+${text}
 </article>
 </main>
 </body>
 </html>
 `
 }
+
+/** Whether a text has its title as its first heading already. The name of a file lacks some signs of it. */
+function beginsWith(html: string, title: string): boolean {
+  const [, heading = ''] = /^<h1[^>]*>(.*?)<\/h1>/s.exec(html) ?? []
+  return lettersOf(heading) !== '' && lettersOf(heading) === lettersOf(title)
+}
+
+const lettersOf = (markup: string): string =>
+  markup
+    .replaceAll(/<[^>]*>|&#?\w+;|[^\p{L}\p{M}\p{N}]/gu, '')
+    .normalize()
+    .toLowerCase()
 
 function getBaseTag(sourcePath?: string): string {
   if (!sourcePath) return ''
