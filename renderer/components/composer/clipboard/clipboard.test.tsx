@@ -94,7 +94,7 @@ it('remembers what it wrote, for systems that keep only texts', async () => {
 
 it('gives a question as text for exports', () => {
   expect(getComposerTextFromMessage({ role: 'user', parts: question }, '')).toBe(
-    'Use /poet/ on  and https://a.example',
+    'Use The skill on  and https://a.example',
   )
   expect(getComposerTextFromMessage({ role: 'assistant', parts: question }, 'answer')).toBe('answer')
 })

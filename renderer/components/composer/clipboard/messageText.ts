@@ -16,19 +16,9 @@ export const knowledgeMarkerOf = ({ label }: TokenName): string => `#${label}#`
 
 type GetTokenText = (token: ComposerMessageToken, position: number) => string
 
-const getMessageTokenText: GetTokenText = (token) => {
-  switch (token.kind) {
-    case 'skill':
-      return skillMarkerOf(token)
-    case 'knowledge':
-      return knowledgeMarkerOf(token)
-    case 'folder':
-    case 'link':
-      return token.promptText || token.label
-    default:
-      return token.label
-  }
-}
+/** As it is read, not as it is written: the marks around the names of skills and knowledge bases are for copies alone. */
+const getMessageTokenText: GetTokenText = ({ kind, promptText, label }) =>
+  ((kind === 'folder' || kind === 'link') && promptText) || label
 
 const getComposerTextFromParts = (
   parts: readonly MessagePart[],
