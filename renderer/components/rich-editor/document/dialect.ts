@@ -34,15 +34,19 @@ function createDialect(): Dialect {
   const plain = new MarkdownManager({ extensions: [BlockMath, InlineMath] }).instance
   // "[^1]: Word" is a note at the foot, no address.
   const def = (source: string) => (/^ {0,3}\[\^/.test(source) ? undefined : false)
-  // "5~10 €, 3~4 days" are ranges.
-  const del = (source: string) => (/^~(?!~)/.test(source) ? undefined : false)
   const { url: readAddress } = plain.Tokenizer.prototype
   const tokenizer = {
     def,
-    del,
+    del(this: InstanceType<typeof plain.Tokenizer>, source: string, masked: string, before = '') {
+      // "5~10 €, 3~4 days" are ranges.
+      if (/^~(?!~)/.test(source)) return undefined
+      const marked = findCjkFormat(source, masked.slice(-source.length), before)
+      if (marked?.type !== 'del') return false
+      return { ...marked, type: marked.type, tokens: this.lexer.inlineTokens(marked.text) }
+    },
     emStrong(this: InstanceType<typeof plain.Tokenizer>, source: string, masked: string, before = '') {
-      const marked = findCjkEmphasis(source, masked.slice(-source.length), before)
-      if (!marked) return false
+      const marked = findCjkFormat(source, masked.slice(-source.length), before)
+      if (!marked || marked.type === 'del') return false
       const { text, type } = marked
       return { ...marked, type, tokens: this.lexer.inlineTokens(text) }
     },
@@ -111,19 +115,22 @@ function createDialect(): Dialect {
 
 /**
  * Chinese, Japanese and Korean have no blanks between their words, and the standard goes by these: "**注意：**请先备份" would show
- * its asterisks. In `masked` those that mean nothing are something else.
+ * its asterisks, and "~~旧的。~~新的" its tildes. In `masked` those that mean nothing are something else.
  */
-function findCjkEmphasis(source: string, masked: string, before: string) {
-  const mark = /^\*{1,2}(?![*\s])/.exec(source)?.[0]
+function findCjkFormat(source: string, masked: string, before: string) {
+  const mark = /^(?:\*{1,3}|~~)(?![*~\s])/.exec(source)?.[0]
   if (!mark) return undefined
-  const end = new RegExp(`(?<![*\\s])\\*{${mark.length}}(?!\\*)`, 'g')
+  const sign = `\\${mark[0]}`
+  const end = new RegExp(`(?<![${sign}\\s])${sign}{${mark.length}}(?!${sign})`, 'g')
   end.lastIndex = mark.length
   const index = end.exec(masked)?.index
   if (!index) return undefined
   const text = source.slice(mark.length, index)
   const raw = mark + text + mark
   if (!CJK.test(before + text[0] + text.at(-1) + source.charAt(raw.length))) return undefined
-  return { type: mark.length > 1 ? ('strong' as const) : ('em' as const), raw, text }
+  if (mark === '~~') return { type: 'del' as const, raw, text }
+  if (mark === '***') return { type: 'em' as const, raw, text: `**${text}**` }
+  return { type: mark === '**' ? ('strong' as const) : ('em' as const), raw, text }
 }
 
 const ADDRESSES = new RegExp(`${ADDRESS.start}([^]*?)${ADDRESS.end}`, 'g')

@@ -219,6 +219,7 @@ it.each([
   ['**`**`注意\\**：**请', '"**","注意**：","请"'],
   ['见https://example.com/a，后面**粗**。', '"见","https://example.com/a","，后面","粗","。"'],
   ['2** 个 **5', '"2** 个 **5"'],
+  ['原价~~￥199~~现价，***真的！***好', '"原价","￥199","现价，","真的！","好"'],
 ])('reads bold text and addresses of languages without blanks: %s', (text, parts) => {
   const { doc } = new NoteText(text, schema)
   expect(doc.firstChild!.children.map((part) => JSON.stringify(part.text)).join()).toBe(parts)
