@@ -1,3 +1,4 @@
+import { cutAtWord } from '@shared/utils/cutAtWord'
 import { CheckIcon, ChevronRightIcon } from 'lucide-react'
 import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -6,6 +7,9 @@ import { cn } from '@renderer/components/kit'
 
 import { type ComposerTool, opensList } from './items'
 import type { QuickPanelState } from './useQuickPanel'
+
+/** More than fits beside a label. */
+const LINE_LENGTH = 160
 
 interface QuickPanelProps {
   panel: QuickPanelState
@@ -72,6 +76,8 @@ function QuickPanelRow({
   }, [isCurrent])
   const { label, description, icon, suffix, isActive, isDisabled, disabledReason } = item
   const about = isDisabled && disabledReason ? disabledReason : description
+  // Screen readers would say all of it, where others see one line.
+  const shortly = typeof about === 'string' ? cutAtWord(about, LINE_LENGTH) : about
   return (
     <div
       ref={row}
@@ -91,7 +97,7 @@ function QuickPanelRow({
     >
       <span className="inline-flex size-4 shrink-0 items-center justify-center">{icon}</span>
       <span className="max-w-[68%] shrink-0 truncate">{label}</span>
-      <span className="min-w-0 flex-1 truncate text-xs text-muted-foreground">{about}</span>
+      <span className="min-w-0 flex-1 truncate text-xs text-muted-foreground">{shortly}</span>
       {suffix ??
         (isActive ? (
           <CheckIcon aria-hidden />

@@ -81,7 +81,11 @@ export function useMcpTool({ owner, mode, serverIds, onChange }: McpToolOptions)
       icon: <SettingsIcon aria-hidden />,
       isFixedToBottom: true,
       run: () =>
-        void EventEmitter.emit(EVENT_NAMES.OPEN_RESOURCE_EDIT_DIALOG, { kind: ownerKind, id: ownerId }),
+        void EventEmitter.emit(EVENT_NAMES.OPEN_RESOURCE_EDIT_DIALOG, {
+          kind: ownerKind,
+          id: ownerId,
+          initialTab: 'tools',
+        }),
     }
     return {
       id: 'mcp-status',

@@ -1,10 +1,11 @@
 import type { LocalSkill } from '@shared/ipc/skills'
-import { ToolCaseIcon } from 'lucide-react'
+import { SettingsIcon, ToolCaseIcon } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
+import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 
 import type { ComposerToken } from '../document/composerToken'
 import type { ComposerTool } from '../panel/items'
@@ -44,24 +45,37 @@ export function useSkillsTool({ agentId, workdir }: SkillsToolOptions): {
       id: 'skills',
       label,
       icon: <ToolCaseIcon aria-hidden />,
-      isDisabled: skills.length === 0,
-      disabledReason: t('agent.input.no_skills'),
-      items: skills.map((skill) => ({
-        id: toToken(skill).id,
-        label: skill.name,
-        description: skill.description ?? undefined,
-        icon: <ToolCaseIcon aria-hidden />,
-        suffix: label,
-        searchAliases: [label],
-        run: ({ editor }) => editor.insertToken(toToken(skill)),
-      })),
+      description: skills.length === 0 ? t('agent.input.no_skills') : undefined,
+      items: [
+        ...skills.map((skill): ComposerTool => ({
+          id: toToken(skill).id,
+          label: skill.name,
+          description: skill.description ?? undefined,
+          icon: <ToolCaseIcon aria-hidden />,
+          suffix: label,
+          searchAliases: [label],
+          run: ({ editor }) => editor.insertToken(toToken(skill)),
+        })),
+        {
+          id: 'skills:add',
+          label: t('library.skill_add.add'),
+          icon: <SettingsIcon aria-hidden />,
+          isFixedToBottom: true,
+          run: () =>
+            void EventEmitter.emit(EVENT_NAMES.OPEN_RESOURCE_EDIT_DIALOG, {
+              kind: 'agent',
+              id: agentId,
+              initialTab: 'skills',
+            }),
+        },
+      ],
     }
     const resolveSkill = (name: string) => {
       const skill = skills.find(({ filename, ...named }) => [filename, named.name].includes(name))
       return skill && toToken(skill)
     }
     return { tool, resolveSkill }
-  }, [library, local, t])
+  }, [library, local, agentId, t])
 }
 
 const NONE: readonly LocalSkill[] = []
