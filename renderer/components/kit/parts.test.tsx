@@ -16,6 +16,7 @@ import {
   PopupHost,
   SearchInput,
   ToastHost,
+  typeInto,
 } from '.'
 import { renderUi, stopClock } from './testing'
 
@@ -81,6 +82,16 @@ it('runs a confirmed action once, and stays open when it fails', async () => {
   await ok.dblClick()
   expect(await answer).toBe(true)
   expect(action).toHaveBeenCalledTimes(2)
+})
+
+it('has the browser type a short text, and only make room for a long one', async () => {
+  const screen = await renderUi(<textarea />)
+  const field = screen.getByRole('textbox').element() as HTMLTextAreaElement
+  expect(typeInto(field, 'old\nwords')).toBe(true)
+  expect(typeInto(field, 'new\n'.repeat(1000))).toBe(false)
+  expect(field.value).toBe('')
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(field.value).toBe('old\nwords')
 })
 
 it('asks for the name of a group until there is one', async () => {
