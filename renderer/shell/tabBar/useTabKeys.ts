@@ -1,13 +1,31 @@
-import { useEffect, useEffectEvent } from 'react'
+import { useEffect, useEffectEvent, useRef } from 'react'
 
-import { isDialogOpen, isMac, readCommandKey } from '@renderer/components/kit'
+import { isDialogOpen, isMac, readCommandKey, useTemporaryValue } from '@renderer/components/kit'
 
 import { LAUNCHPAD_ROUTE_PATH } from '../tabs/tabList'
 import { useTabs } from '../tabs/TabsProvider'
 
-/** The keys that tabs have in every browser. Left to the browser, the one for closing would end the program. */
-export function useTabKeys(): void {
+/** While a page appears, screen readers miss what is said beside it. */
+const TAKEN_IN_MS = 300
+/** Left there, they would find it on their way. */
+const KEPT_MS = 1000
+
+/**
+ * The keys that tabs have in every browser. Left to the browser, the one for closing would end the program. Gives back the name
+ * of the tab to which they have led, for screen readers: the keyboard goes on within its page.
+ */
+export function useTabKeys(): string {
   const { tabs, activeTabId, setActiveTab, closeTab, openTab } = useTabs()
+  const [reached, setReached] = useTemporaryValue('', KEPT_MS)
+  const isByKey = useRef(false)
+  const sayTab = useEffectEvent(() => {
+    if (isByKey.current) setReached(tabs.find(({ id }) => id === activeTabId)?.title ?? '')
+    isByKey.current = false
+  })
+  useEffect(() => {
+    const timer = setTimeout(() => sayTab(), TAKEN_IN_MS)
+    return () => clearTimeout(timer)
+  }, [activeTabId])
   const handle = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented) return
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event
@@ -22,6 +40,7 @@ export function useTabKeys(): void {
     } else if (hasCommandKey && !shiftKey && readCommandKey(event) === 't') {
       if (!isHeldUp) openTab(LAUNCHPAD_ROUTE_PATH)
     } else return
+    isByKey.current = !isHeldUp
     event.preventDefault()
   })
   useEffect(() => {
@@ -41,4 +60,5 @@ export function useTabKeys(): void {
       window.removeEventListener('keydown', listener)
     }
   }, [])
+  return reached
 }

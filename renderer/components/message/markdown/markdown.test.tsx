@@ -5,12 +5,14 @@ import { getSchema } from '@tiptap/core'
 import { DOMParser } from '@tiptap/pm/model'
 import { expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
+import { userEvent } from 'vitest/browser'
 
 import { MessageListProvider } from '@renderer/components/message-list'
 
 import { NoteText } from '../../rich-editor/document/noteText'
 import { noteNodes } from '../../rich-editor/nodes'
 import { CodeStyleProvider } from '../code/CodeStyleProvider'
+
 import { copySelection } from '../selection'
 import { ChatMarkdown, type ChatMarkdownProps } from './ChatMarkdown'
 
@@ -279,7 +281,7 @@ it('copies tables with their formulas as they were written, a row a line', async
   await vi.waitFor(() => expect(document.querySelector('.katex')).not.toBeNull())
   await vi.waitFor(() => expect(document.querySelector('td br')).not.toBeNull())
   const before = markdown().querySelector('table')!.innerHTML
-  await screen.getByRole('table').hover()
+  await userEvent.tab()
   await screen.getByRole('button', { name: 'Copy table' }).click()
   const [{ plainText, html }] = copyRichContent.mock.lastCall as [{ plainText: string; html: string }]
   expect(plainText).toBe('No\tWhat\n1\t$\\frac{1}{x^2}$ or a|b')

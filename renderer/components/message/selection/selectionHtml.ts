@@ -5,7 +5,7 @@ export const OWN_COPY = 'data-note-copy'
 
 /** Belongs to the page, not to what was said. */
 const TOOLS =
-  'button, svg, style, script, .code-bar, .line-number, [aria-hidden=true], [data-ui~="chat.message-toolbar"]'
+  'button, svg, style, script, .code-bar, .line-number, [aria-hidden=true], [data-ui~="chat.message-toolbar"], [data-ui="chat.speaker"]'
 /** What a text keeps of its look wherever it is put. */
 const MEANING = new Set(
   'href src alt colspan rowspan start dir align data-type data-checked latex'.split(' '),

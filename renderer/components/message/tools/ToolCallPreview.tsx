@@ -23,7 +23,6 @@ export function ToolCallPreview({ toolResponse }: { toolResponse: ToolResponse }
         {tool.description && <p className="line-clamp-2 text-xs text-muted-foreground">{tool.description}</p>}
       </div>
       <div
-        tabIndex={0}
         className={cn(
           'overflow-x-hidden overflow-y-auto px-3 text-sm',
           // A plan is there to be read.

@@ -17,20 +17,24 @@ interface TableProps extends ElementProps<'table'> {
 
 /** A wide table scrolls by itself; the text around it stays where it is. */
 export function Table({ node: _node, isLong = false, ...rest }: TableProps) {
+  const { t } = useTranslation()
   const table = useRef<HTMLTableElement>(null)
   useColumnWidths(table, isLong, rest.children)
   // A long conversation has many tables, and most are only read.
   const [isPointedAt, setIsPointedAt] = useState(false)
+  const [hasKeyboard, setHasKeyboard] = useState(false)
   return (
     <div
       className="relative"
       onPointerEnter={() => setIsPointedAt(true)}
       onPointerLeave={() => setIsPointedAt(false)}
+      onFocus={() => setHasKeyboard(true)}
+      onBlur={({ currentTarget, relatedTarget }) => setHasKeyboard(currentTarget.contains(relatedTarget))}
     >
-      <div className="table-scroll" tabIndex={0}>
+      <div role="group" aria-label={t('richEditor.toolbar.table')} className="table-scroll" tabIndex={0}>
         <table {...rest} ref={table} className={isLong ? 'long-table' : undefined} dir="auto" />
       </div>
-      {isPointedAt && <TableActions read={(reader) => readWhole(table.current!, reader)} />}
+      {(isPointedAt || hasKeyboard) && <TableActions read={(reader) => readWhole(table.current!, reader)} />}
     </div>
   )
 }
