@@ -11,6 +11,7 @@ import { generationAborted } from '../providers/images/ImageTaskTransport'
 import type { RequestRecords } from '../requests/records'
 import {
   awaitedImageJobs,
+  type Caller,
   IMAGE_GENERATION_JOB,
   type ImageJobInput,
   type ImageJobOutput,
@@ -36,6 +37,7 @@ export async function generateImageViaJob(
     return id
   }
 
+  const caller: Caller = { span: getActiveSpan() }
   const enqueue = async () => {
     const results = await Promise.allSettled(inputImages.map(keepInput))
     const inputFileIds = results.map((result) => {
@@ -64,7 +66,7 @@ export async function generateImageViaJob(
         ...inputFileIds.map((fileEntryId) => ({ fileEntryId, sourceId: job.id, role: 'input' as const })),
         ...(maskFileId ? [{ fileEntryId: maskFileId, sourceId: job.id, role: 'mask' as const }] : []),
       ])
-      awaitedImageJobs.set(job.id, getActiveSpan())
+      awaitedImageJobs.set(job.id, caller)
       return job
     })
   }
@@ -84,7 +86,7 @@ export async function generateImageViaJob(
   try {
     const { status, output, error } = await job.finished
     if (status === 'cancelled') throw generationAborted()
-    if (status !== 'completed') throw new Error(error?.message || 'Image generation failed')
+    if (status !== 'completed') throw caller.failure ?? new Error(error?.message || 'Image generation failed')
     return { files: (output as ImageJobOutput | null)?.files ?? [] }
   } finally {
     signal?.removeEventListener('abort', cancel)

@@ -63,8 +63,15 @@ interface Progress {
   kept?: Record<string, string>
 }
 
-/** Jobs whose caller is still there, with the span in which it waits. */
-export const awaitedImageJobs = new Map<string, Span | undefined>()
+export interface Caller {
+  /** In which it waits. */
+  span?: Span
+  /** As it was thrown: a job keeps only its words, and pages explain more than these. */
+  failure?: unknown
+}
+
+/** Jobs whose caller is still there. */
+export const awaitedImageJobs = new Map<string, Caller>()
 
 export const imageGenerationJobHandler: JobHandler<ImageJobInput> = {
   execute,
@@ -86,9 +93,14 @@ export function keepForGood(files: readonly FileEntry[]): void {
   }
 }
 
-function execute(job: JobContext<ImageJobInput>): Promise<ImageJobOutput> {
-  const span = awaitedImageJobs.get(job.jobId)
-  return span ? withActiveSpan(span, () => draw(job)) : draw(job)
+async function execute(job: JobContext<ImageJobInput>): Promise<ImageJobOutput> {
+  const caller = awaitedImageJobs.get(job.jobId)
+  try {
+    return await (caller?.span ? withActiveSpan(caller.span, () => draw(job)) : draw(job))
+  } catch (error) {
+    if (caller) caller.failure = error
+    throw error
+  }
 }
 
 async function draw(job: JobContext<ImageJobInput>): Promise<ImageJobOutput> {

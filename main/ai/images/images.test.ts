@@ -5,6 +5,7 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { FileEntry } from '@shared/data/file'
 import { DEFAULT_ASSISTANT_SETTINGS } from '@shared/data/assistant'
 import type { ImageGenerationSupport, UniqueModelId } from '@shared/data/model'
+import { describeFailure } from '@shared/errors/failureKinds'
 import { testAi } from '@tests/support/testAi'
 
 import { providerRegistryService } from '../../data/provider/ProviderRegistryService'
@@ -112,6 +113,13 @@ describe('a service that draws in tasks', () => {
     await expect(drawing).rejects.toMatchObject({ name: 'AbortError' })
     await passTimeUntil(() => cancels() > 0)
     expect(cancels()).toBe(1)
+  })
+
+  it('is not there, and pages can say so in their own words', async () => {
+    const { draw, server } = await testTasks()
+    await server.stop()
+    const failure = await draw().catch((error: Error) => error)
+    expect(describeFailure(failure as Error)).toEqual({ kind: 'unreachable' })
   })
 
   it('is paid once, also when the program ends meanwhile; the picture stays', async () => {

@@ -1,5 +1,6 @@
 import type { FileHandle } from '@shared/data/file'
 import { FILE_PROCESSOR_IDS, type FileProcessorId } from '@shared/data/preference'
+import { KnownError } from '@shared/errors/failureKinds'
 import type { fileProcessingRoutes } from '@shared/ipc/fileProcessing'
 import type { HandlersOf } from '@shared/ipc/define'
 import { delay } from '@shared/utils/delay'
@@ -111,7 +112,7 @@ async function runToEnd(task: PreparedTask, signal: AbortSignal): Promise<Proces
     if (result.status === 'failed') throw new Error(result.error || 'OCR failed')
     remoteContext = result.remoteContext ?? remoteContext
   }
-  throw new Error('OCR timed out')
+  throw new KnownError('too_slow', 'OCR timed out')
 }
 
 const service = () => application.get('FileProcessingService')

@@ -1,3 +1,5 @@
+import { KnownError } from '@shared/errors/failureKinds'
+
 import { pollingAborted, waitWithSignal } from './ImageTaskTransport'
 import { ServiceError } from './requests'
 
@@ -50,5 +52,5 @@ export async function pollTask<Answer>({
     }
     await waitWithSignal(pauseMs(Date.now() - start), signal)
   }
-  throw new Error('Task polling timeout')
+  throw new KnownError('too_slow', 'Task polling timeout')
 }

@@ -1,4 +1,5 @@
 import { withoutTrailingSlashes } from '@shared/data/provider'
+import { KnownError } from '@shared/errors/failureKinds'
 import { isRecord, recordsOf } from '@shared/utils/isRecord'
 import { withoutAbsent } from '@shared/utils/withoutAbsent'
 
@@ -222,7 +223,7 @@ export class PpioTransport implements ImageTaskTransport {
       return (await response.json()) as Record<string, unknown>
     } catch (error) {
       if (signal?.aborted) throw new DOMException('PPIO API request aborted', 'AbortError')
-      if (limit.aborted) throw new Error(`PPIO API request timeout after ${timeout / 1000}s`)
+      if (limit.aborted) throw new KnownError('too_slow', `PPIO does not answer within ${timeout / 1000} s`)
       throw error
     }
   }
