@@ -78,24 +78,26 @@ function GridContainer({
 }) {
   const { multiModelGridColumns } = useMessageRenderConfig()
   const columns = {
-    // Two of them fit into the window that opens first.
-    horizontal: `repeat(${count}, minmax(min(380px, 100%), 1fr))`,
+    // Two of them always fit.
+    horizontal: `repeat(${count}, minmax(min(380px, 50% - 12px), 1fr))`,
     grid: `repeat(${Math.min(multiModelGridColumns, count)}, minmax(0, 1fr))`,
     fold: 'minmax(0, 1fr)',
     vertical: 'minmax(0, 1fr)',
   }
   return (
-    <div
-      data-layout={layout}
-      className={cn(
-        'grid gap-x-6',
-        // Buttons reach a little beyond the text.
-        layout === 'horizontal' && '-mx-1.5 overflow-x-auto px-1.5',
-        layout === 'grid' && 'gap-3 py-2',
-      )}
-      style={{ gridTemplateColumns: columns[layout] }}
-    >
-      {children}
+    <div className={cn(layout === 'horizontal' && '@container')}>
+      <div
+        data-layout={layout}
+        className={cn(
+          'grid gap-x-6',
+          // Buttons reach a little beyond the text. Where lines would have three words, answers stand below each other.
+          layout === 'horizontal' && '-mx-1.5 overflow-x-auto px-1.5 @max-[33rem]:grid-cols-1!',
+          layout === 'grid' && 'gap-3 py-2',
+        )}
+        style={{ gridTemplateColumns: columns[layout] }}
+      >
+        {children}
+      </div>
     </div>
   )
 }
