@@ -329,3 +329,10 @@ it('leads to files of the conversation', async () => {
   expect(openArtifactFile.mock.calls).toEqual([['docs/My notes.md']])
   expect(screen.getByRole('button', { name: 'nothing' }).query()).toBeNull()
 })
+
+it('ends no line within a number', async () => {
+  await render(<Answer content={'| a |\n| - |\n| **1 450 000,00 ₽** |\n\nin 2027 about 5 % of `1 000`'} />)
+  const kept = markdown().textContent.replaceAll('\u00A0', '_')
+  expect(kept).toContain('1_450_000,00_₽')
+  expect(kept).toContain('in 2027 about 5_% of 1 000')
+})

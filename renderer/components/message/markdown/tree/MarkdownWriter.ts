@@ -21,6 +21,7 @@ import { createMarkdownSanitizeSchema } from '../html/sanitizeSchema'
 import { closeDrawings, rehypePrefixSvgReferences, rehypeScalableSvg } from '../html/svg'
 import { getCodeBlockId } from '../source/codeBlocks'
 import { remarkAlerts } from '../syntax/remarkAlerts'
+import { remarkFigures } from '../syntax/remarkFigures'
 import { remarkTables } from '../syntax/remarkTables'
 import { BlockCutter, joinPieces } from './longBlocks'
 import { describePassage, type Passage, PassageReader } from './PassageReader'
@@ -195,6 +196,7 @@ export class MarkdownWriter {
         remarkFormulas,
         remarkAlerts,
         remarkTables,
+        remarkFigures,
         ...extraRemarkPlugins,
       ],
       remarkRehypeOptions: { handlers: { footnoteReference: mentionFootnote(footnotes) } },

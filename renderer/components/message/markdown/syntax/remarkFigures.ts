@@ -1,0 +1,13 @@
+import { forEachNode } from '@shared/markdown/forEachNode'
+import type { Root } from 'mdast'
+
+/** Between groups of digits, and before what is counted. */
+const GAP = /(?<=\d) (?=\d{3}(?!\d)|\p{Sc}|%)/gu
+
+/** "1 450 000,00 ₽" is one number, and no line ends within it. */
+export function remarkFigures() {
+  return (tree: Root) =>
+    forEachNode(tree, (node) => {
+      if (node.type === 'text') node.value = node.value.replace(GAP, '\u00A0')
+    })
+}
