@@ -1,3 +1,5 @@
+import { withPlainBlanks } from '../markdown/syntax/remarkFigures'
+
 const BLOCK =
   /^(?:address|article|aside|blockquote|dd|details|div|dl|dt|figcaption|figure|footer|h[1-6]|header|hr|li|main|ol|p|pre|section|summary|table|tr|ul)$/
 
@@ -11,7 +13,7 @@ export function extractSelectedText(selection: Selection | null): string {
   if (last) range.setEndAfter(last)
 
   const fragment = range.cloneContents()
-  if (!fragment.querySelector('.line-number, .katex-mathml')) return selection.toString()
+  if (!fragment.querySelector('.line-number, .katex-mathml')) return withPlainBlanks(selection.toString())
   for (const number of fragment.querySelectorAll('.line-number')) number.remove()
   for (const source of fragment.querySelectorAll('.katex-mathml')) {
     if (source.nextElementSibling?.classList.contains('katex-html')) source.nextElementSibling.remove()
@@ -28,5 +30,5 @@ export function extractSelectedText(selection: Selection | null): string {
       if (node.localName === 'br' || (isLine && text && !text.endsWith('\n'))) text += '\n'
     }
   }
-  return text
+  return withPlainBlanks(text)
 }

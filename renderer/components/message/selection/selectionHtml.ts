@@ -1,4 +1,5 @@
 import { findFormulas, shownSourceOf, showSources } from '../markdown/elements/copyFormulas'
+import { withPlainBlanks } from '../markdown/syntax/remarkFigures'
 
 /** Says in the HTML of a copy that it comes from this program, and that notes may take it as it is. */
 export const OWN_COPY = 'data-note-copy'
@@ -109,7 +110,7 @@ export function copySelection(
   // Whoever selects a part of a formula wants just that.
   if (formulas[0]?.contains(range.commonAncestorContainer)) return
   const restore = showSources(formulas, range.startContainer)
-  event.clipboardData.setData('text/plain', selection.toString())
+  event.clipboardData.setData('text/plain', withPlainBlanks(selection.toString()))
   event.clipboardData.setData('text/html', selectionHtml(selection))
   event.preventDefault()
   restore()

@@ -1,3 +1,5 @@
+import { withPlainBlanks } from '../syntax/remarkFigures'
+
 /**
  * Copies formulas as they were written. What the browser would take from the page are their letters, each on a line of
  * its own, and twice.
@@ -13,7 +15,7 @@ export function copyFormulas(event: ClipboardEvent): void {
   const restore = showSources(formulas, range.startContainer)
   const copy = document.createElement('div')
   copy.append(range.cloneContents())
-  event.clipboardData.setData('text/plain', selection.toString())
+  event.clipboardData.setData('text/plain', withPlainBlanks(selection.toString()))
   event.clipboardData.setData('text/html', htmlOf(copy))
   event.preventDefault()
   restore()

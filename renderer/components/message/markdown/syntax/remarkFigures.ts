@@ -11,3 +11,6 @@ export function remarkFigures() {
       if (node.type === 'text') node.value = node.value.replace(GAP, '\u00A0')
     })
 }
+
+/** For whoever takes the text: with blanks that can be searched for and typed. */
+export const withPlainBlanks = (text: string): string => text.replaceAll(/(?<=\d)\u00A0/g, ' ')
