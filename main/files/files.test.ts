@@ -3,6 +3,7 @@ import os from 'node:os'
 import path from 'node:path'
 import { buffer } from 'node:stream/consumers'
 
+import { app } from '@runtime'
 import iconv from 'iconv-lite'
 import { afterAll, beforeEach, describe, expect, it, vi } from 'vitest'
 
@@ -63,6 +64,19 @@ describe('texts', () => {
       expect(await readTextFileWithAutoEncoding(put('text', bytes))).toBe(whole)
     }
   })
+
+  it.each([
+    ['zh-CN', 'GB18030', '姓名,部门\n张三,销售\n李四,财务\n'],
+    ['zh-TW', 'Big5', '日期,備註\n2026-01-03,午餐\n'],
+    ['ja', 'Shift_JIS', '氏名,部署\n田中,営業\n鈴木,経理\n'],
+    ['zh-CN', 'windows-1251', 'Сегодня хорошая погода, и мы идём гулять.'],
+  ])(
+    'that are short are read as people with a system in %s write them: %s',
+    async (locale, encoding, text) => {
+      vi.spyOn(app, 'getLocale').mockReturnValue(locale)
+      expect(await decodeTextWithAutoEncoding(iconv.encode(text, encoding))).toBe(text)
+    },
+  )
 
   it.each(['utf-16le', 'utf-16be'])('in %s are read by their mark', async (encoding) => {
     const bytes = iconv.encode('Notepad, Zürich', encoding, { addBOM: true })

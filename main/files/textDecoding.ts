@@ -1,7 +1,10 @@
 import chardet from 'chardet'
 import fs from 'node:fs/promises'
 
+import { app } from '@runtime'
+
 import { decodeInSlices, joinPieces } from '../core/atomicFiles/slices'
+import { getAppLanguage } from '../core/i18n'
 import { loggerService } from '../core/logger'
 
 const logger = loggerService.withContext('TextDecoding')
@@ -87,7 +90,24 @@ function detectEncoding(bytes: Uint8Array): string {
   const isUtf8 = guesses.some(({ name, confidence }) => name === 'UTF-8' && confidence >= 80)
   const [best] = guesses
   // ASCII so far: what follows the sample may hold more, and UTF-8 holds both.
-  return isUtf8 || !best || best.name === 'ASCII' ? 'UTF-8' : best.name
+  if (isUtf8 || !best || best.name === 'ASCII') return 'UTF-8'
+  const home = best.confidence < UNSURE && homeEncoding()
+  return home && guesses.some(({ name }) => name === home) ? home : best.name
+}
+
+/** A list with a few names tells the detector little, and Chinese would become Hebrew. */
+const UNSURE = 50
+const HOME_ENCODINGS: readonly (readonly [RegExp, encoding: string])[] = [
+  [/^zh-(?:TW|HK|MO|Hant)/, 'Big5'],
+  [/^zh/, 'GB18030'],
+  [/^ja/, 'Shift_JIS'],
+  [/^ko/, 'EUC-KR'],
+]
+
+/** What programs on a system of this language write when they don't write UTF-8. */
+function homeEncoding(): string | undefined {
+  const encodingOf = (name: string) => HOME_ENCODINGS.find(([language]) => language.test(name))?.[1]
+  return encodingOf(app.getLocale()) ?? encodingOf(getAppLanguage())
 }
 
 /** The detector takes its time, and the letters of ASCII tell it nothing: it gets what begins at the first other. */
