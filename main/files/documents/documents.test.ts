@@ -8,7 +8,7 @@ import { zip } from '@tests/support/zip'
 import iconv from 'iconv-lite'
 import { describe, expect, it } from 'vitest'
 
-import { mendArabic } from './readers/pdf'
+import { joinWords, mendArabic } from './readers/pdf'
 import { readDocument } from './readDocument'
 
 const HELVETICA = '<</Type/Font /Subtype/Type1 /BaseFont/Helvetica>>'
@@ -206,6 +206,14 @@ describe('the text of a document', () => {
     // As Chromium prints it: the shapes of the letters, from the left.
     expect(mendArabic('PDF 34 \uFE94\uFEEA\uFE92\uFE9F')).toBe('\u062C\u0628\u0647\u0629 PDF 34')
     expect(mendArabic('plain (text)')).toBe('plain (text)')
+  })
+
+  it('joins the words of a PDF that its lines break', () => {
+    expect(joinWords('la révolu-\ntion, dit Bouvier-\nDumolart\nici')).toBe(
+      'la révolution,\ndit Bouvier-Dumolart\nici',
+    )
+    expect(joinWords('arc-en-ciel, arc-en-\nciel')).toBe('arc-en-ciel, arc-en-ciel\n')
+    for (const text of ['Vor-\nund Nachname', 'oui -\nnon', '10-\n12']) expect(joinWords(text)).toBe(text)
   })
 })
 

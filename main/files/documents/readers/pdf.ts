@@ -17,7 +17,7 @@ export async function readPdf(bytes: Uint8Array): Promise<string> {
     const { text: printed } = await extractText(pdf, { mergePages: false })
     for (const [index, page] of printed.entries()) {
       const added = await readAnnotations(await pdf.getPage(index + 1))
-      pages.push([mendArabic(page), ...added].filter(Boolean).join('\n'))
+      pages.push([joinWords(mendArabic(page)), ...added].filter(Boolean).join('\n'))
     }
   } finally {
     await pdf.loadingTask.destroy()
@@ -69,6 +69,17 @@ function describeField({
   if (password || values.length === 0) return ''
   return `${alternativeText || fieldName || ''}: ${values.join(', ')}`.replace(/^: /, '')
 }
+
+/** A word that goes on in the next line. "Vor- und Nachname" are two. */
+const BROKEN =
+  /([\p{L}\p{M}]+)[-\u2010\u00AD]\n(?!(?:and|or|und|oder|et|ou|y|o|e)\b)([\p{L}\p{M}]+)(\S*)[ \n]?/gu
+
+/** Printed lines break words, and no search would find the halves. */
+export const joinWords = (text: string): string =>
+  text.replace(BROKEN, (_, start: string, end: string, rest: string) => {
+    const hasHyphen = /^\p{Lu}/u.test(end) || text.includes(`${start}-${end}`)
+    return `${start}${hasHyphen ? '-' : ''}${end}${rest}\n`
+  })
 
 /** The shapes that letters take beside each other; only printing programs write them. */
 const SHAPES = /[\uFB50-\uFDFF\uFE70-\uFEFC]/
