@@ -1,6 +1,6 @@
 import { extractAgentSessionId } from '@shared/data/agent'
 
-import { ContentPopup } from '@renderer/components/kit'
+import { ContentPopup, copyText } from '@renderer/components/kit'
 import type { MessageListActions, MessageListItem } from '@renderer/components/message-list'
 import { CitationsPanel } from '@renderer/components/message/citations/CitationCards'
 import type { CitationRecord } from '@renderer/components/message/citations/record'
@@ -79,5 +79,5 @@ function readNameOfPlace({ topicId }: MessageListItem): Promise<string> {
 export const openCitationsPanel: NonNullable<MessageListActions['openCitationsPanel']> = ({ citations }) =>
   void ContentPopup.show({
     title: i18n.t('message.citations'),
-    content: <CitationsPanel citations={citations as CitationRecord[]} />,
+    content: <CitationsPanel citations={citations as CitationRecord[]} copyText={copyText} />,
   })
