@@ -2,6 +2,7 @@ import type { MessagePart } from '@shared/data/message'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 
 import { createComposerRichClipboardContentFromPartGroups } from '@renderer/components/composer/clipboard'
+import { formatCitations } from '@renderer/components/message/citations/formatCitations'
 import { toExportableCitations } from '@renderer/components/message/citations/toolCitations'
 import { markdownToPlainHtml } from '@renderer/components/message/markdown/copyMarkdown'
 
@@ -37,11 +38,13 @@ export async function copyMessages(
   await copyRichContent({ ...rich, plainText, html: html.join('\n') })
 }
 
-/** Sources are named by numbers, as on the screen. */
-const withNumbers = ({ role, parts }: SaidMessage): SaidMessage => ({
-  role,
-  parts: [{ type: 'text', text: toExportableCitations(textOf(parts), parts).content }],
-})
+/** Sources are named by numbers, as on the screen, and what these mean stands at the end. */
+function withNumbers({ role, parts }: SaidMessage): SaidMessage {
+  const { content, cited } = toExportableCitations(textOf(parts), parts)
+  const named = cited.filter(({ number }) => content.includes(`[${number}]`))
+  const text = [content.trimEnd(), formatCitations(named)].filter(Boolean).join('\n\n')
+  return { role, parts: [{ type: 'text', text }] }
+}
 
 /** A question is no Markdown: its signs mean themselves. */
 function toParagraphs(text: string): string {

@@ -21,6 +21,7 @@ import {
   updateCachedMessageUiState,
   useMessageListCapabilities,
 } from '.'
+import { copyMessages } from './copyMessages'
 import { MessageList } from './MessageList'
 
 const text = (content: string): MessagePart[] => [{ type: 'text', text: content }]
@@ -225,4 +226,13 @@ it('copies and deletes several messages, in the order of the conversation', asyn
   await page.getByRole('button', { name: 'Close' }).click()
   await expect.element(page.getByText('Question 0?')).toBeVisible()
   expect(page.getByRole('checkbox').elements()).toHaveLength(0)
+})
+
+it('copies an answer with what its numbers mean', async () => {
+  const output = [{ id: 'x-1', url: 'https://a.example', title: 'A page', content: '' }]
+  const search = { type: 'tool-web_search', toolCallId: 't', state: 'output-available', input: {}, output }
+  const copyText = vi.fn()
+  const parts = [search as MessagePart, ...text('So it is [cite:x-1].')]
+  await copyMessages([{ role: 'assistant', parts }], { copyText })
+  expect(copyText).toHaveBeenCalledWith('So it is [1].\n\n[1] [A page](https://a.example)')
 })

@@ -7,6 +7,7 @@ import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import DOMPurify from 'dompurify'
 
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
+import { formatCitations } from '@renderer/components/message/citations/formatCitations'
 import { stripCitationMarkers } from '@renderer/components/message/citations/markers'
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import { convertReferencesToCitations } from '@renderer/components/message/citations/references'
@@ -15,12 +16,7 @@ import i18n from '@renderer/i18n'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
 import { getCitationContent, getRenderableTextContent } from '@renderer/services/generate/messageText'
-import {
-  type CitationNumbers,
-  formatCitations,
-  formatCitationsAsFootnotes,
-  processCitations,
-} from './citations'
+import { type CitationNumbers, formatCitationsAsFootnotes, processCitations } from './citations'
 
 /** A message as every export reads it. */
 export interface ExportedMessage {
