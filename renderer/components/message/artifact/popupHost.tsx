@@ -1,5 +1,11 @@
 import { createContext, lazy, type ReactNode, Suspense, use, useCallback, useMemo, useState } from 'react'
 
+import {
+  getCachedMessageUiState,
+  updateCachedMessageUiState,
+  useMessagePartsScopeId,
+} from '@renderer/components/message-list'
+
 const HtmlArtifactsPopup = lazy(() => import('./HtmlArtifactsPopup'))
 
 export interface ArtifactSession {
@@ -33,15 +39,20 @@ export const useArtifactPopupHost = (): PopupHost | undefined => use(Context)
 
 /** Holds the one open popup of the pages below, and what the user has let run. */
 export function HtmlArtifactPopupHost({ children }: { children: ReactNode }) {
-  const [approved, setApproved] = useState<ReadonlyMap<string, string>>(new Map())
+  // A long list takes down what is scrolled away: the page is there again when its reader comes back.
+  const messageId = useMessagePartsScopeId() ?? ''
+  const [approved, setApproved] = useState(
+    () => (getCachedMessageUiState(messageId)['approvedPages'] ?? new Map()) as ReadonlyMap<string, string>,
+  )
   const [session, setSession] = useState<ArtifactSession | null>(null)
 
   const approveInteractiveHtml = useCallback(
-    (artifactId: string, html: string) =>
-      setApproved((before) =>
-        before.get(artifactId) === html ? before : new Map(before).set(artifactId, html),
-      ),
-    [],
+    (artifactId: string, html: string) => {
+      const approvedPages = new Map(approved).set(artifactId, html)
+      setApproved(approvedPages)
+      if (messageId) updateCachedMessageUiState(messageId, { approvedPages })
+    },
+    [approved, messageId],
   )
   const syncPopup = useCallback<PopupHost['syncPopup']>(
     (update) =>
