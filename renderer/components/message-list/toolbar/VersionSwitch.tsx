@@ -1,5 +1,8 @@
 import { ChevronLeftIcon, ChevronRightIcon } from 'lucide-react'
+import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
+
+import { useRequestScrollReadingControl } from '@renderer/components/message/scroll'
 
 import { useMessageListActions, useMessageListState } from '../context'
 import type { MessageListItem } from '../types'
@@ -21,13 +24,18 @@ function SiblingNavigator({ message }: { message: MessageListItem }) {
   const { setActiveBranch } = useMessageListActions()
   const getSiblings = useMessageListState((state) => state.getMessageSiblings)
   const { group = [], activeIndex = 0 } = getSiblings?.(message) ?? {}
+  const place = useRef<HTMLElement>(null)
+  const requestReadingControl = useRequestScrollReadingControl(place)
   /** Behind the last one comes the first. */
   const go = (step: number) => {
     const messageId = group[(activeIndex + step + group.length) % group.length]!.id
     arrival = { messageId, step }
+    // What follows may be much longer, and its end is not what is looked for.
+    requestReadingControl()
     void setActiveBranch?.(messageId)
   }
   const takeFocus = (element: HTMLElement | null) => {
+    place.current = element
     if (!element || arrival?.messageId !== message.id) return
     const buttons = element.querySelectorAll('button')
     buttons[arrival.step > 0 ? 1 : 0]?.focus({ preventScroll: true })
