@@ -192,6 +192,24 @@ it.each([
     [TEXT('10'), TEXT('-3', 'superscript'), TEXT(' g CO'), TEXT('2', 'subscript')],
     '10<sup>-3</sup> g CO<sub>2</sub>',
   ],
+  [[TEXT('x'), TEXT('n', 'subscript', 'underline'), TEXT('+1', 'subscript')], 'x<sub><u>n</u>+1</sub>'],
+  [
+    [TEXT('é'), TEXT('www.a.b/c_d', 'bold', 'underline')],
+    'é[<strong><u>www.a.b/c_d</u></strong>](http://www.a.b/c_d)',
+  ],
+  // Formats that begin together and end one after the other, or the other way round.
+  [
+    [
+      TEXT('a ', 'bold', 'strike'),
+      TEXT('b', 'bold', 'strike', 'underline'),
+      TEXT(' c', 'bold', 'strike'),
+      TEXT(' d ', 'strike'),
+      TEXT('e ', 'bold', 'strike'),
+      TEXT('f', 'bold', 'strike', 'underline'),
+      TEXT(' g', 'bold', 'strike'),
+    ],
+    '**~~a <u>b</u> c~~** ~~d **e <u>f</u> g**~~',
+  ],
   [[TEXT('好，', 'bold'), TEXT('é', 'italic')], '<strong>好，</strong><em>é</em>'],
 ])('writes formats so that they are read again: %s', (parts, written) => {
   const doc = schema.topNodeType.create(null, schema.nodes.paragraph!.create(null, parts))

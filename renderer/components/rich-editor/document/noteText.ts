@@ -258,10 +258,14 @@ export class NoteText {
 
   /** Addresses that were typed are links as soon as they are read, and what is escaped in them would lead elsewhere. */
   #linkAddresses(nodes: readonly Node[]): readonly Node[] {
-    const written = this.#dialect.write(nodes)
-    const plain = written.replaceAll(WRITTEN_ADDRESSES, unmark)
-    const read = plain === written ? undefined : this.#readAgain(plain)
-    return read && wordsOf(read) === wordsOf(nodes) ? read : nodes
+    for (const hasTags of [false, true]) {
+      const written = this.#dialect.write(nodes, hasTags)
+      const plain = written.replaceAll(WRITTEN_ADDRESSES, unmark)
+      if (plain === written) return nodes
+      const read = this.#readAgain(plain)
+      if (read && wordsOf(read) === wordsOf(nodes)) return read
+    }
+    return nodes
   }
 
   /** Where signs of several formats meet, some of them may be taken for text. */

@@ -47,8 +47,8 @@ export function asNoteFormat(extension: AnyExtension): AnyExtension {
   })
 }
 
-/** "CO<sub>2</sub>" and "10<sup>6</sup>": there are only tags for them. */
-export const RAISED_TEXT = /^<(su[bp])>([^<>]+)<\/\1>/i
+/** "CO<sub>2</sub>" and "10<sup>6</sup>": there are only tags for them. Other formats may be tags within. */
+export const RAISED_TEXT = /^<(su[bp])>((?:[^<>]|<\/?(?:u|strong|em|s|su[bp])>)+?)<\/\1>/i
 
 const asRaised = (name: string, tag: string) =>
   Mark.create({
@@ -111,8 +111,48 @@ export function markFormats(siblings: readonly JSONContent[], hasTags: boolean):
       if (hasTags || (isSeen && !isRead)) mark(start, end, type, { isTagged: true })
     }
   }
-  return marked
+  return nestFormats(marked)
 }
+
+/** The framework ends all formats before these in any case, but the outermost first when they have them, too. */
+const ENDS_FORMATS = new Set(['hardBreak', 'inlineMath'])
+
+type MarkOfText = NonNullable<JSONContent['marks']>[number]
+
+/**
+ * Formats in the order in which they begin, the outermost first: the framework closes them by it. It looks no further than to
+ * the next node, so what goes on behind the end of a format around it begins anew there.
+ */
+function nestFormats(siblings: readonly JSONContent[]): readonly JSONContent[] {
+  let open: { mark: MarkOfText; since: number; begunAt?: number }[] = []
+  return siblings.map((node, at) => {
+    if (!node.marks || ENDS_FORMATS.has(node.type!)) {
+      open = []
+      return { ...node, marks: undefined }
+    }
+    const ended = open.findIndex(({ mark }) => !hasMark(node, mark))
+    const kept = ended === -1 ? open : open.slice(0, ended)
+    const begun = node.marks
+      .filter((mark) => !kept.some((each) => isSameMark(each.mark, mark)))
+      .map((mark) => {
+        const before = open.find((each) => isSameMark(each.mark, mark))
+        // The framework itself sees to what has begun just before.
+        return { mark, since: at, begunAt: before && before.since < at - 1 ? at : undefined }
+      })
+    const goesOn = ({ mark }: { mark: MarkOfText }) => hasMark(siblings[at + 1], mark)
+    open = [...kept, ...begun.filter(goesOn), ...begun.filter((each) => !goesOn(each))]
+    return {
+      ...node,
+      marks: open.map(({ mark, begunAt }) =>
+        begunAt === undefined ? mark : { ...mark, attrs: { ...mark.attrs, begunAt } },
+      ),
+    }
+  })
+}
+
+const isSameMark = (a: MarkOfText, b: MarkOfText): boolean => JSON.stringify(a) === JSON.stringify(b)
+const hasMark = (node: JSONContent | undefined, wanted: MarkOfText): boolean =>
+  node?.marks?.some((mark) => isSameMark(mark, wanted)) === true
 
 /** Where neighbours have the same mark: the first of them, and the next one that hasn't. */
 function* findRuns(nodes: readonly JSONContent[], type: string): Generator<[start: number, end: number]> {
