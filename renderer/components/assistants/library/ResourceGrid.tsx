@@ -56,7 +56,7 @@ export function ResourceGrid({
         <h1 className="min-w-0 grow truncate text-[15px] font-semibold">{title}</h1>
         {!error && (
           <>
-            <div className="w-52 max-w-full @max-2xl:w-36" data-ui="resource-catalog.search-input">
+            <div className="w-52 max-w-full @max-5xl:w-36" data-ui="resource-catalog.search-input">
               <SearchInput
                 size="sm"
                 value={search}
