@@ -112,6 +112,7 @@ function WizardContent({
   })
   const { model } = useModelById(values.modelId as UniqueModelId | null)
   const [stepIndex, setStepIndex] = useState(0)
+  const [furthest, setFurthest] = useState(0)
   const [isSubmitting, setIsSubmitting] = useState(false)
   const [hasFailed, setHasFailed] = useState(false)
   const next = useRef<HTMLButtonElement>(null)
@@ -174,7 +175,10 @@ function WizardContent({
   const goOn = () => {
     if (!isComplete || isSubmitting) return
     if (isLast) void submit()
-    else setStepIndex(stepIndex + 1)
+    else {
+      setStepIndex(stepIndex + 1)
+      setFurthest(Math.max(furthest, stepIndex + 1))
+    }
   }
   return (
     <form
@@ -185,7 +189,13 @@ function WizardContent({
       }}
     >
       <UnsavedInput when={Boolean(values.name || values.description || values.prompt)} />
-      <StepRail steps={steps} current={stepIndex} isDisabled={isSubmitting} onBackTo={setStepIndex} />
+      <StepRail
+        steps={steps}
+        current={stepIndex}
+        last={isComplete ? furthest : stepIndex}
+        isDisabled={isSubmitting}
+        onGoTo={setStepIndex}
+      />
       {/* In the first and in the last step the focus goes to a field; else it stays at the button that leads on. */}
       <p role="status" className="sr-only">
         {stepIndex > 0 && !isLast && steps[stepIndex]!.label}
@@ -226,24 +236,26 @@ function WizardContent({
 interface StepRailProps {
   steps: readonly WizardStep[]
   current: number
+  /** The last one that may be gone to. */
+  last: number
   isDisabled: boolean
-  onBackTo: (index: number) => void
+  onGoTo: (index: number) => void
 }
 
-function StepRail({ steps, current, isDisabled, onBackTo }: StepRailProps) {
+function StepRail({ steps, current, last, isDisabled, onGoTo }: StepRailProps) {
   return (
     <ol className="flex items-center gap-4 text-sm">
       {steps.map(({ id, label }, index) => (
         <li key={id} aria-current={index === current ? 'step' : undefined}>
           <button
             type="button"
-            disabled={index >= current || isDisabled}
+            disabled={index === current || index > last || isDisabled}
             className={cn(
               'flex items-center gap-2 text-muted-foreground',
               index === current && 'font-medium text-foreground',
-              index < current && 'hover:text-foreground',
+              index !== current && index <= last && 'hover:text-foreground',
             )}
-            onClick={() => onBackTo(index)}
+            onClick={() => onGoTo(index)}
           >
             <span
               className={cn(
