@@ -44,6 +44,7 @@ import { LinkDialog } from './links/LinkDialog'
 import { NoteEditor } from './NoteEditor'
 import { ToC } from './outline/ToC'
 import { useOutline } from './outline/useOutline'
+import { EmptyCellStatus } from './tables/EmptyCellStatus'
 import { goToCell } from './tables/cellSelection'
 import type { TableAction } from './tables/TableView'
 import { Toolbar } from './toolbar/Toolbar'
@@ -156,6 +157,7 @@ export const RichEditor = memo(function RichEditor({
       </div>
       <DrawnNodes editor={editor} />
       <CommandListPopover editor={editor.tiptap} />
+      <EmptyCellStatus editor={editor.tiptap} />
       <TableMenu editor={editor} action={tableAction} onClose={() => setTableAction(undefined)} />
       <MathInputDialog />
       <LinkDialog />

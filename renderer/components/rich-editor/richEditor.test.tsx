@@ -317,6 +317,13 @@ it('has only lines of text in a table, as Markdown does', async () => {
   expect(onChange.mock.lastCall![0]()).toBe('| a | b |\n| - | - |\n| \\- c: one<br>two | d |\n')
 })
 
+it('tells screen readers which empty cell Tab leads to', async () => {
+  await open('| a | b |\n| - | - |\n| c |  |\n')
+  await page.getByText('c', { exact: true }).click()
+  await userEvent.keyboard('{Tab}')
+  await expect.element(page.getByText('Row 2, column 2')).toBeInTheDocument()
+})
+
 it('keeps the menu of a table within the window', async () => {
   await renderUi(
     <ActionMenu

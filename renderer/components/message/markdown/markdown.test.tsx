@@ -12,7 +12,6 @@ import { MessageListProvider } from '@renderer/components/message-list'
 import { NoteText } from '../../rich-editor/document/noteText'
 import { noteNodes } from '../../rich-editor/nodes'
 import { CodeStyleProvider } from '../code/CodeStyleProvider'
-
 import { copySelection } from '../selection'
 import { ChatMarkdown, type ChatMarkdownProps } from './ChatMarkdown'
 

@@ -20,11 +20,13 @@ interface ChannelCardProps {
   channel: AgentChannel
   status: ChannelStatus | undefined
   isOpen: boolean
+  /** The keyboard goes on in its fields. */
+  isNew: boolean
   onOpenChange: (isOpen: boolean) => void
 }
 
 /** One bot: how it is doing, its switch, and behind its name all that can be set. */
-export function ChannelCard({ channel, status, isOpen, onOpenChange }: ChannelCardProps) {
+export function ChannelCard({ channel, status, isOpen, isNew, onOpenChange }: ChannelCardProps) {
   const { t } = useTranslation()
   const { updateChannel, deleteChannel } = useChannels()
   const [areLogsShown, setAreLogsShown] = useState(false)
@@ -94,7 +96,7 @@ export function ChannelCard({ channel, status, isOpen, onOpenChange }: ChannelCa
           onCheckedChange={(isOn) => void updateChannel(id, { isActive: isOn })}
         />
       </div>
-      {isOpen && <ChannelForm channel={channel} />}
+      {isOpen && <ChannelForm channel={channel} autoFocus={isNew} />}
       <ChannelLogModal
         open={areLogsShown}
         channelId={id}

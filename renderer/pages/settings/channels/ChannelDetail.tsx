@@ -22,12 +22,15 @@ export function ChannelDetail({ type }: { type: ChannelType }) {
   const statuses = useChannelStatuses()
   /** The one whose fields are shown. */
   const [openId, setOpenId] = useState<string>()
+  const [newId, setNewId] = useState<string>()
 
   const add = async () => {
     const name = t(titleKey)
     const config = Object.fromEntries(credentials.map(({ key }) => [key, '']))
     const created = await createChannel({ type, name, config, agentId: agents[0]?.id ?? null })
-    if (created) setOpenId(created.id)
+    if (!created) return
+    setOpenId(created.id)
+    setNewId(created.id)
   }
   return (
     <SettingsContentColumn
@@ -48,7 +51,11 @@ export function ChannelDetail({ type }: { type: ChannelType }) {
             channel={channel}
             status={statuses.get(channel.id)}
             isOpen={channel.id === openId}
-            onOpenChange={(isOpen) => setOpenId(isOpen ? channel.id : undefined)}
+            isNew={channel.id === newId}
+            onOpenChange={(isOpen) => {
+              setOpenId(isOpen ? channel.id : undefined)
+              setNewId(undefined)
+            }}
           />
         ))
       )}

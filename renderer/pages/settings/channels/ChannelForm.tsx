@@ -22,7 +22,7 @@ export interface ChannelFormProps {
 }
 
 /** All that can be set of a channel. Each field is stored when it is left, and the bot follows at once. */
-export function ChannelForm({ channel: listed }: { channel: AgentChannel }) {
+export function ChannelForm({ channel: listed, autoFocus }: { channel: AgentChannel; autoFocus: boolean }) {
   const { t } = useTranslation()
   const { agents } = useAgents()
   const { updateChannel } = useChannels()
@@ -45,6 +45,7 @@ export function ChannelForm({ channel: listed }: { channel: AgentChannel }) {
       <SettingInput
         label={t('common.name')}
         value={channel.name}
+        input={{ autoFocus }}
         check={(name) => (name ? undefined : t('agent.channels.name_missing'))}
         onStore={(name) => onChange({ name })}
       />

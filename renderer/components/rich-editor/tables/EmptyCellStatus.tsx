@@ -1,0 +1,41 @@
+import type { Editor } from '@tiptap/core'
+import type { ResolvedPos } from '@tiptap/pm/model'
+import { useEffect, useState } from 'react'
+import { useTranslation } from 'react-i18next'
+
+import { useTemporaryValue } from '@renderer/components/kit'
+
+/** Left there, it would be found beside the text. */
+const KEPT_MS = 1000
+
+/** Screen readers say the text of the cell that Tab leads to, and are silent where there is none: they hear which it is. */
+export function EmptyCellStatus({ editor }: { editor: Editor }) {
+  const { t } = useTranslation()
+  const [place, say] = useTemporaryValue('', KEPT_MS)
+  const [last] = useState<{ cell?: string }>({})
+  useEffect(() => {
+    const follow = () => {
+      const cell = findEmptyCell(editor.state.selection.$head)
+      const name = cell && t('richEditor.table_cell', cell)
+      if (name && name !== last.cell) say(name)
+      last.cell = name
+    }
+    editor.on('selectionUpdate', follow)
+    return () => void editor.off('selectionUpdate', follow)
+  }, [editor, t, say, last])
+  return (
+    <p role="status" className="sr-only">
+      {place}
+    </p>
+  )
+}
+
+function findEmptyCell(place: ResolvedPos): { row: number; column: number } | undefined {
+  for (let depth = place.depth; depth > 1; depth -= 1) {
+    const node = place.node(depth)
+    if (!/^(?:header_)?cell$/.test(node.type.spec['tableRole'] ?? '')) continue
+    if (node.textContent) return undefined
+    return { row: place.index(depth - 2) + 1, column: place.index(depth - 1) + 1 }
+  }
+  return undefined
+}
