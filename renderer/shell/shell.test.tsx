@@ -1,11 +1,13 @@
 import { mainProcess } from '@renderer/services/testing'
 
-import { beforeAll, expect, it, vi } from 'vitest'
+import { useState } from 'react'
+import { beforeAll, describe, expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 import { render, renderHook } from 'vitest-browser-react'
 
 import i18n from '@renderer/i18n'
 
+import { Popover, PopoverContent, PopoverTrigger } from '@renderer/components/kit'
 import { useTheme } from '@renderer/hooks/useTheme'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
@@ -44,6 +46,53 @@ it("goes from the system's theme to light, dark and back, whatever was stored", 
   await next('system', 'light')
   mainProcess.emit('system.native_theme_updated', 'dark')
   await vi.waitFor(() => expect(root.className).toBe('dark'))
+})
+
+describe('a double click', () => {
+  function Steps({ names }: { names: string[] }) {
+    const [step, setStep] = useState(0)
+    return (
+      <button key={step} type="button" onClick={() => setStep(step + 1)}>
+        {names[step] ?? 'End'}
+      </button>
+    )
+  }
+
+  it.each([
+    { what: 'does not press what its first click has brought', names: ['OpenAI', 'Connect'], end: 'Connect' },
+    { what: 'goes on twice', names: ['Next', 'Next', 'Done'], end: 'Done' },
+  ])('$what', async ({ names, end }) => {
+    const { getByRole } = await render(<Steps names={names} />)
+    await getByRole('button').dblClick()
+    await expect.element(getByRole('button')).toHaveTextContent(end)
+    // Neither the next click nor the keyboard misses anything.
+    await getByRole('button').click()
+    await expect.element(getByRole('button')).toHaveTextContent('End')
+  })
+
+  it('opens a menu, a dialog or a folder and leaves it open, and still is one for a row', async () => {
+    const onDoubleClick = vi.fn()
+    const { getByRole } = await render(
+      <>
+        <Popover>
+          <PopoverTrigger>Search</PopoverTrigger>
+          <PopoverContent>Found</PopoverContent>
+        </Popover>
+        <div role="treeitem" tabIndex={0} onDoubleClick={onDoubleClick}>
+          Chat
+        </div>
+      </>,
+    )
+    await getByRole('treeitem').dblClick()
+    expect(onDoubleClick).toHaveBeenCalledOnce()
+    const trigger = getByRole('button', { name: 'Search' })
+    await trigger.dblClick()
+    await expect.element(trigger).toHaveAttribute('aria-expanded', 'true')
+    await userEvent.keyboard('{Escape}')
+    await expect.element(trigger).toHaveAttribute('aria-expanded', 'false')
+    await userEvent.keyboard('{Enter}')
+    await expect.element(trigger).toHaveAttribute('aria-expanded', 'true')
+  })
 })
 
 it('leaves the keys of a word that is being composed to the input method', async () => {

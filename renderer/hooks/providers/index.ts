@@ -6,4 +6,5 @@ export {
   useProviderById,
   useProviderPreset,
 } from './providerQueries'
+export { getProviderSearchFields } from './providerSearch'
 export { useProvider, useProviders } from './useProviders'

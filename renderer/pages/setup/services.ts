@@ -1,7 +1,7 @@
-import { foldText } from '@shared/utils/foldText'
+import { getSearchMatchScore } from '@shared/data/model'
 import { hasAddress, isLoginBasedProvider, type Provider } from '@shared/data/provider'
 
-import { getProviderDisplayName } from '@renderer/hooks/providers'
+import { getProviderDisplayName, getProviderSearchFields } from '@renderer/hooks/providers'
 import { compareNames } from '@renderer/i18n/formats'
 
 /** Most newcomers have a key of one of these. */
@@ -12,7 +12,7 @@ const WELL_KNOWN = ['openai', 'anthropic', 'gemini', 'openrouter', 'deepseek', '
  * alone doesn't connect.
  */
 export function listServices(providers: readonly Provider[], search = ''): Provider[] {
-  const words = foldText(search.trim())
+  const words = search.trim()
   const rank = ({ id, isEnabled, presetProviderId }: Provider) => {
     if (isEnabled || presetProviderId === undefined) return -1
     const place = WELL_KNOWN.indexOf(id)
@@ -21,7 +21,7 @@ export function listServices(providers: readonly Provider[], search = ''): Provi
   return providers
     .filter(({ defaultChatEndpoint }) => defaultChatEndpoint !== undefined)
     .filter((provider) => words || (canConnect(provider) && rank(provider) < WELL_KNOWN.length))
-    .filter((provider) => foldText(`${getProviderDisplayName(provider)} ${provider.id}`).includes(words))
+    .filter((provider) => !words || getSearchMatchScore(words, getProviderSearchFields(provider)) !== null)
     .toSorted(
       (a, b) => rank(a) - rank(b) || compareNames(getProviderDisplayName(a), getProviderDisplayName(b)),
     )

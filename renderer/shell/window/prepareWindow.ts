@@ -7,6 +7,8 @@ import { dataApiDevtools } from '@renderer/services/dataApi/DataApiDevtools'
 import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
+import { leaveDoubleClicksToFirst } from './doubleClicks'
+
 const logger = loggerService.withContext('Window')
 
 export interface PrepareOptions {
@@ -24,6 +26,7 @@ export async function prepareWindow({ preference }: PrepareOptions): Promise<voi
   for (const event of ['dragover', 'drop'] as const) window.addEventListener(event, refuseDrop)
   window.addEventListener('dragenter', tellWhereDragIs)
   window.addEventListener('keydown', leaveToInputMethod, { capture: true })
+  leaveDoubleClicksToFirst()
   followDataChanges()
   const settings =
     preference === 'all' ? preferenceService.preloadAll() : preferenceService.preload(preference)

@@ -192,8 +192,12 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
     return false
   }
 
+  const isOpen = (trigger: string, path: readonly string[] = []) =>
+    isVisible && opened?.menu === trigger && opened.path.join() === path.join()
+
   return {
     isVisible,
+    isOpen,
     title: lists.map(({ label }) => label).join(' / '),
     items,
     activeId: active?.id,
@@ -205,7 +209,7 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
     close,
     /** Opens one of the menus, or a list within it; closes what it has opened before. */
     toggle: (trigger: string, path?: readonly string[]) =>
-      opened?.menu === trigger && opened.path.join() === (path ?? []).join() ? close() : open(trigger, path),
+      isOpen(trigger, path) ? close() : open(trigger, path),
   }
 }
 

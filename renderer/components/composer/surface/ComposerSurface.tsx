@@ -255,6 +255,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
               editor={editor}
               tools={tools}
               pinnedToolIds={pinnedToolIds}
+              isOpen={(path) => panel.isOpen(TOOLS, path)}
               onOpen={(path) => panel.toggle(TOOLS, path)}
             >
               {props.controls}

@@ -11,6 +11,7 @@ interface ComposerToolbarProps {
   editor: ComposerEditor
   tools: readonly ComposerTool[]
   pinnedToolIds: readonly string[]
+  isOpen: (path?: readonly string[]) => boolean
   /** Opens the list of all tools, or that of one. */
   onOpen: (path?: readonly string[]) => void
   /** The tools alone stand before the text. */
@@ -23,6 +24,7 @@ export function ComposerToolbar({
   editor,
   tools,
   pinnedToolIds,
+  isOpen,
   onOpen,
   isCompact = false,
   children,
@@ -47,6 +49,7 @@ export function ComposerToolbar({
             className="size-8 rounded-full"
             aria-label={t('settings.quickPanel.title')}
             aria-haspopup="listbox"
+            aria-expanded={isOpen()}
             // Or else the list would close with the focus of the text.
             onMouseDown={(event) => event.preventDefault()}
             onClick={() => onOpen()}
@@ -59,6 +62,7 @@ export function ComposerToolbar({
         <ToolButton
           key={tool.id}
           tool={tool}
+          isOpen={isOpen([tool.id])}
           onClick={() => (opensList(tool) ? onOpen([tool.id]) : tool.run?.({ editor }))}
         />
       ))}
@@ -67,7 +71,13 @@ export function ComposerToolbar({
   )
 }
 
-function ToolButton({ tool, onClick }: { tool: ComposerTool; onClick: () => void }) {
+interface ToolButtonProps {
+  tool: ComposerTool
+  isOpen: boolean
+  onClick: () => void
+}
+
+function ToolButton({ tool, isOpen, onClick }: ToolButtonProps) {
   const { label, icon, isActive, isDisabled, disabledReason } = tool
   const hasList = opensList(tool)
   return (
@@ -82,6 +92,7 @@ function ToolButton({ tool, onClick }: { tool: ComposerTool; onClick: () => void
         aria-label={label}
         aria-pressed={hasList ? undefined : isActive}
         aria-haspopup={hasList ? 'listbox' : undefined}
+        aria-expanded={hasList ? isOpen : undefined}
         aria-disabled={isDisabled}
         data-active={isActive || undefined}
         onMouseDown={(event) => event.preventDefault()}

@@ -1,6 +1,5 @@
 import { findMatches } from '@shared/data/model'
 import { isZentriAIProvider, type Provider } from '@shared/data/provider'
-import { onceForEach } from '@shared/utils/onceForEach'
 import { useVirtualizer } from '@tanstack/react-virtual'
 import { PlusIcon } from 'lucide-react'
 import {
@@ -19,7 +18,7 @@ import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
 import { Button, Scrollbar, Sortable, walkByArrows } from '@renderer/components/kit'
-import { getProviderDisplayName } from '@renderer/hooks/providers'
+import { getProviderSearchFields } from '@renderer/hooks/providers'
 import { useReorder } from '@renderer/hooks/reorder'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -65,7 +64,7 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
 
   const entries = useMemo(() => groupProvidersByPreset(providers), [providers])
   const listed = useMemo(() => {
-    const matches = findMatches(providers, getSearchFields, search)
+    const matches = findMatches(providers, getProviderSearchFields, search)
     return entries
       .flatMap(membersOf)
       .filter((provider) => matches.has(provider) && isFilterMatch(provider, filterMode))
@@ -205,12 +204,6 @@ function ProviderRow({
 
 const keyOfEntry = (entry: ProviderListEntry<Provider>) =>
   entry.kind === 'single' ? entry.provider.id : `group:${entry.presetProviderId}`
-
-const getSearchFields = onceForEach((provider: Provider) => [
-  { value: getProviderDisplayName(provider), weight: 0, allowAbbreviation: false },
-  { value: provider.name, weight: 1, allowAbbreviation: false },
-  { value: provider.presetProviderId ?? provider.id, weight: 2, allowAbbreviation: false },
-])
 
 const ROW_HEIGHT = 38
 

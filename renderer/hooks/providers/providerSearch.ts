@@ -1,0 +1,31 @@
+import type { SearchField } from '@shared/data/model'
+import type { Provider } from '@shared/data/provider'
+import { onceForEach } from '@shared/utils/onceForEach'
+
+import { getProviderDisplayName } from './providerQueries'
+
+/** Newcomers have heard of the models, or of who makes them, rather than of the service. */
+const KNOWN_FOR: Readonly<Record<string, string>> = {
+  anthropic: 'Claude',
+  'azure-openai': 'Microsoft GPT',
+  dashscope: 'Qwen',
+  gemini: 'Google',
+  grok: 'xAI',
+  moonshot: 'Kimi',
+  openai: 'ChatGPT',
+  'openai-codex': 'ChatGPT',
+  vertexai: 'Google Gemini',
+  zai: 'GLM',
+  zhipu: 'GLM',
+}
+
+/** By what a service is found in every list of services. */
+export const getProviderSearchFields = onceForEach((provider: Provider): SearchField[] => {
+  const id = provider.presetProviderId ?? provider.id
+  return [
+    { value: getProviderDisplayName(provider), weight: 0, allowAbbreviation: false },
+    { value: provider.name, weight: 1, allowAbbreviation: false },
+    { value: id, weight: 2, allowAbbreviation: false },
+    { value: KNOWN_FOR[id], weight: 3, allowAbbreviation: false },
+  ]
+})

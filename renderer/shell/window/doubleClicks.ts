@@ -1,0 +1,69 @@
+/** What somebody saw when they began to click. */
+interface Press {
+  event: PointerEvent
+  look: string
+}
+
+/**
+ * Many people double-click on everything. The second click then belongs to what the first one has pressed: it must not
+ * close what has just been opened, nor press what has come under the pointer meanwhile. Whoever presses "Next" several
+ * times, or closes one tab after the other, finds each time what looked the same.
+ */
+export function leaveDoubleClicksToFirst(): void {
+  let first: Press | undefined
+  /** What follows a press says whether it was the second of a double click. */
+  let held: PointerEvent | undefined
+  let isSecond = false
+
+  const listen = <Type extends keyof WindowEventMap>(
+    type: Type,
+    hear: (event: WindowEventMap[Type]) => void,
+  ) => window.addEventListener(type, hear, { capture: true })
+
+  listen('pointerdown', (event) => {
+    // One that was held comes by again.
+    if (!event.isTrusted) return
+    isSecond = false
+    held = undefined
+    const look = event.button === 0 && event.pointerType === 'mouse' ? lookOf(event.target) : undefined
+    if (first && first.look !== look && mayBelongTo(first.event, event)) {
+      held = event
+      event.stopImmediatePropagation()
+      // A third click is meant.
+      first = undefined
+    } else first = look ? { event, look } : undefined
+  })
+  listen('mousedown', (event) => {
+    if (!held) return
+    isSecond = event.detail > 1
+    if (isSecond) return swallow(event)
+    const look = lookOf(held.target)
+    first = look ? { event: held, look } : undefined
+    // As the browser does it: a press that was answered already is no longer told.
+    if (!held.target!.dispatchEvent(new PointerEvent(held.type, held))) swallow(event)
+  })
+  listen('pointerup', (event) => isSecond && swallow(event))
+  for (const type of ['mouseup', 'click', 'dblclick'] as const)
+    // The keyboard and the program itself click, too, and count nothing.
+    listen(type, (event) => isSecond && event.detail > 1 && swallow(event))
+}
+
+function swallow(event: Event): void {
+  event.preventDefault()
+  event.stopImmediatePropagation()
+}
+
+/** More time and room than any system gives a double click: which ones are, the browser knows. */
+const mayBelongTo = (first: PointerEvent, { timeStamp, clientX, clientY }: PointerEvent): boolean =>
+  timeStamp - first.timeStamp < 5000 && Math.hypot(clientX - first.clientX, clientY - first.clientY) < 20
+
+const BUTTONS =
+  'button, a, summary, [role=button], [role=link], [role^=menuitem], [role=option], [role=tab], [role=treeitem]'
+
+/** The button there, with all that a click may change about it, apart from whether it is on or chosen. */
+function lookOf(target: EventTarget | null): string | undefined {
+  const button = target instanceof Element ? target.closest(BUTTONS) : null
+  return button
+    ? [button.tagName, button.role, button.ariaExpanded, button.ariaLabel ?? button.textContent].join('\n')
+    : undefined
+}
