@@ -1,4 +1,4 @@
-import { findFormulas, shownSourceOf, showSources } from '../markdown/elements/copyFormulas'
+import { findFormulas, shownSourceOf, showSources } from '../markdown/elements/formulaSources'
 import { withPlainBlanks } from '../markdown/syntax/remarkFigures'
 
 /** Says in the HTML of a copy that it comes from this program, and that notes may take it as it is. */

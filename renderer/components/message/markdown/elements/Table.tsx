@@ -7,7 +7,7 @@ import { useOptionalMessageListActions } from '@renderer/components/message-list
 
 import { useColumnWidths } from './columnWidths'
 import { formatCopy } from '../../selection/selectionHtml'
-import { showSources } from './copyFormulas'
+import { showSources } from './formulaSources'
 import type { ElementProps } from './types'
 
 interface TableProps extends ElementProps<'table'> {

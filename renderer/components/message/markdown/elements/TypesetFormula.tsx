@@ -5,11 +5,16 @@ import katex from 'katex'
 import { use, useMemo, useState } from 'react'
 
 import { IsStreamingContext } from '../context'
-import { copyFormulas } from './copyFormulas'
+import { copySelection } from '../../selection/selectionHtml'
+import { findFormulas } from './formulaSources'
 import { numberEquations } from './equationNumbers'
 import { type FormulaProps, FormulaSource } from './Formula'
 
-document.addEventListener('copy', copyFormulas)
+// Lists of messages copy themselves.
+document.addEventListener('copy', (event) => {
+  const selection = getSelection()
+  if (selection?.rangeCount && findFormulas(selection.getRangeAt(0)).length > 0) copySelection(event)
+})
 
 /** What a formula says can neither link nor load. */
 const OPTIONS = {
