@@ -171,7 +171,7 @@ function readProperties(content: string): Property[] | undefined {
 function readValue(text: string, kind: Kind): unknown {
   if (kind === 'array') {
     return text
-      .split(',')
+      .split(/[,，、]/)
       .map((item) => item.trim())
       .filter(Boolean)
   }
