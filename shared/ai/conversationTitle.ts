@@ -23,12 +23,24 @@ export function sanitizeConversationTitle(answer: string): string {
 }
 
 function cleanTitle(text: string): string {
-  const lines = text
-    .split('\n')
-    .map((line) =>
-      line.replace(/\*+|`/g, '').replace(/^[\s#>_"'“”‘’«»「『《]+|[\s_"'“”‘’«»」』》.。,;:]+$/g, ''),
-    )
+  const lines = text.split('\n').map((line) => withoutQuotes(line.replace(/\*+|`/g, '')))
   return cutAtWord(oneLine(lines.find(Boolean) ?? ''), MAX_TITLE)
+}
+
+const QUOTES = ['""', "''", '“”', '‘’', '„“', '„”', '«»', '»«', '「」', '『』', '《》']
+
+/** Quotes around all of it go, and those without a partner. "《红楼梦》的作者" keeps its own. */
+function withoutQuotes(line: string): string {
+  const text = line.replace(/^[\s#>_]+|[\s_.。,;:]+$/g, '')
+  const inner = text.slice(0, -1)
+  const opened = QUOTES.filter(([open]) => text.startsWith(open!))
+  const closed = QUOTES.filter(([, close]) => text.endsWith(close!))
+  const hasEnd = opened.some(([, close]) => text.slice(1).includes(close!))
+  const hasStart = closed.some(([open]) => inner.includes(open!))
+  if (opened.length > 0 && !hasEnd) return withoutQuotes(text.slice(1))
+  if (closed.length > 0 && !hasStart) return withoutQuotes(inner)
+  const isWhole = opened.some(([, close]) => text.indexOf(close!, 1) === text.length - 1)
+  return isWhole ? withoutQuotes(text.slice(1, -1)) : text
 }
 
 export const cleanMarkdownImages = (text: string): string => text.replace(/!\[[^\]]*\]\([^)]*\)/g, '')
