@@ -12,6 +12,8 @@ import {
 import path from 'node:path'
 
 import { lacks } from '@runtime/fixtures/lacks'
+import { app as runtimeApp } from '@runtime'
+import iconv from 'iconv-lite'
 import JSZip from 'jszip'
 import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 
@@ -67,6 +69,20 @@ it('installs skills from folders and archives, with all that belongs to them', a
   await skills().uninstall(skill.id)
   expect([readdirSync(library()), readdirSync(getMirrorRoot())]).toEqual([['tides'], ['tides']])
 })
+
+it.each(['gb18030', 'utf8'])(
+  'reads names in archives that do not say to be written in %s',
+  async (encoding) => {
+    vi.spyOn(runtimeApp, 'getLocale').mockReturnValue('zh-CN')
+    const name = Buffer.from(iconv.encode('模板', encoding)).toString('latin1')
+    const held = 'x'.repeat(name.length)
+    const file = await pack({ 'stars/SKILL.md': descriptor('stars'), [`stars/${held}.md`]: 'A' }, (bytes) =>
+      Buffer.from(bytes.toString('latin1').replaceAll(held, name), 'latin1'),
+    )
+    await skills().installFromZip(file)
+    expect(readdirSync(path.join(library(), 'stars'))).toEqual(['SKILL.md', '模板.md'])
+  },
+)
 
 it('refuses archives that climb out of their folder or are too large, and leaves nothing behind', async () => {
   const claimMuch = (bytes: Buffer) => {

@@ -3,7 +3,9 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 import { pipeline } from 'node:stream/promises'
 
-import { type Entry, openPromise } from 'yauzl'
+import { type Entry, openPromise, validateFileName } from 'yauzl'
+
+import { decodeTextWithAutoEncoding } from '../../files/textDecoding'
 
 const MB = 1024 * 1024
 export const MAX_ZIP_BYTES = 50 * MB
@@ -29,6 +31,7 @@ export async function extractZip(file: string, folder: string): Promise<void> {
         throw new Error(`ZIP has too many files: ${entries.length} exceeds ${MAX_ENTRIES}`)
       }
     }
+    await readUnmarkedNames(entries)
     for (const entry of entries) {
       const target = path.join(folder, entry.fileName)
       const isFolder = entry.fileName.endsWith('/')
@@ -40,5 +43,26 @@ export async function extractZip(file: string, folder: string): Promise<void> {
     }
   } finally {
     zip.close()
+  }
+}
+
+const IS_UTF8 = 0x800
+const UNICODE_NAME = 0x7075
+
+/** macOS writes UTF-8 without saying so, and Windows the old encoding of its language: "模板.md" would be "─ú░σ.md". */
+async function readUnmarkedNames(entries: readonly Entry[]): Promise<void> {
+  const unmarked = entries.filter(
+    ({ generalPurposeBitFlag, extraFields, fileNameRaw }) =>
+      (generalPurposeBitFlag & IS_UTF8) === 0 &&
+      extraFields.every(({ id }) => id !== UNICODE_NAME) &&
+      fileNameRaw.some((byte) => byte >= 0x80),
+  )
+  const lines = unmarked.flatMap(({ fileNameRaw }) => [fileNameRaw, Buffer.from('\n')])
+  const names = (await decodeTextWithAutoEncoding(Buffer.concat(lines))).split('\n')
+  for (const [index, entry] of unmarked.entries()) {
+    const name = names[index]!
+    const fault = validateFileName(name)
+    if (fault) throw new Error(fault)
+    entry.fileName = name
   }
 }
