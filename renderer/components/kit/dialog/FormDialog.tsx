@@ -18,6 +18,8 @@ interface FormDialogProps extends Omit<ComponentProps<typeof DialogContent>, 'ti
   /** null: there is no such button. */
   cancelLabel?: ReactNode
   canSubmit?: boolean
+  /** Nothing is there to fill in first and nothing can be lost: Enter does it. */
+  isReady?: boolean
   /** The work is under way. Until it ends the dialog stays, unless it goes on without it. */
   isBusy?: boolean
   canLeave?: boolean
@@ -37,6 +39,7 @@ export function FormDialog({
   submitLabel,
   cancelLabel,
   canSubmit = true,
+  isReady = false,
   isBusy = false,
   canLeave = !isBusy,
   onSubmit,
@@ -81,7 +84,7 @@ export function FormDialog({
                 {cancelLabel ?? t(isBusy && canLeave ? 'common.close' : 'common.cancel')}
               </Button>
             )}
-            <Button type="submit" disabled={!canSubmit} loading={isBusy}>
+            <Button type="submit" autoFocus={isReady} disabled={!canSubmit} loading={isBusy}>
               {submitLabel ?? t('common.confirm')}
             </Button>
           </DialogFooter>

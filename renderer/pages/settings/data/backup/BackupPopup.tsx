@@ -48,6 +48,7 @@ function BackupDialog({ forceFullBackup = false, open, resolve }: BackupDialogPr
       title={t('backup.title')}
       description={t('backup.content')}
       submitLabel={t('backup.confirm.button')}
+      isReady
       isBusy={isBusy}
       canLeave
       onSubmit={run}

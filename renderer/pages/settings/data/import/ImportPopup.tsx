@@ -53,6 +53,7 @@ function ImportDialog({ source, open, resolve }: { source: ImportSource } & Popu
             : t(`import.${source}.button`)
       }
       cancelLabel={result?.success ? null : undefined}
+      isReady
       isBusy={isRunning}
       onSubmit={result?.success ? resolve : run}
       onClose={resolve}
