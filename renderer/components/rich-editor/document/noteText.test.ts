@@ -210,6 +210,7 @@ it.each([
     ],
     '**~~a <u>b</u> c~~** ~~d **e <u>f</u> g**~~',
   ],
+  [[TEXT('see ', 'bold'), LINK('a', true), LINK('b')], '**see** [**a**b](https://a.b)'],
   [[TEXT('好，', 'bold'), TEXT('é', 'italic')], '<strong>好，</strong><em>é</em>'],
 ])('writes formats so that they are read again: %s', (parts, written) => {
   const doc = schema.topNodeType.create(null, schema.nodes.paragraph!.create(null, parts))

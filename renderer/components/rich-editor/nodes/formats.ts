@@ -115,29 +115,34 @@ export function markFormats(siblings: readonly JSONContent[], hasTags: boolean):
 }
 
 /** The framework ends all formats before these in any case, but the outermost first when they have them, too. */
-const ENDS_FORMATS = new Set(['hardBreak', 'inlineMath'])
+const ENDS_FORMATS = new Set(['hardBreak', 'inlineMath', 'inlineSource'])
 
 type MarkOfText = NonNullable<JSONContent['marks']>[number]
 
 /**
  * Formats in the order in which they begin, the outermost first: the framework closes them by it. It looks no further than to
- * the next node, so what goes on behind the end of a format around it begins anew there.
+ * the next node, so what goes on behind the end of a format around it begins anew there. So does what ends within a link:
+ * two links would be left of it.
  */
 function nestFormats(siblings: readonly JSONContent[]): readonly JSONContent[] {
+  const linkEnds = new Map(findRuns(siblings, LINK))
   let open: { mark: MarkOfText; since: number; begunAt?: number }[] = []
   return siblings.map((node, at) => {
     if (!node.marks || ENDS_FORMATS.has(node.type!)) {
       open = []
       return { ...node, marks: undefined }
     }
-    const ended = open.findIndex(({ mark }) => !hasMark(node, mark))
+    const linkEnd = linkEnds.get(at)
+    const covered = siblings.slice(at, linkEnd ?? at + 1)
+    const ended = open.findIndex(({ mark }) => !covered.every((each) => hasMark(each, mark)))
     const kept = ended === -1 ? open : open.slice(0, ended)
     const begun = node.marks
       .filter((mark) => !kept.some((each) => isSameMark(each.mark, mark)))
       .map((mark) => {
         const before = open.find((each) => isSameMark(each.mark, mark))
         // The framework itself sees to what has begun just before.
-        return { mark, since: at, begunAt: before && before.since < at - 1 ? at : undefined }
+        const isAnew = before && (linkEnd !== undefined || before.since < at - 1)
+        return { mark, since: at, begunAt: isAnew ? at : undefined }
       })
     const goesOn = ({ mark }: { mark: MarkOfText }) => hasMark(siblings[at + 1], mark)
     open = [...kept, ...begun.filter(goesOn), ...begun.filter((each) => !goesOn(each))]
