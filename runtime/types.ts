@@ -161,6 +161,8 @@ export interface WindowOptions extends Partial<Rectangle> {
   focusable?: boolean
   skipTaskbar?: boolean
   alwaysOnTop?: boolean
+  /** Waits for this window, which is a dialog of it. Only X11 lets us say so. */
+  parent?: AppWindow
   backgroundColor?: string
   webPreferences?: PagePreferences
   /** Shows a foreign site. There is no address bar, so the title names the host. */

@@ -371,9 +371,10 @@ export class BrowserWindow implements AppWindow {
   }
 
   private async dress({ x11, id }: NativeWindow): Promise<void> {
-    const { alwaysOnTop, skipTaskbar, focusable, frame } = this.options
+    const { alwaysOnTop, skipTaskbar, focusable, frame, parent } = this.options
     if (frame === false) await x11.setFrame(id, false)
     if (alwaysOnTop) await x11.setAbove(id, true)
+    if (parent instanceof BrowserWindow && parent.native) await x11.setModal(id, parent.native.id)
     if (skipTaskbar) await x11.setSkipTaskbar(id, true)
     if (focusable === false) await x11.setFocusable(id, false)
   }

@@ -49,6 +49,8 @@ export async function runDialog<Result>(
     show: false,
     // There the two are one window.
     skipTaskbar: parent !== undefined,
+    // A click on the parent, as the second of a double click, would cover it.
+    parent,
     backgroundColor: isDark ? '#17191c' : '#fbfcfd',
   })
   // Whoever went on working behind the dialog would have its answer where nobody looks any more.

@@ -49,6 +49,8 @@ export interface X11 {
   /** Cuts away all but a part with round corners. */
   setShape(window: number, part: Rectangle, radius: number): Promise<void>
   setOnAllWorkspaces(window: number, on: boolean): Promise<void>
+  /** A dialog: it stays above its parent, which can't be used before it is closed. */
+  setModal(window: number, parent: number): Promise<void>
   setSkipTaskbar(window: number, on: boolean): Promise<void>
   /** The window manager's frame with title and buttons. */
   setFrame(window: number, on: boolean): Promise<void>

@@ -133,6 +133,10 @@ export function createX11(connection: X11Connection): X11 {
 
     setTitle: (window, title) => order(() => x.setText(window, '_NET_WM_NAME', title)),
     setAbove: (window, on) => setState(window, '_NET_WM_STATE_ABOVE', on),
+    setModal: async (window, parent) => {
+      await order(() => x.setNumbers(window, 'WM_TRANSIENT_FOR', 'WINDOW', [parent]))
+      await setState(window, '_NET_WM_STATE_MODAL', true)
+    },
     setSkipTaskbar: (window, on) => setState(window, '_NET_WM_STATE_SKIP_TASKBAR', on),
 
     setFrame: (window, on) =>
