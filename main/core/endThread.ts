@@ -1,16 +1,19 @@
 import type { Worker } from 'node:worker_threads'
 
+export const END = 'end'
+const PATIENCE_MS = 5000
+
 /**
- * The way to end a thread that opens databases: one that is ended while it loads SQLite takes the whole program with it.
- * Such a thread loads it at its beginning and then says its first word, whatever that is.
+ * Ends a thread that loads SQLite or packs and unpacks something: one that is ended from outside just as it begins with that
+ * takes the whole program with it. So it is asked, and ends between two steps (see `endWhenAsked.ts`). Only who doesn't
+ * hear it for long is ended all the same.
  */
-export function prepareEnd(worker: Worker): () => Promise<void> {
-  const hasLoaded = new Promise<void>((resolve) => {
-    worker.once('message', () => resolve()).once('exit', () => resolve())
-  })
-  return async () => {
-    worker.ref()
-    await hasLoaded
-    await worker.terminate()
-  }
+export async function endThread(worker: Worker, patienceMs = PATIENCE_MS): Promise<void> {
+  if (worker.threadId === -1) return // It has ended.
+  const ended = new Promise((resolve) => worker.once('exit', resolve))
+  worker.ref()
+  worker.postMessage(END)
+  const late = setTimeout(() => void worker.terminate(), patienceMs)
+  await ended
+  clearTimeout(late)
 }

@@ -1,3 +1,5 @@
+import '../../core/endWhenAsked.ts'
+
 import Database from 'better-sqlite3'
 import { setTimeout as delay } from 'node:timers/promises'
 import { parentPort, workerData } from 'node:worker_threads'
@@ -13,7 +15,7 @@ const LOOK_MS = 100
 const QUIET_MS = 5000
 
 const database = new Database(file, { fileMustExist: true })
-parentPort!.postMessage(undefined) // From now on it can be ended at any time.
+parentPort!.unref() // It ends by itself.
 const look = database.prepare<[], LogState>('PRAGMA wal_checkpoint(NOOP)')
 const fold = database.prepare<[], LogState>('PRAGMA wal_checkpoint(PASSIVE)')
 

@@ -2,7 +2,7 @@ import type { Database, Statement } from 'better-sqlite3'
 import { setImmediate } from 'node:timers/promises'
 import { Worker } from 'node:worker_threads'
 
-import { prepareEnd } from '../../core/endThread'
+import { endThread } from '../../core/endThread'
 import { loggerService } from '../../core/logger'
 import { scriptFile } from '../../core/scripts'
 import type { Db } from './connection'
@@ -25,7 +25,7 @@ export class Upkeep {
   private readonly indexes: { bringInStep: () => boolean; merge: Statement }[]
   private readonly totalChanges: Statement<[], number>
   private readonly readLog: Statement<[], LogState>
-  private endLogWorker: (() => Promise<void>) | undefined
+  private logWorker: Worker | undefined
   private nextLook: NodeJS.Timeout | undefined
   private hasEnded = false
   private isTidying = false
@@ -67,7 +67,7 @@ export class Upkeep {
   async end(): Promise<void> {
     this.hasEnded = true
     clearTimeout(this.nextLook)
-    await this.endLogWorker?.()
+    if (this.logWorker) await endThread(this.logWorker)
   }
 
   private lookAtLog(): void {
@@ -93,13 +93,12 @@ export class Upkeep {
   }
 
   private foldLog(): void {
-    if (this.endLogWorker) return
+    if (this.logWorker) return
     const workerData = { file: this.db.$client.name, foldAt: FOLD_AT_PAGES }
-    const worker = new Worker(LOG_WORKER, { workerData })
+    this.logWorker = new Worker(LOG_WORKER, { workerData })
       .on('error', (error) => logger.warn('The log of the database was not folded in', error))
-      .on('exit', () => (this.endLogWorker = undefined))
-    this.endLogWorker = prepareEnd(worker)
-    worker.unref()
+      .on('exit', () => (this.logWorker = undefined))
+    this.logWorker.unref()
   }
 }
 

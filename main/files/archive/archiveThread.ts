@@ -1,6 +1,6 @@
 import { Worker } from 'node:worker_threads'
 
-import { prepareEnd } from '../../core/endThread'
+import { endThread } from '../../core/endThread'
 import { scriptFile } from '../../core/scripts'
 import type { ArchiveOrder, ArchiveProgress } from './archiveWorker'
 
@@ -18,8 +18,7 @@ export async function runInThread(
 ): Promise<void> {
   signal?.throwIfAborted()
   const worker = new Worker(WORKER, { workerData: order, resourceLimits: { maxYoungGenerationSizeMb: 8 } })
-  const end = prepareEnd(worker)
-  const cancel = () => void end()
+  const cancel = () => void endThread(worker)
   signal?.addEventListener('abort', cancel)
   try {
     await new Promise<void>((resolve, reject) => {

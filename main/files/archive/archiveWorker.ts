@@ -1,3 +1,5 @@
+import { endIfAsked } from '../../core/endWhenAsked.ts'
+
 import Database from 'better-sqlite3'
 import {
   closeSync,
@@ -23,8 +25,7 @@ import { ZipWriter } from './zipWriter.ts'
 
 /** The heavy work of backups and reports, in a thread of its own: one task, then it ends. */
 
-new Database(':memory:').close()
-parentPort!.postMessage(0 satisfies ArchiveProgress) // From now on the thread can be ended at any time.
+parentPort!.unref() // It ends by itself when all is done.
 
 export interface PackedEntry {
   /** With slashes; of a folder with one at its end. */
@@ -100,6 +101,7 @@ const tasks = {
     } finally {
       database.close()
     }
+    endIfAsked()
     if (isOurs) forgetDeletedTexts(target)
   },
 
@@ -153,6 +155,7 @@ function report(bytes: number): void {
   unreported += bytes
   if (Date.now() - reportedAt < 100) return
   reportedAt = Date.now()
+  endIfAsked()
   parentPort!.postMessage(unreported satisfies ArchiveProgress)
   unreported = 0
 }

@@ -1,3 +1,5 @@
+import '../../core/endWhenAsked.ts'
+
 import type { DocumentFault } from '@shared/data/file'
 import { parentPort } from 'node:worker_threads'
 

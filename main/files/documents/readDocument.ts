@@ -5,6 +5,7 @@ import { Worker } from 'node:worker_threads'
 import { DOCUMENT_FAULTS, type DocumentFault, isReadableDocument } from '@shared/data/file'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
+import { endThread } from '../../core/endThread'
 import { loggerService } from '../../core/logger'
 import { scriptFile } from '../../core/scripts'
 import { decodeTextWithAutoEncoding } from '../textDecoding'
@@ -74,6 +75,8 @@ const LOOK_MS = 100
 const IDLE_MS = 30_000
 /** What the libraries never give back goes with the thread. */
 const DOCUMENTS_A_READER = 100
+/** Short: it may be ended because it takes too much. */
+const END_PATIENCE_MS = 1000
 
 interface Reader {
   worker: Worker
@@ -152,5 +155,5 @@ function startReader(): Reader {
 async function stopReader(): Promise<void> {
   const stopped = reader
   reader = undefined
-  await stopped?.worker.terminate()
+  if (stopped) await endThread(stopped.worker, END_PATIENCE_MS)
 }

@@ -1,6 +1,6 @@
 import { Worker } from 'node:worker_threads'
 
-import { prepareEnd } from '../../core/endThread'
+import { endThread } from '../../core/endThread'
 import { scriptFile } from '../../core/scripts'
 import type { StoreOrder, StoreReply, StoreTasks } from './storeWorker'
 
@@ -12,7 +12,6 @@ type Answer<Name extends Task> = Awaited<ReturnType<StoreTasks[Name]>>
 /** The thread of the indexes. It starts with the first order; when it breaks down, all its stores are closed. */
 export class StoreThread {
   private worker: Worker | undefined
-  private end: (() => Promise<void>) | undefined
   private readonly waiting = new Map<number, PromiseWithResolvers<unknown>>()
   private lastId = 0
 
@@ -30,13 +29,13 @@ export class StoreThread {
   }
 
   async stop(): Promise<void> {
+    const { worker } = this
     this.worker = undefined
-    await this.end?.()
+    if (worker) await endThread(worker)
   }
 
   private start(): Worker {
     const worker = new Worker(WORKER, { resourceLimits: { maxOldGenerationSizeMb: 1024 } })
-    this.end = prepareEnd(worker)
     let failure = new Error('The thread of the knowledge indexes has ended')
     worker.on('message', (reply: StoreReply) => {
       const answered = this.waiting.get(reply.id)

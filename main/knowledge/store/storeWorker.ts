@@ -1,6 +1,6 @@
-import { parentPort } from 'node:worker_threads'
+import '../../core/endWhenAsked.ts'
 
-import Database from 'better-sqlite3'
+import { parentPort } from 'node:worker_threads'
 
 import { chunkKnowledgeDocuments, type ChunkedMaterial } from './chunking.ts'
 import { createKnowledgeIndexStoreAtPath, type KnowledgeIndexStore } from './KnowledgeIndexStore.ts'
@@ -45,9 +45,6 @@ export interface StoreOrder {
   values: unknown[]
 }
 export type StoreReply = { id: number } & ({ value: unknown } | { error: unknown })
-
-new Database(':memory:').close()
-parentPort!.postMessage({ id: 0, value: undefined } satisfies StoreReply) // From now on it can be ended at any time.
 
 parentPort!.on('message', async ({ id, task, values }: StoreOrder) => {
   try {
