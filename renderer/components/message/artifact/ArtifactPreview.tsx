@@ -17,6 +17,8 @@ interface ArtifactPreviewProps {
   /** Per cent. */
   zoom?: number
   onHeight?: (height: number) => void
+  /** The user lets the page run, which will need more room. */
+  onAccept?: () => void
 }
 
 /**
@@ -30,6 +32,7 @@ export function ArtifactPreview({
   title,
   zoom = 100,
   onHeight,
+  onAccept,
 }: ArtifactPreviewProps) {
   const { t } = useTranslation()
   const host = useArtifactPopupHost()
@@ -40,7 +43,10 @@ export function ArtifactPreview({
         title={title}
         description={t('html_artifacts.consent.description')}
         actionLabel={t('html_artifacts.consent.action')}
-        onAccept={() => host?.approveInteractiveHtml(artifactId, html)}
+        onAccept={() => {
+          onAccept?.()
+          host?.approveInteractiveHtml(artifactId, html)
+        }}
       />
     )
   }

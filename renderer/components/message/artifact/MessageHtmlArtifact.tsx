@@ -17,7 +17,7 @@ import { useLatest } from '@renderer/hooks/useLatest'
 import { useCodeStyle } from '../code/CodeStyleProvider'
 import { CodeViewer } from '../code/CodeViewer'
 import { extractHtmlTitle } from '../markdown/source/plainText'
-import { useMessageScrollContainer } from '../scroll'
+import { useMessageScrollContainer, useRequestScrollReadingControl } from '../scroll'
 import { downloadArtifact, openArtifactExternally } from './artifactFiles'
 import { ArtifactPreview } from './ArtifactPreview'
 import { type ArtifactKind, HtmlArtifactPopupHost, useArtifactPopupHost } from './popupHost'
@@ -123,6 +123,7 @@ function FittedPreview(props: { artifactId: string; kind: ArtifactKind; html: st
   const [most, setMost] = useState(Infinity)
   const box = useRef<HTMLDivElement>(null)
   const getScrollContainer = useMessageScrollContainer()
+  const requestReadingControl = useRequestScrollReadingControl(box)
   const measure = useLatest((next: number) => {
     setHeight(next)
     setMost(getMaxPreviewHeight(box.current, getScrollContainer()))
@@ -135,7 +136,11 @@ function FittedPreview(props: { artifactId: string; kind: ArtifactKind; html: st
     host?.approvedInteractiveHtmlById.get(props.artifactId) !== props.html
   return (
     <div ref={box} style={asks ? undefined : { height: Math.min(height ?? START_HEIGHT, most) }}>
-      <ArtifactPreview {...props} onHeight={(next) => measure.current(next)} />
+      <ArtifactPreview
+        {...props}
+        onHeight={(next) => measure.current(next)}
+        onAccept={requestReadingControl}
+      />
     </div>
   )
 }

@@ -6,6 +6,7 @@ import { useMessageRenderConfig, useOptionalMessageListActions } from '@renderer
 import { usePreference } from '@renderer/hooks/usePreference'
 
 import { IsStreamingContext, useChatMarkdownRender } from '../markdown/context'
+import { useRequestScrollReadingControl } from '../scroll'
 import { canRun, CodeRun } from './CodeRun'
 import { useCodeDraft } from './codeDrafts'
 import { useCodeStyle } from './CodeStyleProvider'
@@ -52,6 +53,12 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
 
   /** The code as it was when it was last run, and how often it has been. */
   const [started, setStarted] = useState<{ code: string; run: number }>()
+  const block = useRef<HTMLElement>(null)
+  const requestReadingControl = useRequestScrollReadingControl(block)
+  const run = () => {
+    requestReadingControl() // What it prints is read from its beginning, below the code.
+    setStarted((before) => ({ code, run: (before?.run ?? 0) + 1 }))
+  }
 
   const preview = useRef<PreviewHandle>(null)
   const leaveEditing = () => {
@@ -59,15 +66,21 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
     setChosenMode(undefined)
   }
   const save = async (newContent = code) => {
-    const block = { msgBlockId: text!.blockId, codeBlockId: id!, newContent }
-    if (newContent === code || (await actions!.saveCodeBlock!(block))) leaveEditing()
+    const change = { msgBlockId: text!.blockId, codeBlockId: id!, newContent }
+    if (newContent === code || (await actions!.saveCodeBlock!(change))) leaveEditing()
   }
 
   // The tools of a short block cost more than the block, and a conversation may open with dozens of them.
   const hasTools = useHasBeenIdle()
   const height = fontSize * 1.5 * (code.split('\n', 100).length + 1)
   return (
-    <figure className="code-block" data-ui="chat.code-block" data-code-block-id={id} style={frameStyle}>
+    <figure
+      ref={block}
+      className="code-block"
+      data-ui="chat.code-block"
+      data-code-block-id={id}
+      style={frameStyle}
+    >
       <figcaption className="code-bar">
         <span className="flex-1 truncate">{language}</span>
         {hasTools && (
@@ -85,11 +98,7 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
             onFold={height > FOLDED_HEIGHT ? setIsFolded : undefined}
             preview={preview}
             onSave={() => void save(draft)}
-            onRun={
-              canRun(language)
-                ? () => setStarted((before) => ({ code, run: (before?.run ?? 0) + 1 }))
-                : undefined
-            }
+            onRun={canRun(language) ? run : undefined}
           />
         )}
       </figcaption>
