@@ -1,6 +1,6 @@
 import { useCommandHandler } from '@renderer/command'
 
-import { openSettingsTab } from './navigation/openSettingsTab'
+import { useGoToSettings } from './navigation/useGoToSettings'
 import { GlobalSearchDialog } from './search/GlobalSearchDialog'
 import { Sidebar } from './sidebar/Sidebar'
 import { AppShellTabBar } from './tabBar/AppShellTabBar'
@@ -9,7 +9,7 @@ import { useConversationTabNames } from './tabs/useConversationTabNames'
 
 /** The frame of the main window: places at the left, tabs above, the page. */
 export function AppShell() {
-  useCommandHandler('app.settings.open', () => openSettingsTab())
+  useCommandHandler('app.settings.open', useGoToSettings())
   useConversationTabNames()
   return (
     <div data-ui="app.shell" className="flex h-dvh bg-sidebar">

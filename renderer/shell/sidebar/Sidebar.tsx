@@ -11,7 +11,7 @@ import { useMediaQuery } from '@renderer/hooks/useMediaQuery'
 import { usePreference } from '@renderer/hooks/usePreference'
 
 import { useMiniAppPopup } from '../miniApps/useMiniAppPopup'
-import { openSettingsTab } from '../navigation/openSettingsTab'
+import { useGoToSettings } from '../navigation/useGoToSettings'
 import { useTabs } from '../tabs/TabsProvider'
 import { resolveEntry, type SidebarActiveState, type SidebarEntryContext } from './entries'
 import { getSidebarFavoriteKey } from './favorites'
@@ -38,6 +38,7 @@ export function Sidebar() {
   const [preview, setPreview] = useState<number | null>(null)
   const { sidebarRef, startResizing } = useSidebarResize(storedWidth, setWidth, setPreview)
   const isCrowded = useMediaQuery(CROWDED)
+  const goToSettings = useGoToSettings()
   const chosenWidth = preview ?? getSidebarDisplayWidth(storedWidth)
   const width = isCrowded ? Math.min(chosenWidth, SIDEBAR_WIDTH.icons) : chosenWidth
   const layout = width > SIDEBAR_WIDTH.icons ? 'full' : 'icon'
@@ -73,7 +74,7 @@ export function Sidebar() {
               layout={layout}
               user={user}
               areSettingsShown={areSettingsShown}
-              onSettingsClick={() => openSettingsTab()}
+              onSettingsClick={goToSettings}
             />
           </div>
         </>
