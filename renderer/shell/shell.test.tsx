@@ -49,10 +49,10 @@ it("goes from the system's theme to light, dark and back, whatever was stored", 
 })
 
 describe('a double click', () => {
-  function Steps({ names }: { names: string[] }) {
+  function Steps({ names, isOnce }: { names: string[]; isOnce?: boolean }) {
     const [step, setStep] = useState(0)
     return (
-      <button key={step} type="button" onClick={() => setStep(step + 1)}>
+      <button key={step} type="button" data-once={isOnce} onClick={() => setStep(step + 1)}>
         {names[step] ?? 'End'}
       </button>
     )
@@ -60,9 +60,10 @@ describe('a double click', () => {
 
   it.each([
     { what: 'does not press what its first click has brought', names: ['OpenAI', 'Connect'], end: 'Connect' },
+    { what: 'makes one thing', names: ['New note', 'New note'], end: 'New note', isOnce: true },
     { what: 'goes on twice', names: ['Next', 'Next', 'Done'], end: 'Done' },
-  ])('$what', async ({ names, end }) => {
-    const { getByRole } = await render(<Steps names={names} />)
+  ])('$what', async ({ names, end, isOnce }) => {
+    const { getByRole } = await render(<Steps names={names} isOnce={isOnce} />)
     await getByRole('button').dblClick()
     await expect.element(getByRole('button')).toHaveTextContent(end)
     // Neither the next click nor the keyboard misses anything.

@@ -7,7 +7,8 @@ interface Press {
 /**
  * Many people double-click on everything. The second click then belongs to what the first one has pressed: it must not
  * close what has just been opened, nor press what has come under the pointer meanwhile. Whoever presses "Next" several
- * times, or closes one tab after the other, finds each time what looked the same.
+ * times, or closes one tab after the other, finds each time what looked the same. A button that makes something and stays
+ * as it is has `data-once`.
  */
 export function leaveDoubleClicksToFirst(): void {
   let first: Press | undefined
@@ -60,9 +61,13 @@ const mayBelongTo = (first: PointerEvent, { timeStamp, clientX, clientY }: Point
 const BUTTONS =
   'button, a, summary, [role=button], [role=link], [role^=menuitem], [role=option], [role=tab], [role=treeitem]'
 
+let lastLook = 0
+
 /** The button there, with all that a click may change about it, apart from whether it is on or chosen. */
 function lookOf(target: EventTarget | null): string | undefined {
   const button = target instanceof Element ? target.closest(BUTTONS) : null
+  // Never twice the same.
+  if (button?.matches('[data-once]')) return `${(lastLook += 1)}`
   return button
     ? [button.tagName, button.role, button.ariaExpanded, button.ariaLabel ?? button.textContent].join('\n')
     : undefined

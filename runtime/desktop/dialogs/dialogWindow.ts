@@ -147,6 +147,9 @@ async function help(
   await ask(window, 'answer', id, ...answer)
 }
 
+/** Where the browser leaves its frame out of the bounds, the title bar would stand above the display. */
+const TITLE_BAR = 40
+
 /** In the middle of its parent, else of the first display, and never larger than the display. */
 function centred({ width, height }: Size, parent?: AppWindow): Rectangle {
   const around = parent && !parent.isDestroyed() && parent.isVisible() ? parent.getBounds() : null
@@ -160,6 +163,12 @@ function centred({ width, height }: Size, parent?: AppWindow): Rectangle {
     ] as const
   }
   const [x, fittingWidth] = fit(middle.x, middle.width, width, workArea.x, workArea.width)
-  const [y, fittingHeight] = fit(middle.y, middle.height, height, workArea.y, workArea.height)
+  const [y, fittingHeight] = fit(
+    middle.y,
+    middle.height,
+    height,
+    workArea.y + TITLE_BAR,
+    workArea.height - TITLE_BAR,
+  )
   return { x, y, width: fittingWidth, height: fittingHeight }
 }

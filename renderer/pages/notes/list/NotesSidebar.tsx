@@ -57,10 +57,10 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
       }}
       actions={
         <>
-          <IconButton label={t('notes.new_folder')} onClick={() => create('folder')}>
+          <IconButton data-once label={t('notes.new_folder')} onClick={() => create('folder')}>
             <FolderPlusIcon aria-hidden />
           </IconButton>
-          <IconButton label={t('notes.new_note')} onClick={() => create('file')}>
+          <IconButton data-once label={t('notes.new_note')} onClick={() => create('file')}>
             <FilePlusIcon aria-hidden />
           </IconButton>
           <ListMenu />
