@@ -104,7 +104,7 @@ export class AutoBackupService extends BaseService {
       schedule.generation += 1
       schedule.retryCount = 0
     }
-    await this.activeRun?.ended
+    await Promise.all([this.activeRun?.ended, backupManager.breakOff()])
   }
 
   // ---- schedules --------------------------------------------------------------------------------------------------

@@ -66,6 +66,7 @@ type RestoreProgress = { needs: 'passphrase'; wasWrong: boolean } | { needs: 're
 /** Makes, keeps, lists and restores backups: one thing at a time. */
 class BackupManager {
   private isBusy = false
+  private backup: { controller: AbortController; ended: Promise<unknown> } | undefined
   /** Complete beside the live data, and waits for its passphrase. */
   private waiting: StagedRestore | undefined
 
@@ -81,35 +82,49 @@ class BackupManager {
   }
 
   /** Old archives go only when the new one is safe. */
-  backUp(
+  backUp(store: BackupStore, options: StoreOptions): Promise<BackupOperationResult> {
+    return this.runBackupWorkflow(async () => {
+      const controller = new AbortController()
+      const signal = AbortSignal.any([controller.signal, ...(options.signal ? [options.signal] : [])])
+      const made = this.makeBackup(store, { ...options, signal })
+      this.backup = { controller, ended: made.catch(() => {}) } // Who has asked for it hears why.
+      return made.finally(() => (this.backup = undefined))
+    })
+  }
+
+  /** For the end of the program: nothing of a half-made backup stays behind, however large it is. */
+  async breakOff(): Promise<void> {
+    this.backup?.controller.abort()
+    await this.backup?.ended
+  }
+
+  private async makeBackup(
     store: BackupStore,
     { fileName, isSlim, maxBackups, signal }: StoreOptions,
   ): Promise<BackupOperationResult> {
-    return this.runBackupWorkflow(async () => {
-      const name = withEnding(fileName ?? createBackupFileName())
-      await using work = await createWorkFolder()
-      if (store.folder) {
-        await assertApartFromData(store.folder)
-        await mkdir(store.folder, { recursive: true })
-        await removeUnfinished(store.folder)
-      }
-      const archive = path.join(store.folder ?? work.folder, name + UNFINISHED_ENDING)
-      const report = reporter('backup.progress')
-      try {
-        await makeArchive(archive, {
-          isSlim,
-          signal,
-          onProgress: (stage, share) => report(stage, share * (store.folder ? 99 : 70)),
-        })
-        if (!store.folder) report('uploading', 70)
-        const result = await store.add(archive, name, signal)
-        const cleanupError = await cleanupOldBackups(store, name, maxBackups, signal)
-        report('completed', 100)
-        return { result, cleanupError }
-      } finally {
-        await rm(archive, { force: true })
-      }
-    })
+    const name = withEnding(fileName ?? createBackupFileName())
+    await using work = await createWorkFolder()
+    if (store.folder) {
+      await assertApartFromData(store.folder)
+      await mkdir(store.folder, { recursive: true })
+      await removeUnfinished(store.folder)
+    }
+    const archive = path.join(store.folder ?? work.folder, name + UNFINISHED_ENDING)
+    const report = reporter('backup.progress')
+    try {
+      await makeArchive(archive, {
+        isSlim,
+        signal,
+        onProgress: (stage, share) => report(stage, share * (store.folder ? 99 : 70)),
+      })
+      if (!store.folder) report('uploading', 70)
+      const result = await store.add(archive, name, signal)
+      const cleanupError = await cleanupOldBackups(store, name, maxBackups, signal)
+      report('completed', 100)
+      return { result, cleanupError }
+    } finally {
+      await rm(archive, { force: true })
+    }
   }
 
   /** When this computer has made its newest one there, as far as the server can tell. */

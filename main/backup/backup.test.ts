@@ -14,7 +14,7 @@ import path from 'node:path'
 
 import Database from 'better-sqlite3'
 import JSZip from 'jszip'
-import { afterEach, beforeEach, describe, expect, it } from 'vitest'
+import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
 import { application } from '@main/core/application'
 import { CacheService } from '@main/data/CacheService'
@@ -131,6 +131,15 @@ describe('a backup', () => {
     for (const folder of [dataPlace('Files'), path.join(disk, 'link', 'backups')]) {
       await expect(backUpIntoFolder(folder, 'lost', true)).rejects.toThrow('inside application data')
     }
+  })
+
+  it('leaves nothing behind when the program ends meanwhile', async () => {
+    const made = backUpIntoFolder(disk, 'half', false)
+    await vi.waitFor(() => expect(readdirSync(disk)).toHaveLength(1), { interval: 1 })
+    await Promise.all([expect(made).rejects.toMatchObject({ name: 'AbortError' }), backupManager.breakOff()])
+    expect(
+      [disk, application.getPath('feature.backup.restore.staging')].flatMap((at) => readdirSync(at)),
+    ).toEqual([])
   })
 
   it('is not made of a damaged database, and says so', async () => {
