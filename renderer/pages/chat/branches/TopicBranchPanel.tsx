@@ -198,6 +198,8 @@ function toEdge(node: FlowNode, { byId }: FlowGraph): Edge[] {
       source: node.parentId,
       target: node.id,
       type: 'smoothstep',
+      // For the eye alone: it would be read out in English, with ids.
+      domAttributes: { 'aria-hidden': true },
       // Above the others where they meet.
       zIndex: isOnActivePath ? 1 : 0,
       style: isOnActivePath
