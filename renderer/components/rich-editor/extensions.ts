@@ -59,7 +59,17 @@ export function createRichEditorExtensions(
       addNodeView: drawWith(ImagePlaceholderNodeView, 'div', 'image-placeholder-wrapper'),
     }),
     YamlFrontMatter.extend({ addNodeView: drawWith(FrontMatterNodeView, 'div', 'front-matter') }),
-    TaskItem.configure({
+    TaskItem.extend({
+      addNodeView() {
+        const draw = this.parent!()!
+        return (given) => {
+          const view = draw(given)
+          // The name of the box a second time, for whoever can't see it; screen readers would say it thrice.
+          ;(view.dom as HTMLElement).querySelector<HTMLElement>('label > span')!.hidden = true
+          return view
+        }
+      },
+    }).configure({
       nested: true,
       a11y: { checkboxLabel: ({ textContent }) => textContent || i18n.t('richEditor.toolbar.taskList') },
     }),

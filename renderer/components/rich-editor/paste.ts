@@ -48,7 +48,7 @@ export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent, cop
   const isCode = $from.parent.type.spec.code
   if (isCode && text) return insertText(editor, text)
   if (clipboardData.getData('text/html').includes(` ${OWN_COPY}=`)) {
-    if (!isInTable(editor.state) || findCells(copied)) return false
+    if (!isInTable(editor.state) || findCells(copied)) return insertAbove(editor, copied)
     return insert(editor, new Slice(Fragment.from(toLines(copied.content.content, editor.schema)), 0, 0))
   }
   const image = [...clipboardData.items].find(({ type }) => type.startsWith('image/'))?.getAsFile()
@@ -57,6 +57,20 @@ export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent, cop
     return true
   }
   return text !== '' && insertMarkdown(editor, text)
+}
+
+/** Several blocks that come to the beginning of a line stand above it: joined to them a heading would be none any more. */
+function insertAbove({ view }: Editor, copied: Slice): boolean {
+  const { selection, tr } = view.state
+  const { $from } = selection
+  const isAtStart =
+    selection.empty && $from.depth === 1 && $from.parentOffset === 0 && $from.parent.childCount > 0
+  if (!isAtStart || copied.content.childCount < 2 || !copied.content.firstChild!.isBlock) return false
+  const place = $from.before()
+  tr.replace(place, place, copied)
+  tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(place)), -1))
+  view.dispatch(tr.setMeta('uiEvent', 'paste').scrollIntoView())
+  return true
 }
 
 /** Pictures are kept where they are dropped. */

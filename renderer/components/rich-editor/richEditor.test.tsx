@@ -243,6 +243,33 @@ it('cuts and pastes a whole note without losing anything', async () => {
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('| **c:** three<br>four | d<br>e |')
 })
 
+it.each(['Formula block', 'Picture'])(
+  'writes below a new block, not into the heading after it: %s',
+  async (name) => {
+    const { onChange } = await open('One\n\n## Two\n')
+    await page.getByText('One').click()
+    await userEvent.keyboard(`{End}{Enter}/${name.slice(0, 4)}`)
+    await page.getByRole('option', { name, exact: false }).first().click()
+    await userEvent.keyboard(
+      name === 'Picture' ? '{Tab}https://a.example/b.png{Enter}after' : 'x{Enter}after',
+    )
+    await expect.poll(() => onChange.mock.lastCall?.[0]()).toMatch(/\n\nafter\n\n## Two\n$/)
+  },
+)
+
+it('puts cut blocks above the heading at whose beginning they are pasted', async () => {
+  const { onChange } = await open('# One\n\nText\n\n## Two\n\n- a\n  - b\n\n> said\n')
+  const clipboard = new DataTransfer()
+  await page.getByText('Two').click({ position: { x: 1, y: 8 } })
+  await userEvent.keyboard('{Shift>}{Control>}{End}{/Control}{/Shift}')
+  withClipboard(clipboard, 'cut')
+  await page.getByText('One').click({ position: { x: 1, y: 8 } })
+  withClipboard(clipboard, 'paste')
+  await expect
+    .poll(() => onChange.mock.lastCall?.[0]())
+    .toMatch(/^## Two\n\n- a\n  - b\n\n> said\n\n+# One\n\nText\n/)
+})
+
 it('copies lists and tables as plain lines and cells for programs without formats', async () => {
   await open('- one\n  - two $x$\n- three\n\n| a | b |\n| - | - |\n| c<br>d | e |\n')
   await userEvent.keyboard('{Control>}a{/Control}')

@@ -43,8 +43,8 @@ function setFormula(editor: Editor, position: number, latex: string): void {
   editor.view.dispatch(editor.state.tr.setNodeMarkup(position, null, { latex }))
 }
 
-function leaveFormula(editor: Editor, position: number): void {
-  if (isFormula(editor, position)) editor.view.dispatch(goOnBehind(editor.state.tr, position + 1))
+function leaveFormula(editor: Editor, position: number, isNew = false): void {
+  if (isFormula(editor, position)) editor.view.dispatch(goOnBehind(editor.state.tr, position + 1, isNew))
   editor.view.focus()
 }
 
@@ -111,7 +111,7 @@ function write(
     },
     onSubmit: () => {
       end()
-      leaveFormula(editor, place.position)
+      leaveFormula(editor, place.position, true)
     },
     onLeave: end,
   })

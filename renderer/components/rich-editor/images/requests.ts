@@ -31,7 +31,7 @@ export function fillImagePlaceholder(editor: Editor, position: number): void {
     const end = place.position + 1
     if (image) {
       tr.replaceWith(place.position, end, image)
-      goOnBehind(tr, place.position + image.nodeSize)
+      goOnBehind(tr, place.position + image.nodeSize, true)
     } else tr.delete(place.position, end)
     view.dispatch(tr)
     view.focus()
