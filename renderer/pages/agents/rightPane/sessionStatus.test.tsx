@@ -1,5 +1,6 @@
 import '@renderer/services/testing'
 
+import { STOPPED_CALL_ERROR } from '@shared/data/message'
 import { expect, it } from 'vitest'
 
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
@@ -41,6 +42,8 @@ it('shows a helper as at work only while somebody hears of it', () => {
   expect(statusOf('success', { t: { status: 'completed' } })).toEqual(['completed'])
   const ended = event({ taskId: 't', title: 'Count', status: 'error' })
   expect(buildSessionStatus([answer('pending', ended, started)]).runs[0]!.status).toBe('error')
+  const stopped = event({ taskId: 't', title: 'Count', status: 'error', error: STOPPED_CALL_ERROR })
+  expect(buildSessionStatus([answer('paused', stopped)]).runs[0]!.status).toBe('stopped')
 })
 
 it('lists each file once, whatever was done to it', () => {

@@ -1,4 +1,10 @@
-import { type DataParts, getToolNameFromPart, isToolUIPart, type ToolPart } from '@shared/data/message'
+import {
+  type DataParts,
+  getToolNameFromPart,
+  isToolUIPart,
+  STOPPED_CALL_ERROR,
+  type ToolPart,
+} from '@shared/data/message'
 import { isRecord } from '@shared/utils/isRecord'
 
 import {
@@ -169,7 +175,8 @@ function applyTaskEvent(runs: Map<string, Run>, event: TaskEvent & { taskId: str
   const known = runs.get(event.taskId)
   const title = known?.title || event.title?.trim() || event.description?.trim()
   if (!title) return
-  const status = event.status ?? known?.status ?? 'pending'
+  const isStopped = event.status === 'error' && event.error === STOPPED_CALL_ERROR
+  const status = isStopped ? 'stopped' : (event.status ?? known?.status ?? 'pending')
   runs.set(event.taskId, {
     id: event.taskId,
     title,
