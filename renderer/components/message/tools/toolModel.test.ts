@@ -6,6 +6,7 @@ import { isToolAutoApproved } from './mcpApproval'
 import { getAskUserQuestionAnswers, parseAskUserQuestionToolInput } from './askUserQuestion'
 import { extractOutputMetadata } from './outputMetadata'
 import { getNextTaskOrdinalId, getTaskTitle } from './taskRecords'
+import { overwriteLines } from './terminal/shellTokens'
 import { normalizeOutputString, parseOutput, toText, truncateOutput } from './toolOutputs'
 import { buildToolResponseFromPart, getCallName } from './toolResponse'
 
@@ -149,4 +150,8 @@ it('asks by the rule of the server whose tool is called, also where two servers 
   // As agents call them.
   expect(isApproved('a', 'mcp__a__delete')).toBe(false)
   expect(isApproved('b', 'mcp__b__delete')).toBe(true)
+})
+
+it('shows of a progress bar where it stands, as a terminal does', () => {
+  expect(overwriteLines('Loading\r\n10 %\r50 %\r100 %\ndone\r')).toBe('Loading\n100 %\ndone')
 })

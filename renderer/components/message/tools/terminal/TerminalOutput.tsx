@@ -1,7 +1,7 @@
 import { type ReactNode, useMemo } from 'react'
 
 import { withDirectionMarks, withoutLongBlanks } from '../../code/directionMarks'
-import { colorizeLine, type ColouredText, hasEscapes, readEscapes } from './shellTokens'
+import { colorizeLine, type ColouredText, hasEscapes, overwriteLines, readEscapes } from './shellTokens'
 
 interface TerminalOutputProps {
   content: string
@@ -25,7 +25,8 @@ export function TerminalOutput({ content, commandMode = false, maxHeight }: Term
 }
 
 function colorizeShellOutput(content: string, commandMode: boolean): ColouredText[] {
-  const text = content.replaceAll('\r\n', '\n')
+  // Of what was typed nothing may be hidden.
+  const text = commandMode ? content.replaceAll('\r\n', '\n') : overwriteLines(content)
   if (hasEscapes(text)) return readEscapes(text)
   const lines = text.split('\n')
   const pieces = lines.flatMap((line, index) => [

@@ -40,6 +40,15 @@ export function colorizeLine(line: string, isCommand: boolean): ColouredText[] {
   })
 }
 
+/** A text as a terminal shows it: progress bars go back to the beginning of their line, and write over what stood there. */
+export function overwriteLines(text: string): string {
+  if (!text.includes('\r')) return text
+  return text
+    .split('\n')
+    .map((line) => line.replace(/\r+$/, '').split('\r').at(-1))
+    .join('\n')
+}
+
 // ---- colours that programs write themselves ---------------------------------------------------------------
 
 const ANSI_COLOURS: Readonly<Record<number, string>> = {
