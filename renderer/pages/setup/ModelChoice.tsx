@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import { PlusIcon } from 'lucide-react'
 import { type FormEvent, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -35,10 +36,10 @@ export function ModelChoice({ title, connection, onDone }: ModelChoiceProps) {
   // No row moves when it is chosen.
   const typed = chosen.filter((id) => !known.has(id))
   const all = [...typed, ...known.keys()].map((id) => ({ id, name: known.get(id) ?? id }))
-  const words = search.trim().toLowerCase()
-  const shown = all.filter(({ id, name }) => `${name} ${id}`.toLowerCase().includes(words))
+  const words = foldText(search).trim()
+  const shown = all.filter(({ id, name }) => foldText(`${name} ${id}`).includes(words))
   // A service may answer for models that it doesn't list.
-  const unlisted = words && !all.some(({ id }) => id.toLowerCase() === words) ? search.trim() : undefined
+  const unlisted = words && !all.some(({ id }) => foldText(id) === words) ? search.trim() : undefined
 
   const toggle = (id: string) =>
     setOwnChoice(chosen.includes(id) ? chosen.filter((other) => other !== id) : [...chosen, id])

@@ -1,4 +1,11 @@
-import { type ComponentProps, useCallback, useLayoutEffect, useReducer, useRef } from 'react'
+import {
+  type ChangeEvent,
+  type ComponentProps,
+  useCallback,
+  useLayoutEffect,
+  useReducer,
+  useRef,
+} from 'react'
 
 import { attachRef } from '../attachRef'
 
@@ -14,7 +21,16 @@ const OTHER_TYPES = /^(?:number|range|date|month|week|time|datetime-local|color|
 export const TextField = (props: ComponentProps<'input'>) =>
   OTHER_TYPES.test(props.type ?? '') ? <input {...props} /> : <UnwrittenInput {...props} />
 
-function UnwrittenInput({ value, defaultValue, ref, onChange, onFocus, ...rest }: ComponentProps<'input'>) {
+function UnwrittenInput({
+  value,
+  defaultValue,
+  ref,
+  onChange,
+  onFocus,
+  onCompositionEnd,
+  ...rest
+}: ComponentProps<'input'>) {
+  const isNumeric = rest.inputMode === 'numeric'
   const own = useRef<HTMLInputElement>(null)
   const [, redraw] = useReducer((count: number) => count + 1, 0)
   const attach = useCallback(
@@ -31,6 +47,12 @@ function UnwrittenInput({ value, defaultValue, ref, onChange, onFocus, ...rest }
   useLayoutEffect(() => {
     if (value !== undefined) write(own.current!, value)
   })
+  const tell = (event: ChangeEvent<HTMLInputElement>) => {
+    if (isNumeric) write(event.currentTarget, toPlainDigits(event.currentTarget.value))
+    onChange?.(event)
+    // Also when the caller has kept the change out, and so draws nothing.
+    redraw()
+  }
   return (
     <input
       {...rest}
@@ -41,9 +63,12 @@ function UnwrittenInput({ value, defaultValue, ref, onChange, onFocus, ...rest }
         onFocus?.(event)
       }}
       onChange={(event) => {
-        onChange?.(event)
-        // Also when the caller has kept the change out, and so draws nothing.
-        redraw()
+        // Wide digits are none to whoever reads the field, and can only be exchanged when the input method is done.
+        if (!isNumeric || !(event.nativeEvent as InputEvent).isComposing) tell(event)
+      }}
+      onCompositionEnd={(event) => {
+        onCompositionEnd?.(event)
+        if (isNumeric) tell(event as unknown as ChangeEvent<HTMLInputElement>)
       }}
     />
   )
@@ -53,3 +78,7 @@ function write(element: HTMLInputElement, value: Value): void {
   const text = String(value ?? '')
   if (element.value !== text) element.value = text
 }
+
+/** Japanese input methods write ８０８０. */
+const toPlainDigits = (text: string): string =>
+  text.replaceAll(/[０-９]/g, (digit) => String.fromCharCode(digit.charCodeAt(0) - 0xfee0))

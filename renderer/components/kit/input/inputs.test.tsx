@@ -52,6 +52,27 @@ it('lets an input method write its letters near the limit', async () => {
   await expect.element(area).toHaveValue('1234你好')
 })
 
+it('reads the wide digits of an input method once they are written', async () => {
+  const texts: string[] = []
+  function Port() {
+    const [port, setPort] = useState('')
+    texts.push(port)
+    return <Input inputMode="numeric" value={port} onChange={({ target }) => setPort(target.value)} />
+  }
+  await renderUi(<Port />)
+  await area.click()
+  const browser = cdp() as unknown as CDPSession
+  const compose = (text: string) =>
+    browser.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
+  await compose('８')
+  await compose('８０')
+  await browser.send('Input.insertText', { text: '８０' })
+  await expect.element(area).toHaveValue('80')
+  await userEvent.keyboard('9')
+  await expect.element(area).toHaveValue('809')
+  expect([...new Set(texts)]).toEqual(['', '80', '809'])
+})
+
 it('lets the caller keep a change out', async () => {
   const onValueChange = vi.fn()
   await renderUi(
