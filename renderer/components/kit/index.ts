@@ -278,7 +278,7 @@ export { EMPTY_ILLUSTRATION_RATIO, EmptyIllustration, EmptyState } from './text/
 export { HighlightText } from './text/HighlightText'
 export { MarqueeText } from './text/MarqueeText'
 export { prepareCodeChanges } from './editor/changes'
-export { CodeEditor, type CodeEditorHandle, type TextPlace } from './editor/CodeEditor'
+export { CodeEditor, type CodeEditorHandle, type TextPlace, usePreparedCodeEditor } from './editor/CodeEditor'
 export {
   useBlurHandler,
   useHeightListener,

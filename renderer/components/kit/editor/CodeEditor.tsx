@@ -1,10 +1,22 @@
 import type { Extension } from '@codemirror/state'
-import { type CSSProperties, lazy, memo, type Ref, Suspense } from 'react'
+import { type CSSProperties, lazy, memo, type Ref, Suspense, useEffect, useState } from 'react'
 
 import { cn } from '../classes'
 import type { ScrollToLine } from './hooks'
 
-const Editor = lazy(() => import('./Editor'))
+type Program = typeof import('./Editor')
+let program: Program | undefined
+const load = async (): Promise<Program> => (program = await import('./Editor'))
+const LazyEditor = lazy(load)
+
+/** For whoever may need it at once: keys that are pressed while it comes are lost. */
+export function usePreparedCodeEditor(): void {
+  useEffect(() => {
+    // When it fails, it is tried again and told once the editor is shown.
+    const waiting = requestIdleCallback(() => void load().catch(() => {}))
+    return () => cancelIdleCallback(waiting)
+  }, [])
+}
 
 /** Where somebody is in a text. */
 export interface TextPlace {
@@ -68,6 +80,7 @@ const LINES_BEFORE_LOADED = 200
 /** Edits and shows source text. */
 export const CodeEditor = memo(function CodeEditor(props: CodeEditorProps) {
   const { value, className, style, fontSize = DEFAULT_FONT_SIZE, height, minHeight, maxHeight } = props
+  const [Editor] = useState(() => program?.default ?? LazyEditor)
   return (
     <Suspense
       fallback={

@@ -8,6 +8,7 @@ import {
   isMac,
   readCommandKey,
   type TextPlace,
+  usePreparedCodeEditor,
 } from '@renderer/components/kit'
 import { RichEditor, type RichEditorHandle } from '@renderer/components/rich-editor'
 import { type FileEditSession, useFileEditState, useLoadedText } from '@renderer/hooks/fileEdit'
@@ -72,6 +73,7 @@ function TextView({ ref, session, place, editable, onSearch }: TextViewProps & {
   const { settings } = useNotesSettings()
   const { openLinkedNote, focusAwaitedText } = useNotesActions()
   useEffect(() => void focusAwaitedText(), [focusAwaitedText])
+  usePreparedCodeEditor() // A search begins in it.
   const notePath = useFileEditState(session, () => pathOf(session))
   const loaded = useLoadedText(session)
   const editor = useRef<RichEditorHandle>(null)
