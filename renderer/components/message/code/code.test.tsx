@@ -55,6 +55,18 @@ it('shows 400 lines as they are, and copies them as they are', async () => {
   expect(getSelection()!.toString()).toBe(code)
 })
 
+it('saves tables so that Excel reads their letters', async () => {
+  const save = vi.fn().mockResolvedValue('/tmp/a.csv')
+  window.api.file = { save } as unknown as typeof window.api.file
+  await render(
+    <Themed>
+      <CodeBlock code="Статья;1,5" language="csv" />
+    </Themed>,
+  )
+  await page.getByRole('button', { name: 'Download', exact: false }).click()
+  await vi.waitFor(() => expect(save).toHaveBeenCalledWith('Table.csv', '\uFEFFСтатья;1,5'))
+})
+
 it('draws what is in sight of long code in a text, and copies all that is selected', async () => {
   const code = source(5000)
   const show = (length: number) => (

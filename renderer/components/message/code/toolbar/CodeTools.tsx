@@ -55,6 +55,9 @@ interface CodeToolsProps {
 
 const DONE = <CheckIcon aria-hidden className="text-success" />
 
+/** Without the mark, Excel shows all letters but the English ones as others. */
+const markEncoding = (text: string): string => (/[^\0-\x7f]/.test(text) ? `\uFEFF${text}` : text)
+
 /** The tools of a code block, as its state asks for them. */
 export function CodeTools({
   code,
@@ -82,8 +85,11 @@ export function CodeTools({
     if (await copyText(code, { successMessage: null })) setIsCopied(true)
   }
   const download = async () => {
+    const extension = getExtensionByLanguage(language)
+    const isTable = extension === '.csv' || extension === '.tsv'
+    const name = isTable ? t('message.table.file_name') : `code-${Date.now()}`
     try {
-      await window.api.file.save(`code-${Date.now()}${getExtensionByLanguage(language)}`, code)
+      await window.api.file.save(`${name}${extension}`, isTable ? markEncoding(code) : code)
     } catch (error) {
       tellFailure(error, 'message.download.failed', 'Code could not be saved')
     }
