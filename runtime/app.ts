@@ -2,6 +2,7 @@ import path from 'node:path'
 
 import { type Browser, startBrowser } from './browser/browser'
 import { wishForSpellCheck, wishForTheme, wishForZoom } from './browser/preferences'
+import { dialogs } from './desktop/dialogs/index'
 import { prepareDesktop } from './desktop/index'
 import { nativeTheme } from './desktop/nativeTheme'
 import { Emitter } from './emitter'
@@ -18,9 +19,16 @@ import { messages } from './messages'
 import { currentRoute, runningGate, startServer } from './server/index'
 import { closeTabBrowsers, openTabBrowser } from './tabs/tabBrowser'
 import type { TabBrowser, TabBrowserOptions } from './tabs/types'
-import type { AppEvents, RuntimeApp, RuntimeOptions } from './types'
+import type { AppEvents, AppWindow, RuntimeApp, RuntimeOptions } from './types'
 import type { Desk } from './windows/desk'
 import { setUpDesk } from './windows/index'
+
+/** For a field of a page. */
+async function chooseFiles(extensions: string[], isMultiple: boolean, window: AppWindow): Promise<string[]> {
+  const filters = extensions.length > 0 ? [{ name: '', extensions }] : []
+  const properties = ['openFile', ...(isMultiple ? (['multiSelections'] as const) : [])] as const
+  return (await dialogs.showOpenDialog({ filters, properties: [...properties] }, window)).filePaths
+}
 
 class App implements RuntimeApp {
   private readonly events = new Emitter<AppEvents>()
@@ -84,7 +92,7 @@ class App implements RuntimeApp {
       extra: this.switches,
     })
     const keepsStrangers = debugPort !== undefined
-    const desk = setUpDesk({ browser, gate, headless, environment, traceHangs, keepsStrangers })
+    const desk = setUpDesk({ browser, gate, headless, environment, traceHangs, keepsStrangers, chooseFiles })
     this.desk = desk
     desk.events.on('page-created', (page) => this.events.emit('page-created', page))
     // The application has chosen its theme before its first window.

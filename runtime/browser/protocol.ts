@@ -12,8 +12,9 @@ export interface Commands {
     object,
   ]
   'Browser.setWindowBounds': [{ windowId: number; bounds: Partial<WindowBounds> }, object]
+  'DOM.describeNode': [{ backendNodeId: number }, { node: { attributes?: string[] } }]
   'DOM.getFileInfo': [{ objectId: string }, { path: string }]
-  'DOM.setFileInputFiles': [{ files: string[]; objectId: string }, object]
+  'DOM.setFileInputFiles': [{ files: string[] } & ({ objectId: string } | { backendNodeId: number }), object]
   'Debugger.enable': [{ maxScriptsCacheSize?: number }, object]
   'Debugger.pause': [undefined, object]
   'Debugger.resume': [undefined, object]
@@ -76,6 +77,7 @@ export interface Commands {
   'Page.getLayoutMetrics': [undefined, { cssVisualViewport: { zoom: number } }]
   'Page.handleJavaScriptDialog': [{ accept: boolean }, object]
   'Page.navigate': [{ url: string }, { frameId: string; loaderId?: string; errorText?: string }]
+  'Page.setInterceptFileChooserDialog': [{ enabled: boolean }, object]
   'Page.printToPDF': [
     {
       printBackground: boolean
@@ -149,6 +151,7 @@ export interface Events {
   }
   'Network.responseReceivedExtraInfo': { blockedCookies: BlockedCookie[] }
   'Page.domContentEventFired': object
+  'Page.fileChooserOpened': { mode: 'selectSingle' | 'selectMultiple'; backendNodeId?: number }
   'Page.frameAttached': { frameId: string }
   'Page.frameDetached': { frameId: string }
   'Page.frameNavigated': {

@@ -9,7 +9,7 @@ import { Emitter } from '../emitter'
 import { reportError } from '../errors'
 import { Guests } from '../guests/guests'
 import type { Gate } from '../server/gate'
-import type { Page, Rectangle, WindowOptions } from '../types'
+import type { AppWindow, Page, Rectangle, WindowOptions } from '../types'
 import type { BrowserPage, PageHost, Target } from './page'
 import { BrowserWindow } from './window'
 import { Zoom } from './zoom'
@@ -22,6 +22,8 @@ export interface DeskOptions {
   traceHangs: boolean
   /** Windows that we didn't open stay: another client of the browser works with them. */
   keepsStrangers: boolean
+  /** Asks the user. */
+  chooseFiles(endings: string[], isMultiple: boolean, window: AppWindow): Promise<string[]>
 }
 
 /** A window as the window system knows it. */
@@ -63,6 +65,7 @@ export class Desk implements PageHost {
   readonly traceHangs: boolean
   readonly headless: boolean
   readonly zoom: Zoom
+  readonly chooseFiles: DeskOptions['chooseFiles']
 
   private readonly windows = new Set<BrowserWindow>()
   private readonly windowOf = new Map<string, BrowserWindow>()
@@ -79,6 +82,7 @@ export class Desk implements PageHost {
     this.environment = environment
     this.traceHangs = traceHangs
     this.headless = headless
+    this.chooseFiles = options.chooseFiles
     this.zoom = new Zoom(this.devtools, browser.profile, (factor) => this.events.emit('zoom-changed', factor))
     const prepared = this.start()
     // Nobody needs what is permitted before the first window is there. The browser itself tells why it has ended.

@@ -160,6 +160,20 @@ describe.skipIf(whyNoDisplay)(`on a real desktop${whyNoDisplay && ` (skipped: ${
     await vi.waitFor(async () => expect(await parent.page.executeScript('clicks')).toBe(1))
   })
 
+  it('has its own dialog for the fields of pages that want a file', async () => {
+    const webPreferences = { bridge: fixture('bridge.js') }
+    const { page, isFocused } = await openWindow({ x: 50, y: 50, width: 900, height: 600, webPreferences })
+    await soon(() => expect(isFocused()).toBe(true))
+    await page.executeScript(`
+      document.body.innerHTML = '<input type="file" accept="image/*" style="position: fixed; inset: 0; width: 100%">'`)
+    const photo = path.join(profile, 'photo.png')
+    writeFileSync(photo, '')
+    dialogs.answerNext([photo])
+    user('mousemove', '100', '100', 'click', '1')
+    const chosen = () => page.executeScript("document.querySelector('input').files[0]?.name")
+    await vi.waitFor(async () => expect(await chosen()).toBe('photo.png'))
+  })
+
   it('has the keyboard again once its dialog is closed by the frame', async () => {
     const parent = await openWindow({ x: 50, y: 50, width: 900, height: 600 })
     await soon(() => expect(parent.isFocused()).toBe(true))

@@ -46,6 +46,8 @@ interface WindowSide {
   onPaint(): void
   /** The user closes the window; false keeps it. */
   mayClose(): Promise<boolean>
+  /** A field of the page wants files with these endings, or any. */
+  chooseFiles(endings: string[], isMultiple: boolean): Promise<string[]>
   /** Closes it, once the page has stored everything. */
   end(): Promise<void>
 }
@@ -61,6 +63,14 @@ const LEAVING_MS = 3_000
 const BLANK_PATIENCE_MS = 1_000
 /** A page that draws nothing is ready this long after it has loaded. */
 const PAINT_PATIENCE_MS = 300
+
+/** Fields name kinds of files, the dialog wants their endings. */
+const ENDINGS: Readonly<Record<string, string[]>> = {
+  'image/*': ['png', 'jpg', 'jpeg', 'gif', 'webp', 'svg', 'avif', 'bmp'],
+  'image/png': ['png'],
+  'image/jpeg': ['jpg', 'jpeg'],
+  'image/gif': ['gif'],
+}
 
 const withoutHash = (url: string): string => url.replace(/#.*$/s, '')
 
@@ -275,6 +285,10 @@ export class BrowserPage implements Page {
       const identity = { platform: process.platform, environment, guarded: this.admission.guarded }
       steps.push(addScript(bridgeSource(this.preferences.bridge, gate.addresses.origin, identity)))
     }
+    // There the browser's own chooser takes a double click on a file, and Enter, for giving up.
+    if (process.platform === 'linux' && !this.host.headless && this.preferences.bridge) {
+      steps.push(this.command('Page.setInterceptFileChooserDialog', { enabled: true }))
+    }
     if (isChild) {
       const child = accompany(
         this.host.devtools,
@@ -373,6 +387,9 @@ export class BrowserPage implements Page {
     })
     on('Page.javascriptDialogOpening', ({ type }) => this.answerDialog(type))
     on('Page.javascriptDialogClosed', () => (this.isInDialog = false))
+    on('Page.fileChooserOpened', (event) => {
+      this.fillField(event).catch((error) => reportUnlessGone(error, 'choosing files'))
+    })
     on('Page.windowOpen', ({ url, windowFeatures }) => {
       this.lastWindow = { url, isDialog: windowFeatures.length > 0 }
     })
@@ -383,6 +400,16 @@ export class BrowserPage implements Page {
     )
     const heartbeat = setInterval(() => this.beat(), HEARTBEAT_MS).unref()
     this.subscriptions.push(() => clearInterval(heartbeat))
+  }
+
+  private async fillField({ mode, backendNodeId }: Events['Page.fileChooserOpened']): Promise<void> {
+    if (backendNodeId === undefined) return // No field: a script has asked.
+    const { attributes = [] } = (await this.command('DOM.describeNode', { backendNodeId })).node
+    const at = attributes.indexOf('accept')
+    const accepted = at < 0 ? [] : attributes[at + 1]!.split(',').map((kind) => kind.trim())
+    const endings = accepted.flatMap((kind) => (kind.startsWith('.') ? kind.slice(1) : (ENDINGS[kind] ?? [])))
+    const files = await this.window.chooseFiles(endings, mode === 'selectMultiple')
+    if (files.length > 0) await this.command('DOM.setFileInputFiles', { files, backendNodeId })
   }
 
   private commit({ url, urlFragment = '', unreachableUrl }: Events['Page.frameNavigated']['frame']): void {

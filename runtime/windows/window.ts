@@ -88,6 +88,7 @@ export class BrowserWindow implements AppWindow {
         onState: (state) => this.learn(state),
         onPaint: () => this.ready(),
         mayClose: () => this.mayUserClose(),
+        chooseFiles: (endings, isMultiple) => desk.chooseFiles(endings, isMultiple, this),
         end: () => this.end(),
       },
       options.webPreferences ?? {},
