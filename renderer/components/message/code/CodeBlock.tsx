@@ -51,13 +51,15 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
   const ownMode = specialKind && !isStreaming ? 'special' : 'source'
   const viewMode = chosenMode === 'special' ? ownMode : (chosenMode ?? ownMode)
 
+  /** What the reader sees is what is copied, saved as a file and run. */
+  const shown = viewMode === 'edit' ? (draft ?? code) : code
   /** The code as it was when it was last run, and how often it has been. */
   const [started, setStarted] = useState<{ code: string; run: number }>()
   const block = useRef<HTMLElement>(null)
   const requestReadingControl = useRequestScrollReadingControl(block)
   const run = () => {
     requestReadingControl() // What it prints is read from its beginning, below the code.
-    setStarted((before) => ({ code, run: (before?.run ?? 0) + 1 }))
+    setStarted((before) => ({ code: shown, run: (before?.run ?? 0) + 1 }))
   }
 
   const preview = useRef<PreviewHandle>(null)
@@ -85,7 +87,7 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
         <span className="flex-1 truncate">{language}</span>
         {hasTools && (
           <CodeTools
-            code={code}
+            code={shown}
             language={language}
             isStreaming={isStreaming}
             canEdit={canEdit}
@@ -110,7 +112,7 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
         )}
         {viewMode === 'edit' && (
           <SourceEditor
-            code={draft ?? code}
+            code={shown}
             isBegun={draft !== undefined}
             language={language}
             fontSize={fontSize - 1}
