@@ -269,8 +269,12 @@ export default function Editor({
     view.current?.dispatch({ effects: StateEffect.reconfigure.of(extensions) })
   }, [extensions])
 
+  /** An editor that is shown again hears of the same one once more, and keeps what was typed since. */
+  const followed = useRef(value)
   useEffect(() => {
-    if (!view.current || value === known.current) return
+    if (!view.current || value === followed.current) return
+    followed.current = value
+    if (value === known.current) return
     known.current = value
     view.current.dispatch({
       annotations: [byCaller.of(true), Transaction.addToHistory.of(false)],

@@ -74,7 +74,8 @@ it('keeps text and history while its tab is hidden', async () => {
       <>
         <button onClick={() => setIsShown(!isShown)}>Toggle</button>
         <Activity mode={isShown ? 'visible' : 'hidden'}>
-          <CodeEditor value="draft" language="txt" />
+          {/* Who hears of each change need not hand it back. */}
+          <CodeEditor value="draft" language="txt" onChange={() => {}} />
         </Activity>
       </>
     )
