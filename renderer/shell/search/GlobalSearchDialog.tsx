@@ -1,4 +1,4 @@
-import { useCallback, useEffect, useRef, useState } from 'react'
+import { type ComponentProps, useCallback, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
@@ -6,6 +6,7 @@ import { Dialog, DialogContent, DialogTitle, layers } from '@renderer/components
 import { loggerService } from '@renderer/services/LoggerService'
 
 import type { GlobalSearchPanel } from './GlobalSearchPanel'
+import { takeSearchedText } from './searchedText'
 import { useRecordRecents } from './useRecordRecents'
 
 const logger = loggerService.withContext('GlobalSearch')
@@ -17,13 +18,17 @@ const PRELOAD_MS = 2000
 export function GlobalSearchDialog() {
   const { t } = useTranslation()
   const [isOpen, setIsOpen] = useState(false)
+  const [text, setText] = useState('')
   const panel = usePanel(isOpen)
   const hasOpened = useRef(false)
   const close = useCallback(() => {
     hasOpened.current = true
     setIsOpen(false)
   }, [])
-  useCommandHandler('app.search', () => setIsOpen((open) => !open))
+  useCommandHandler('app.search', () => {
+    setText(takeSearchedText())
+    setIsOpen((open) => !open)
+  })
   useRecordRecents()
   return (
     <Dialog open={isOpen && panel !== undefined} onOpenChange={setIsOpen}>
@@ -40,14 +45,14 @@ export function GlobalSearchDialog() {
         className="flex h-[min(718px,calc(100%-2rem))] max-w-[864px] flex-col gap-0 overflow-hidden bg-popover p-0"
       >
         <DialogTitle className="sr-only">{t('globalSearch.open')}</DialogTitle>
-        {panel && <Loaded view={panel} onClose={close} />}
+        {panel && <Loaded view={panel} text={text} onClose={close} />}
       </DialogContent>
     </Dialog>
   )
 }
 
 type Panel = typeof GlobalSearchPanel
-const Loaded = ({ view: View, onClose }: { view: Panel; onClose: () => void }) => <View onClose={onClose} />
+const Loaded = ({ view: View, ...props }: { view: Panel } & ComponentProps<Panel>) => <View {...props} />
 
 /**
  * Loads the panel before it is wanted, since people type at once after opening it. `Suspense` would hold it back for a

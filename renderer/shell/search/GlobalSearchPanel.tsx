@@ -60,9 +60,9 @@ type Row = GlobalSearchPanelItem
 type Entry = GroupEntry<string, Row, GlobalSearchPanelGroup | MessageSearchGroup, GroupFooter>
 
 /** One field that finds everything: places visited last, things by their names, messages by what they say. */
-export function GlobalSearchPanel({ onClose }: { onClose: () => void }) {
+export function GlobalSearchPanel({ text = '', onClose }: { text?: string; onClose: () => void }) {
   const { t, i18n } = useTranslation()
-  const [query, setQuery] = useState('')
+  const [query, setQuery] = useState(text)
   const [panelMode, setPanelMode] = useState<PanelMode>('search')
   const [filter, setFilter] = useState<EntityFilter>('all')
   const [source, setSource] = useState<MessageSourceFilter>('all')

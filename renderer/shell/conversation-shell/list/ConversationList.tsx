@@ -1,7 +1,15 @@
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { ResourceList, type ResourceListProviderProps } from '@renderer/components/conversation-list'
+import { useResolvedCommand } from '@renderer/command'
+import {
+  ResourceList,
+  type ResourceListProviderProps,
+  useResourceListControls,
+} from '@renderer/components/conversation-list'
+import { Button } from '@renderer/components/kit'
+
+import { beginSearchWith } from '../../search/searchedText'
 
 interface ConversationListProps<Item> extends Omit<ResourceListProviderProps<Item>, 'children'> {
   name: string
@@ -35,7 +43,6 @@ export function ConversationList<Item>({
   hasFailed = Boolean(failure),
   ...list
 }: ConversationListProps<Item>) {
-  const { t } = useTranslation()
   return (
     <ResourceList.Provider {...list}>
       <nav data-ui={name} aria-label={label} className="group/list h-full">
@@ -50,9 +57,11 @@ export function ConversationList<Item>({
                 renderItem={renderItem}
                 ariaLabel={label}
                 emptyFallback={
-                  <p className="px-4 py-2 text-sm text-muted-foreground">
-                    {list.items.length ? t('common.no_results') : !hasFailed && emptyText}
-                  </p>
+                  list.items.length ? (
+                    <NothingFound />
+                  ) : (
+                    <p className="px-4 py-2 text-sm text-muted-foreground">{!hasFailed && emptyText}</p>
+                  )
                 }
                 {...drag}
               />
@@ -62,5 +71,29 @@ export function ConversationList<Item>({
         </ResourceList.Frame>
       </nav>
     </ResourceList.Provider>
+  )
+}
+
+/** The list knows names alone, and people remember what was said. */
+function NothingFound() {
+  const { t } = useTranslation()
+  const { query } = useResourceListControls()
+  const { enabled, execute } = useResolvedCommand('app.search')
+  return (
+    <div className="flex flex-col items-start gap-1 px-4 py-2 text-sm text-muted-foreground">
+      {t('common.no_results')}
+      {enabled && query.trim() && (
+        <Button
+          variant="link"
+          className="text-left whitespace-normal"
+          onClick={() => {
+            beginSearchWith(query.trim())
+            execute()
+          }}
+        >
+          {t('globalSearch.messageSearch.viewMore')}
+        </Button>
+      )}
+    </div>
   )
 }
