@@ -286,7 +286,8 @@ export class WindowManager extends BaseService {
   }
 
   private sendEvent<Event extends IpcEvent>(windowId: string, event: Event, payload: IpcEvents[Event]): void {
-    application.get('IpcApiService').send(windowId, event, payload)
+    // The first window comes back maximized before there are pages to hear of it; they ask when they load.
+    application.getReady('IpcApiService')?.send(windowId, event, payload)
   }
 
   private listen(managed: ManagedWindow): void {
