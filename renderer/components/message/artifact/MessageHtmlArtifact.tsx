@@ -87,7 +87,7 @@ function HtmlArtifactViewContent({
     [t('html_artifacts.download'), DownloadIcon, () => void downloadArtifact(html, title)],
   ]
   return (
-    <figure className="code-block" style={frameStyle}>
+    <figure aria-label={title} className="code-block" style={frameStyle}>
       <figcaption className="code-bar">
         <FileCodeIcon size={14} aria-hidden className="shrink-0" />
         <span className="flex-1 truncate font-sans">{title}</span>

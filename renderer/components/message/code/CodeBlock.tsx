@@ -78,6 +78,8 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
   return (
     <figure
       ref={block}
+      // Not the names of all its buttons.
+      aria-label={language}
       className="code-block"
       data-ui="chat.code-block"
       data-code-block-id={id}
