@@ -13,11 +13,11 @@ const PATIENCE = 30
 export function useLocateMessage(
   list: RefObject<MessageListRuntime | null>,
   { refresh, loadUntil }: Pick<TopicMessages, 'refresh' | 'loadUntil'>,
-): (messageId: string, isHighlighted?: boolean) => Promise<void> {
+): (messageId: string, isHighlighted?: boolean, words?: readonly string[]) => Promise<void> {
   const { t } = useTranslation()
   return useCallback(
-    async (messageId, isHighlighted = true) => {
-      const locate = () => list.current?.locateMessage(messageId, isHighlighted) ?? false
+    async (messageId, isHighlighted = true, words?: readonly string[]) => {
+      const locate = () => list.current?.locateMessage(messageId, isHighlighted, words) ?? false
       // The list draws at once what it looks for, which it can't while React draws.
       await Promise.resolve()
       if (locate()) return

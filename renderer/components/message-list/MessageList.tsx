@@ -28,6 +28,7 @@ import { MessageNavigation } from './navigation/MessageNavigation'
 import { MessageOutline } from './navigation/MessageOutline'
 import { useListViewport } from './scroll/useListViewport'
 import { textOf } from './textOf'
+import { clearHighlights, markWord } from './search/highlights'
 import { MessageListSearch } from './search/MessageListSearch'
 import { MultiSelectBar } from './selection/MultiSelectBar'
 
@@ -105,7 +106,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
     [],
   )
   useEffect(() => {
-    const locateMessage = (messageId: string, isHighlighted = true): boolean => {
+    const locateMessage = (messageId: string, isHighlighted = true, words: readonly string[] = []) => {
       const group = latestGroups.current.find(([, items]) => items.some(({ id }) => id === messageId))
       const find = () => findMessage(messageId)
       if (!group || (!find() && !viewport.scrollToKey(group[0]))) return false
@@ -115,11 +116,16 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
         changeLayout(group[0], 'vertical')
         return false
       }
-      viewport.scrollToElement(message, 'center', false)
+      const found = markWord(message, words)
+      viewport.scrollToElement(found ?? message, 'center', false)
       scrollAcross(message)
       if (!isHighlighted) return true
       message.classList.add(LOCATED)
-      message.addEventListener('animationend', () => message.classList.remove(LOCATED), { once: true })
+      const end = () => {
+        message.classList.remove(LOCATED)
+        if (found) clearHighlights()
+      }
+      message.addEventListener('animationend', end, { once: true })
       return true
     }
     return bindRuntime?.({ scrollToBottom: viewport.goToEnd, locateMessage })

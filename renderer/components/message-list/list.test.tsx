@@ -147,6 +147,16 @@ it('shows the answers of three models in four ways, and keeps the one that was c
   await expect.element(answerOf('Cleo', 37)).toBeVisible()
 })
 
+it('shows a message where it has the words that were searched', async () => {
+  await renderUi(
+    <Conversation turns={4} lastAnswer={`${'Long. '.repeat(3000)}Été 1831. ${'Long. '.repeat(3000)}`} />,
+  )
+  await vi.waitFor(() => expect(runtime.locateMessage('a3-Ada', true, ['en', 'été'])).toBe(true))
+  const [range] = CSS.highlights.get('message-list-current-match') as unknown as Set<Range>
+  expect(String(range)).toBe('Été')
+  await expect.poll(() => Math.abs(range!.getBoundingClientRect().top - 300)).toBeLessThan(150)
+})
+
 it('finds words wherever they are, and marks them', async () => {
   await renderUi(<Conversation />)
   await userEvent.keyboard('{Control>}f{/Control}')

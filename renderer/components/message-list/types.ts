@@ -225,8 +225,8 @@ export interface FoundMessage {
 /** The scrolling list behind the messages. */
 export interface MessageListRuntime {
   scrollToBottom: () => void
-  /** Answers whether the message is in sight now; it may not be loaded, or not be drawn yet. */
-  locateMessage: (messageId: string, isHighlighted?: boolean) => boolean
+  /** Answers whether the message is in sight now, where it has one of the words; it may not be loaded, or not be drawn yet. */
+  locateMessage: (messageId: string, isHighlighted?: boolean, words?: readonly string[]) => boolean
 }
 
 export interface ToolApprovalAnswer {

@@ -6,12 +6,12 @@ import { useWishedMessage } from '../navigation/wishedMessage'
 export function useShowWishedMessage(
   topicId: string,
   isLoading: boolean,
-  locate: (messageId: string) => Promise<void>,
+  locate: (messageId: string, isHighlighted: boolean, words?: readonly string[]) => Promise<void>,
 ): void {
-  const { messageId, fulfil } = useWishedMessage(topicId)
+  const { wish, fulfil } = useWishedMessage(topicId)
   useEffect(() => {
-    if (messageId === undefined || isLoading) return
+    if (!wish || isLoading) return
     fulfil()
-    void locate(messageId)
-  }, [messageId, isLoading, fulfil, locate])
+    void locate(wish.messageId, true, wish.words)
+  }, [wish, isLoading, fulfil, locate])
 }

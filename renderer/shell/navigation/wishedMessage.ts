@@ -8,6 +8,8 @@ interface WishedMessage {
   /** The topic or session that holds it. */
   conversationId: string
   messageId: string
+  /** What was searched there. */
+  words?: readonly string[]
 }
 
 /** By tab. A wish waits until the tab's page has come and shown the message. */
@@ -22,7 +24,7 @@ export function wishForMessage(tabId: string, wish: WishedMessage): void {
 
 /** The message that the tab around the caller shall show, and the way to say that it does. */
 export function useWishedMessage(conversationId: string): {
-  messageId: string | undefined
+  wish: WishedMessage | undefined
   fulfil: () => void
 } {
   const tabId = useCurrentTabId() ?? ''
@@ -32,5 +34,5 @@ export function useWishedMessage(conversationId: string): {
     wishes.delete(tabId)
     listeners.tell(tabId)
   }, [tabId])
-  return { messageId: wish?.conversationId === conversationId ? wish.messageId : undefined, fulfil }
+  return { wish: wish?.conversationId === conversationId ? wish : undefined, fulfil }
 }

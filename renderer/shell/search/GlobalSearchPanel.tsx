@@ -100,7 +100,7 @@ export function GlobalSearchPanel({ text = '', onClose }: { text?: string; onClo
     panelMode,
   })
   const { activeItem, activeItemId, moveActiveItem, setActiveItemId } = keyboard
-  const openElsewhere = useOpenItem(onClose)
+  const openElsewhere = useOpenItem(query, onClose)
 
   const open = (item: Row): void => {
     if (item.kind === 'message-load-more') void telling(messages.loadMore)()

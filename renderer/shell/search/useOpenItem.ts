@@ -1,4 +1,4 @@
-import type { TopicMessageHit } from '@shared/data/search'
+import { splitKeywordsToTerms, type TopicMessageHit } from '@shared/data/search'
 import type { Topic } from '@shared/data/topic'
 
 import { refreshTopic } from '@renderer/conversation/actions/refreshTopic'
@@ -19,7 +19,7 @@ import type { EntityResult, GlobalSearchPanelItem, MessageSearchResult } from '.
 const logger = loggerService.withContext('GlobalSearch')
 
 /** What a click or Enter does with a row that leads somewhere. A failure is told, and the panel stays. */
-export function useOpenItem(onClose: () => void) {
+export function useOpenItem(query: string, onClose: () => void) {
   const tabs = useTabActions()
   const invalidate = useInvalidateCache()
 
@@ -54,7 +54,7 @@ export function useOpenItem(onClose: () => void) {
   }
   const showIn = (tabId: string | undefined, conversationId: string, messageId: string) => {
     if (tabId) {
-      wishForMessage(tabId, { conversationId, messageId })
+      wishForMessage(tabId, { conversationId, messageId, words: splitKeywordsToTerms(query) })
       const revealed = { tabId, itemId: conversationId }
       void EventEmitter.emit(EVENT_NAMES.REVEAL_ACTIVE_RESOURCE_LIST, revealed)
     } else logger.warn('There is no tab to show a message in', { conversationId, messageId })

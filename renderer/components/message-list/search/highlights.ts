@@ -84,6 +84,16 @@ export function highlightMatches(
   CSS.highlights.set(CURRENT_HIGHLIGHT, new Highlight(...(marked instanceof Range ? [marked] : [])))
 }
 
+/** Marks the first place where a message has the longest of these words, and answers it. */
+export function markWord(message: Element, words: readonly string[]): Range | undefined {
+  const found = words
+    .toSorted((a, b) => b.length - a.length)
+    .map((word) => findRangesInScope(message, word, {}, filter)[0])
+    .find(Boolean)
+  if (found) CSS.highlights.set(CURRENT_HIGHLIGHT, new Highlight(found))
+  return found
+}
+
 export function clearHighlights(): void {
   CSS.highlights.delete(MATCHES_HIGHLIGHT)
   CSS.highlights.delete(CURRENT_HIGHLIGHT)
