@@ -227,7 +227,7 @@ it('draws only the end of a long list anew while it grows, and shows it as one',
 it('lets a drawing shrink with the column, whatever its own sides are', async () => {
   const drawing = '<svg width="800" height="200" viewBox="0 0 10 10"><rect width="10" height="10"/></svg>'
   await render(
-    <div style={{ width: 400 }}>
+    <div style={{ width: 300 }}>
       <Answer content={drawing} />
     </div>,
   )
@@ -289,6 +289,24 @@ it('copies tables with their formulas as they were written, a row a line', async
   await screen.getByRole('button', { name: 'Save as Excel document' }).click()
   expect(exportTableAsExcel).toHaveLastReturnedWith('1\t$\\frac{1}{x^2}$ or\na|b')
   expect(markdown().querySelector('table')!.innerHTML).toBe(before)
+})
+
+it('keeps a Chinese date in a table on one line', async () => {
+  const long = '这里的说明很长'.repeat(9)
+  const table = `| 说明 | 备注 | 日期 |\n|--|--|--|\n| ${long} | ${long} | 2026年12月31日 |`
+  await render(
+    <div style={{ width: 300 }}>
+      <Answer content={table} />
+    </div>,
+  )
+  const [text, , date] = markdown().querySelectorAll('td')
+  const linesOf = (cell: Element) => {
+    const range = document.createRange()
+    range.selectNodeContents(cell)
+    return new Set(Array.from(range.getClientRects(), ({ top }) => top)).size
+  }
+  expect(linesOf(text!)).toBeGreaterThan(1)
+  expect(linesOf(date!)).toBe(1)
 })
 
 it('numbers the equations of each answer by themselves', async () => {

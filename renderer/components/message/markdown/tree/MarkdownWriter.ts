@@ -18,6 +18,7 @@ import type { Pluggable, PluggableList, Processor } from 'unified'
 import { countEquations } from '../elements/equationNumbers'
 import { createSlugger, rehypeHeadingIds } from '../html/headingIds'
 import { createMarkdownSanitizeSchema } from '../html/sanitizeSchema'
+import { markShortCells } from '../html/shortCells'
 import { closeDrawings, rehypePrefixSvgReferences, rehypeScalableSvg } from '../html/svg'
 import { getCodeBlockId } from '../source/codeBlocks'
 import { remarkAlerts } from '../syntax/remarkAlerts'
@@ -205,6 +206,7 @@ export class MarkdownWriter {
         [rehypeSanitize, schema],
         // Not by a look at the source: a tag can be written in many ways.
         ...(hasHtml ? [...svgPlugins, closeAll] : []),
+        markShortCells,
         [rehypeHeadingIds, { prefix: `heading-${id}`, slugger: createSlugger(countHeading) }],
         () => (html: HtmlRoot) => void (codeBlocks = nameCodeBlocks(html, source, codeBlocks)),
         () => (html: HtmlRoot) => void (equations = markEquations(html, equations)),
