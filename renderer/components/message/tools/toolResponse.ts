@@ -28,6 +28,7 @@ export type ToolStatus =
   | 'done'
   | 'error'
   | 'cancelled'
+  | 'denied'
   | 'stopped'
 
 export interface ToolDescriptor {
@@ -66,7 +67,7 @@ const STATUSES: Record<ToolPartState, ToolStatus> = {
   'approval-responded': 'pending',
   'output-available': 'done',
   'output-error': 'error',
-  'output-denied': 'cancelled',
+  'output-denied': 'denied',
   cancelled: 'cancelled',
 }
 
@@ -81,7 +82,8 @@ export const hasFailed = ({ status, response }: Pick<ToolResponse, 'status' | 'r
   status === 'error' || isErrorResult(response)
 
 /** Refused or stopped: what was to be done has not been done. */
-export const isGivenUp = (status: ToolStatus): boolean => status === 'cancelled' || status === 'stopped'
+export const isGivenUp = (status: ToolStatus): boolean =>
+  status === 'cancelled' || status === 'denied' || status === 'stopped'
 
 /** What became of calls that did not do what they were to do; the worst of it. */
 export const findUndone = (calls: readonly ToolResponse[]): ToolStatus | undefined =>

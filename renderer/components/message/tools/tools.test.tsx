@@ -116,7 +116,7 @@ it('says why a search could not be made', async () => {
 it('does not say of a refused call that it was done', async () => {
   const given = TEST_CALLS.find(({ name }) => name === 'Write')!
   await renderUi(call(toTestPart(given, 'output-denied')))
-  expect(shown()).toMatch(/^Writing file .* Stopped$/)
+  expect(shown()).toMatch(/^Writing file .* Denied$/)
 })
 
 it('opens a file from the line of its call, and the call beside it', async () => {

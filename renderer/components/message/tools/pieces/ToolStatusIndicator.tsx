@@ -13,6 +13,8 @@ const STATUSES: Record<ToolStatus, [textKey: string, colour: string]> = {
   waiting: ['message.tools.pending', 'text-warning'],
   done: ['message.tools.completed', ''],
   cancelled: ['message.tools.cancelled', ''],
+  // What never ran must not look as if it had been stopped half way.
+  denied: ['message.tools.refused', ''],
   stopped: ['message.tools.stopped', ''],
   error: ['message.tools.error', 'text-destructive'],
 }

@@ -36,6 +36,7 @@ export function MessageGenerateImageTool({
       <ToolHeaderLine icon={<ImageIcon size={15} aria-hidden />} label={text} />
     </div>
   )
+  if (status === 'denied') return line(t('message.tools.refused'))
   if (status === 'cancelled' || status === 'stopped') return line(t(`message.tools.${status}`))
   if (shown.length === 0 && !isLoading) {
     const { reason } = refusalSchema.safeParse(response).data ?? {}
