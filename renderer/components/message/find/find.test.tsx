@@ -8,6 +8,7 @@ it.each([
   ['in this case', 'Über über ÜBER', 'über', { caseSensitive: true }, ['über']],
   ['whole words', 'cat concat cat. category', 'cat', { wholeWord: true }, ['cat', 'cat']],
   ['several whole words', 'a fat cat, fat category', 'fat cat', { wholeWord: true }, ['fat cat']],
+  ['numbers', '1\u00A0450\u202F000 1 450', '1 450', { caseSensitive: true }, ['1\u00A0450', '1 450']],
   ['nothing for nothing', 'abc', '', {}, []],
   ['not twice in one place', 'aaaa', 'aa', {}, ['aa', 'aa']],
 ])('finds %s', (_, text, searched, options, expected) => {
