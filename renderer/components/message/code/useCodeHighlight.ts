@@ -14,7 +14,9 @@ interface CodeHighlightOptions {
 }
 
 /** The colours of a text's lines, as far as they were asked for. */
-export function useCodeHighlight({ rawLines, language, callerId }: CodeHighlightOptions) {
+export function useCodeHighlight({ rawLines, language: named, callerId }: CodeHighlightOptions) {
+  // Where numbers have commas, tables have semicolons, and the colours of columns would change within the numbers.
+  const language = named.toLowerCase() === 'csv' && rawLines[0]?.includes(';') ? 'text' : named
   const { activeShikiTheme, highlightStreamingCode, cleanupTokenizers } = useCodeStyle()
   const [tokenLines, setTokenLines] = useState<TokenLine[]>([])
   const latest = useLatest({
