@@ -47,6 +47,8 @@ export class NoteEditor {
         clipboardTextSerializer: ({ content }) => toPlainText(content),
         handlePaste: (_, event, slice) => pasteInto(this.tiptap, event, slice),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
+        // The framework would select the whole paragraph, which the next letter replaces.
+        handleClick: (_, __, { ctrlKey, metaKey }) => ctrlKey || metaKey,
         handleDOMEvents: { click: (_, event) => this.#followLink(event) },
         handleKeyDown: (_, event) => this.#followLinkByKey(event),
       },

@@ -388,6 +388,18 @@ it('hands links of a note that is read to the page, and leads the window nowhere
   expect(isHeld).toHaveBeenCalledWith(true)
 })
 
+it('goes on with the text after a link was followed by mouse', async () => {
+  const onOpenLink = vi.fn()
+  const onChange = vi.fn<(getMarkdown: () => string) => void>()
+  const initialText = 'See [Monday](../Monday.md) first'
+  await renderUi(<RichEditor initialText={initialText} onOpenLink={onOpenLink} onChange={onChange} />)
+  await userEvent.keyboard('{Control>}')
+  await page.getByText('Monday').click()
+  await userEvent.keyboard('{/Control}!')
+  expect(onOpenLink).toHaveBeenCalledExactlyOnceWith('../Monday.md')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toMatch(/^See .*!.* first/)
+})
+
 it('follows the link in which the cursor stands, by keyboard', async () => {
   const onOpenLink = vi.fn()
   await renderUi(<RichEditor initialText="See [Monday](../Monday.md)" onOpenLink={onOpenLink} />)
