@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 
-import { type NotesTreeNode, reorderTreeNodes, updateTreeNode } from './noteNodes'
+import { findLinkedNode, type NotesTreeNode, reorderTreeNodes, updateTreeNode } from './noteNodes'
 
 const node = (id: string, children?: NotesTreeNode[]): NotesTreeNode => ({
   id,
@@ -38,4 +38,11 @@ it('changes one note and leaves all others the same objects', () => {
     true,
   ])
   expect(updateTreeNode(tree, 'nobody', (found) => ({ ...found }))).toBe(tree)
+})
+
+it('follows links to notes that have moved to another folder', () => {
+  const tree = [node('/n/folder', [{ ...node('/n/folder/Plan.md'), name: 'Plan' }])]
+  for (const path of ['/n/folder/Plan', '/n/Plan.md', '/n/other/Plan'])
+    expect(findLinkedNode(tree, path)?.id).toBe('/n/folder/Plan.md')
+  expect(findLinkedNode(tree, '/n/folder/Plans.md')).toBeUndefined()
 })

@@ -33,6 +33,16 @@ function search(nodes: Nodes, isWanted: (node: NotesTreeNode) => boolean): Notes
 export const findNode = (nodes: Nodes, id: string): NotesTreeNode | undefined =>
   search(nodes, (node) => node.id === id)
 
+/** Where a link of a note leads. A note that has moved to another folder since is found by its name. */
+export function findLinkedNode(nodes: Nodes, path: string): NotesTreeNode | undefined {
+  const name = path.replace(/^.*\//, '').replace(/\.md$/i, '')
+  return (
+    findNode(nodes, path) ??
+    findNode(nodes, `${path}.md`) ??
+    search(nodes, (node) => node.type === 'file' && node.name === name)
+  )
+}
+
 export const flattenTreeToFiles = (nodes: Nodes): NotesTreeNode[] =>
   nodes.flatMap((node) => (node.type === 'file' ? node : flattenTreeToFiles(node.children ?? [])))
 

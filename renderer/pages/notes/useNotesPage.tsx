@@ -9,7 +9,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 import { useStable } from '@renderer/shell/sources/useStable'
 
 import { folderOf } from './noteFiles'
-import { findNode, flattenTreeToFolders, type NotesTreeNode } from './noteNodes'
+import { findLinkedNode, findNode, flattenTreeToFolders, type NotesTreeNode } from './noteNodes'
 import type { UploadedFile } from './uploadNotes'
 import { useCreation } from './useCreation'
 import { useFolding } from './useFolding'
@@ -75,7 +75,7 @@ function useController() {
     openLinkedNote(from: string, href: string) {
       const target = URL.parse(href, toFileUrl(from))
       const path = target?.protocol === 'file:' ? fileUrlToPath(target).replaceAll('\\', '/') : undefined
-      const node = path && (findNode(nodes, path) ?? findNode(nodes, `${path}.md`))
+      const node = path && findLinkedNode(nodes, path)
       if (node) select(node)
       else toast.warning(t('notes.link_not_found'))
     },
