@@ -92,7 +92,7 @@ it('begins a quotation on a line of its own, without the blank ones around it', 
 
 it('goes on to the next blank of a text before it sends it', async () => {
   const { editor, onSendDraft } = await open()
-  editor.insertTemplate(createPastedContent('To ${who} in ${language}, ${tone}'))
+  editor.insertTemplate(createPastedContent('To ${who} in ￥『language』, ${tone}'))
   await expect.element(field().getByRole('textbox', { name: 'who' })).toHaveFocus()
   await userEvent.keyboard('Ann{Enter}French{Enter}')
   expect(onSendDraft).not.toHaveBeenCalled()
