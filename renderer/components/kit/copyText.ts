@@ -1,6 +1,7 @@
 import { getI18n } from 'react-i18next'
 
 import { tellFailure } from './tellFailure'
+import { say } from './say'
 import { toast } from './toast/toast'
 
 interface CopyOptions {
@@ -25,6 +26,7 @@ export async function copyBy(
     await tellFailure(reason, 'message.copy.failed', `Failed to copy: ${String(error)}`)
     return false
   }
-  if (successMessage !== null) toast.success(successMessage ?? getI18n().t('message.copy.success'))
+  if (successMessage === null) say(getI18n().t('message.copy.success'))
+  else toast.success(successMessage ?? getI18n().t('message.copy.success'))
   return true
 }

@@ -44,7 +44,7 @@ import { LinkDialog } from './links/LinkDialog'
 import { NoteEditor } from './NoteEditor'
 import { ToC } from './outline/ToC'
 import { useOutline } from './outline/useOutline'
-import { EmptyCellStatus } from './tables/EmptyCellStatus'
+import { useCellSpeech } from './tables/useCellSpeech'
 import { goToCell } from './tables/cellSelection'
 import type { TableAction } from './tables/TableView'
 import { Toolbar } from './toolbar/Toolbar'
@@ -135,6 +135,7 @@ export const RichEditor = memo(function RichEditor({
   }, [editor, t, notePath, placeholder, codeTheme, checksSpelling, editable])
 
   useEditorHandle(ref, editor, container)
+  useCellSpeech(editor.tiptap)
   const outline = useOutline(editor, container, isOutlineShown)
 
   return (
@@ -157,7 +158,6 @@ export const RichEditor = memo(function RichEditor({
       </div>
       <DrawnNodes editor={editor} />
       <CommandListPopover editor={editor.tiptap} />
-      <EmptyCellStatus editor={editor.tiptap} />
       <TableMenu editor={editor} action={tableAction} onClose={() => setTableAction(undefined)} />
       <MathInputDialog />
       <LinkDialog />

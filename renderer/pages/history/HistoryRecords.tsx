@@ -20,6 +20,7 @@ import {
   OptionSelect,
   popup,
   SearchInput,
+  NoResults,
 } from '@renderer/components/kit'
 import { formatDayShort, formatMomentShort, labelled } from '@renderer/i18n/formats'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -229,7 +230,7 @@ export function HistoryRecords({
             </DynamicVirtualList>
           </div>
         ) : (
-          !isLoading && <EmptyState compact preset="no-result" title={t('common.no_results')} />
+          !isLoading && <EmptyState compact preset="no-result" title={<NoResults />} />
         )}
       </div>
     </section>

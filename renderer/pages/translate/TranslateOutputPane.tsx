@@ -52,7 +52,7 @@ export function TranslateOutputPane({
   return (
     <section
       data-ui="translate.output"
-      aria-label={t('translate.output.placeholder')}
+      aria-label={t('translate.output.label')}
       aria-busy={translating}
       className="relative flex min-h-0 flex-1 flex-col rounded-xl border bg-card"
     >

@@ -8,7 +8,7 @@ import {
   type GroupEntry,
   GroupedVirtualList,
 } from '@renderer/components/grouped-list'
-import { Button, EmptyState, Spinner, type VirtualListHandle } from '@renderer/components/kit'
+import { Button, EmptyState, Spinner, type VirtualListHandle, NoResults } from '@renderer/components/kit'
 import { telling } from '@renderer/services/tellFailure'
 
 import { FilterPills, TimeFilterDropdown } from './filters'
@@ -268,7 +268,7 @@ export function GlobalSearchPanel({ text = '', onClose }: { text?: string; onClo
           ) : messages.error && isEmpty ? (
             <ReadFailure error={messages.error} onRetry={messages.retry} />
           ) : isEmpty ? (
-            hasQuery && !messages.isSearching && <EmptyState compact title={t('common.no_results')} />
+            hasQuery && !messages.isSearching && <EmptyState compact title={<NoResults />} />
           ) : (
             <GroupedVirtualList
               ref={list}

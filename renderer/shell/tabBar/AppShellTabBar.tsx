@@ -35,7 +35,7 @@ export function AppShellTabBar() {
     onMove: moveTab,
     onDetach: detachTab,
   })
-  const reachedTab = useTabKeys()
+  useTabKeys()
   useEffect(() => {
     // It hears of the width at once, and when the window gets narrower.
     const watcher = new ResizeObserver(() =>
@@ -131,9 +131,6 @@ export function AppShellTabBar() {
         </span>
       </div>
       <SearchButton />
-      <p role="status" className="sr-only">
-        {reachedTab}
-      </p>
       {pulledOut && <PulledOutTab tab={drawnTabs.find(({ id }) => id === pulledOut.id)} {...pulledOut} />}
     </header>
   )

@@ -1,31 +1,20 @@
 import { useEffect, useEffectEvent, useRef } from 'react'
 
-import { isDialogOpen, isMac, readCommandKey, useTemporaryValue } from '@renderer/components/kit'
+import { isDialogOpen, isMac, readCommandKey, say } from '@renderer/components/kit'
 
 import { LAUNCHPAD_ROUTE_PATH } from '../tabs/tabList'
 import { useTabs } from '../tabs/TabsProvider'
 
-/** While a page appears, screen readers miss what is said beside it. */
-const TAKEN_IN_MS = 300
-/** Left there, they would find it on their way. */
-const KEPT_MS = 1000
-
-/**
- * The keys that tabs have in every browser. Left to the browser, the one for closing would end the program. Gives back the name
- * of the tab to which they have led, for screen readers: the keyboard goes on within its page.
- */
-export function useTabKeys(): string {
+/** The keys that tabs have in every browser. Left to the browser, the one for closing would end the program. */
+export function useTabKeys(): void {
   const { tabs, activeTabId, setActiveTab, closeTab, openTab } = useTabs()
-  const [reached, setReached] = useTemporaryValue('', KEPT_MS)
   const isByKey = useRef(false)
   const sayTab = useEffectEvent(() => {
-    if (isByKey.current) setReached(tabs.find(({ id }) => id === activeTabId)?.title ?? '')
+    // The keyboard goes on within the page, which has no name.
+    if (isByKey.current) say(tabs.find(({ id }) => id === activeTabId)?.title ?? '')
     isByKey.current = false
   })
-  useEffect(() => {
-    const timer = setTimeout(() => sayTab(), TAKEN_IN_MS)
-    return () => clearTimeout(timer)
-  }, [activeTabId])
+  useEffect(() => sayTab(), [activeTabId])
   const handle = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented) return
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event
@@ -60,5 +49,4 @@ export function useTabKeys(): string {
       window.removeEventListener('keydown', listener)
     }
   }, [])
-  return reached
 }

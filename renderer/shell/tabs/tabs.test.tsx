@@ -213,7 +213,7 @@ it('is at home on the keyboard', async () => {
   await expect.element(tab('Notes')).toHaveFocus()
   await userEvent.keyboard('{Control>}w{/Control}')
   expect(shownTabs()).toEqual(['Files'])
-  await expect.element(page.getByRole('status').filter({ hasText: 'Files' })).toBeInTheDocument()
+  await expect.poll(() => document.querySelector('body > [aria-live]')?.textContent).toBe('Files')
   // On a Greek keyboard.
   document.activeElement!.dispatchEvent(
     new KeyboardEvent('keydown', { key: 'ς', code: 'KeyW', ctrlKey: true, bubbles: true, cancelable: true }),

@@ -2,7 +2,13 @@ import { foldText } from '@shared/utils/foldText'
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Checkbox, DynamicVirtualList, EmojiIcon, type VirtualListHandle } from '@renderer/components/kit'
+import {
+  Checkbox,
+  DynamicVirtualList,
+  EmojiIcon,
+  type VirtualListHandle,
+  NoResults,
+} from '@renderer/components/kit'
 import {
   ModelSelectorRow,
   type SelectorBottomAction,
@@ -178,7 +184,9 @@ export function ResourceSelector({
           </DynamicVirtualList>
         ) : (
           !isLoading && (
-            <p className="m-auto px-2 text-center text-sm text-muted-foreground">{t('common.no_results')}</p>
+            <p className="m-auto px-2 text-center text-sm text-muted-foreground">
+              <NoResults />
+            </p>
           )
         )}
       </SelectorPanel>

@@ -28,6 +28,7 @@ import { UiDataSlot } from '../uiProps'
 import { Chip } from './Chip'
 import { type ComboboxOption, searchOptions } from './options'
 import { SearchField } from './SearchField'
+import { NoResults } from '../text/NoResults'
 
 const sizes = {
   sm: 'min-h-8 px-2.5 text-xs',
@@ -282,7 +283,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
               <KeyboardHolder onPick={() => choose(highlighted)} />
             ))}
           <CommandList ref={list} label={name}>
-            <CommandEmpty>{emptyText ?? t('common.no_results')}</CommandEmpty>
+            <CommandEmpty>{emptyText ?? <NoResults />}</CommandEmpty>
             <CommandGroup>
               {visible.map((option) => (
                 <CommandItem

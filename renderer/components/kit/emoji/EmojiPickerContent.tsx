@@ -20,6 +20,7 @@ import { DynamicVirtualList, type VirtualListHandle } from '../scroll/DynamicVir
 import { type Emoji, emojiCategories, type EmojiCategory, findUndrawable, loadEmojis } from './emojiData'
 import { type EmojiPickerProps, pickerFrame } from './EmojiPicker'
 import { useRecentEmojis } from './useRecentEmojis'
+import { NoResults } from '../text/NoResults'
 
 type Category = EmojiCategory | 'suggested'
 
@@ -253,7 +254,7 @@ export default function EmojiPickerContent({ onEmojiClick }: EmojiPickerProps) {
       </DynamicVirtualList>
       {all.length > 0 && count === 0 && (
         <p className="absolute inset-x-0 top-24 text-center text-sm text-muted-foreground">
-          {t('common.no_results')}
+          <NoResults />
         </p>
       )}
     </div>

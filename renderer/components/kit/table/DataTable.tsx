@@ -17,6 +17,7 @@ import {
   toCssSize,
 } from './columns'
 import { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from './Table'
+import { NoResults } from '../text/NoResults'
 
 type RowKey = string | number
 
@@ -234,7 +235,7 @@ export function DataTable<T extends object>({
           {rows.length === 0 && (
             <TableRow className="hover:bg-transparent">
               <TableCell colSpan={columnCount} className="h-24 text-center text-sm text-muted-foreground">
-                {loading ? <LoadingRows /> : (emptyText ?? t('common.no_results'))}
+                {loading ? <LoadingRows /> : (emptyText ?? <NoResults />)}
               </TableCell>
             </TableRow>
           )}

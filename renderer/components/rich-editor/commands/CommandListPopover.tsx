@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next'
 
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { MenuItem, MenuList, pointToRow } from '../../kit'
+import { MenuItem, MenuList, pointToRow, NoResults } from '../../kit'
 import type { OpenCommandMenu } from './CommandMenu'
 
 const logger = loggerService.withContext('RichEditor.Command')
@@ -74,7 +74,9 @@ function CommandList({ open, text, onMove }: CommandListProps) {
         ))}
       </MenuList>
       {commands.length === 0 && (
-        <p className="px-2 py-1.5 text-sm text-muted-foreground">{t('common.no_results')}</p>
+        <p className="px-2 py-1.5 text-sm text-muted-foreground">
+          <NoResults />
+        </p>
       )}
     </div>
   )

@@ -3,7 +3,7 @@ import { StarIcon, Trash2Icon } from 'lucide-react'
 import { useDeferredValue, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, popup, Scrollbar, SearchInput } from '@renderer/components/kit'
+import { Button, popup, Scrollbar, SearchInput, NoResults } from '@renderer/components/kit'
 import { useLanguageLabels } from '@renderer/components/translate'
 import { formatMomentShort } from '@renderer/i18n/formats'
 
@@ -87,7 +87,7 @@ export function HistoryPanel({ onSelect }: { onSelect: (history: TranslateHistor
           ))}
           {histories.status === 'ready' && histories.items.length === 0 && (
             <p className="px-2 py-3 text-sm text-muted-foreground">
-              {isFiltered ? t('common.no_results') : t('translate.history.empty')}
+              {isFiltered ? <NoResults /> : t('translate.history.empty')}
             </p>
           )}
           {histories.hasMore && (

@@ -7,7 +7,7 @@ import {
   type ResourceListProviderProps,
   useResourceListControls,
 } from '@renderer/components/conversation-list'
-import { Button } from '@renderer/components/kit'
+import { Button, NoResults } from '@renderer/components/kit'
 
 import { beginSearchWith } from '../../search/searchedText'
 
@@ -81,7 +81,7 @@ function NothingFound() {
   const { enabled, execute } = useResolvedCommand('app.search')
   return (
     <div className="flex flex-col items-start gap-1 px-4 py-2 text-sm text-muted-foreground">
-      {t('common.no_results')}
+      <NoResults />
       {enabled && query.trim() && (
         <Button
           variant="link"

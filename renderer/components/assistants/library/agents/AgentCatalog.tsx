@@ -6,7 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { useAgentMutations, useAgents } from '@renderer/hooks/agents'
 import { useModels } from '@renderer/hooks/models'
 
-import { Button, EmojiAvatar, EmptyState } from '../../../kit'
+import { Button, EmojiAvatar, EmptyState, NoResults } from '../../../kit'
 import { createAction, normalizeAvailability, type ResolvedAction } from '../../../action-menus'
 import { AgentCreateWizard, openResourceEditDialog } from '../../dialogs'
 import { matches } from '../matches'
@@ -40,7 +40,7 @@ export function AgentCatalog({ onOpenConversation, ...frame }: ResourceCatalogVi
         }
         empty={
           agents.length ? (
-            <EmptyState preset="no-result" title={t('common.no_results')} />
+            <EmptyState preset="no-result" title={<NoResults />} />
           ) : (
             <EmptyState
               preset="no-resource"

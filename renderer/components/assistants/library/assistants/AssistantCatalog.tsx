@@ -15,7 +15,7 @@ import { useAssistantMutations, useAssistantsApi } from '@renderer/hooks/assista
 import { useGroups } from '@renderer/hooks/groups'
 import { tellFailure } from '@renderer/services/tellFailure'
 
-import { Button, EmojiAvatar, EmptyState, SegmentedControl } from '../../../kit'
+import { Button, EmojiAvatar, EmptyState, SegmentedControl, NoResults } from '../../../kit'
 import { createAction, type ResolvedAction } from '../../../action-menus'
 import { AssistantCreateWizard, openResourceEditDialog } from '../../dialogs'
 import { matches } from '../matches'
@@ -107,7 +107,7 @@ export function AssistantCatalog({ onOpenConversation, ...frame }: ResourceCatal
         }
         empty={
           assistants.length ? (
-            <EmptyState preset="no-result" title={t('common.no_results')} />
+            <EmptyState preset="no-result" title={<NoResults />} />
           ) : (
             <EmptyState
               preset="no-resource"

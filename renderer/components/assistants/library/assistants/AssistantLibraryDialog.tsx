@@ -20,6 +20,7 @@ import {
   Scrollbar,
   SearchInput,
   Skeleton,
+  NoResults,
 } from '../../../kit'
 import { matches } from '../matches'
 import {
@@ -204,8 +205,7 @@ interface PresetListProps {
 }
 
 function PresetList({ presets, renderAction, onPreview }: PresetListProps) {
-  const { t } = useTranslation()
-  if (!presets.length) return <EmptyState preset="no-result" title={t('common.no_results')} />
+  if (!presets.length) return <EmptyState preset="no-result" title={<NoResults />} />
   return (
     <DynamicVirtualList
       data-ui="resource-catalog.virtualized-assistant-library-preset"
@@ -333,7 +333,7 @@ interface OwnAssistantsProps {
 
 function OwnAssistants({ assistants, onOpenChat }: OwnAssistantsProps) {
   const { t, i18n } = useTranslation()
-  if (!assistants.length) return <EmptyState preset="no-result" title={t('common.no_results')} />
+  if (!assistants.length) return <EmptyState preset="no-result" title={<NoResults />} />
   return (
     <DynamicVirtualList
       list={assistants}

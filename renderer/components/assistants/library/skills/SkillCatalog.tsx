@@ -24,6 +24,7 @@ import {
   DropdownMenuTrigger,
   EmptyState,
   useDrag,
+  NoResults,
 } from '../../../kit'
 import { createAction, normalizeAvailability, type ResolvedAction } from '../../../action-menus'
 import { matches } from '../matches'
@@ -97,7 +98,7 @@ export function SkillCatalog(frame: ResourceCatalogViewProps) {
         }
         empty={
           skills.length ? (
-            <EmptyState preset="no-result" title={t('common.no_results')} />
+            <EmptyState preset="no-result" title={<NoResults />} />
           ) : (
             <EmptyState
               preset="no-resource"

@@ -20,6 +20,7 @@ import {
   SearchInput,
   type VirtualListHandle,
   walkByArrows,
+  NoResults,
 } from '@renderer/components/kit'
 import { flattenTree, type FlatTreeRow, useExpandedState } from '@renderer/components/tree-view'
 import { openInEditor, useExternalEditors } from '@renderer/hooks/externalEditors'
@@ -103,7 +104,7 @@ export function FileTree({ workspace, onOpen }: FileTreeProps) {
       )}
       {top && !isUnread && rows.length === 0 && (
         <p className="px-4 text-sm text-muted-foreground">
-          {t(found ? 'common.no_results' : 'agent.right_pane.files_empty')}
+          {found ? <NoResults /> : t('agent.right_pane.files_empty')}
         </p>
       )}
       <DynamicVirtualList

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { EmptyState, ReorderableList, SearchInput } from '@renderer/components/kit'
+import { EmptyState, ReorderableList, SearchInput, NoResults } from '@renderer/components/kit'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useMcpServers } from '@renderer/hooks/mcpServers'
 import { useReorder } from '@renderer/hooks/reorder'
@@ -61,7 +61,9 @@ export function ServersPage() {
         />
       )}
       {mcpServers.length > 0 && shown.length === 0 && (
-        <p className="px-4 text-sm text-muted-foreground">{t('common.no_results')}</p>
+        <p className="px-4 text-sm text-muted-foreground">
+          <NoResults />
+        </p>
       )}
       {shown.length > 0 && (
         <div className="rounded-xl border bg-card">

@@ -17,7 +17,7 @@ import {
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu } from '@renderer/command'
-import { Button, Scrollbar, Sortable, walkByArrows } from '@renderer/components/kit'
+import { Button, NoResults, Scrollbar, Sortable, walkByArrows } from '@renderer/components/kit'
 import { getProviderSearchFields } from '@renderer/hooks/providers'
 import { useReorder } from '@renderer/hooks/reorder'
 import { useLatest } from '@renderer/hooks/useLatest'
@@ -106,7 +106,9 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
       </div>
       <Scrollbar ref={list} className="min-h-0 flex-1 pl-2.5">
         {listed.length === 0 && (
-          <p className="px-2 py-3 text-sm text-muted-foreground">{t('common.no_results')}</p>
+          <p className="px-2 py-3 text-sm text-muted-foreground">
+            <NoResults />
+          </p>
         )}
         {/* One menu for all: each would listen to every key. */}
         <CommandContextMenu location="webcontents.context" extraItems={clicked && getMenu(clicked)}>

@@ -1,33 +1,24 @@
 import type { Editor } from '@tiptap/core'
 import type { ResolvedPos } from '@tiptap/pm/model'
-import { useEffect, useState } from 'react'
+import { useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { useTemporaryValue } from '@renderer/components/kit'
-
-/** Left there, it would be found beside the text. */
-const KEPT_MS = 1000
+import { say } from '@renderer/components/kit'
 
 /** Screen readers say the text of the cell that Tab leads to, and are silent where there is none: they hear which it is. */
-export function EmptyCellStatus({ editor }: { editor: Editor }) {
+export function useCellSpeech(editor: Editor): void {
   const { t } = useTranslation()
-  const [place, say] = useTemporaryValue('', KEPT_MS)
-  const [last] = useState<{ cell?: string }>({})
+  const last = useRef<string>(undefined)
   useEffect(() => {
     const follow = () => {
       const cell = findEmptyCell(editor.state.selection.$head)
       const name = cell && t('richEditor.table_cell', cell)
-      if (name && name !== last.cell) say(name)
-      last.cell = name
+      if (name && name !== last.current) say(name)
+      last.current = name
     }
     editor.on('selectionUpdate', follow)
     return () => void editor.off('selectionUpdate', follow)
-  }, [editor, t, say, last])
-  return (
-    <p role="status" className="sr-only">
-      {place}
-    </p>
-  )
+  }, [editor, t])
 }
 
 function findEmptyCell(place: ResolvedPos): { row: number; column: number } | undefined {

@@ -1,0 +1,29 @@
+/** While a page changes, screen readers miss what is said beside it. */
+const TAKEN_IN_MS = 300
+/** Left there, it would be found on the way through the page. */
+const KEPT_MS = 1000
+
+let line: HTMLElement | undefined
+let timer: ReturnType<typeof setTimeout> | undefined
+
+/**
+ * Has screen readers say what others see at a glance, such as a check mark in place of a sign. Gives back what stops it while
+ * it isn't said yet.
+ */
+export function say(text: string): () => void {
+  if (!line?.isConnected) {
+    line = document.createElement('p')
+    line.ariaLive = 'polite'
+    line.className = 'sr-only'
+    document.body.append(line)
+  }
+  const place = line
+  clearTimeout(timer)
+  place.textContent = ''
+  const saying = setTimeout(() => {
+    place.textContent = text
+    timer = setTimeout(() => (place.textContent = ''), KEPT_MS)
+  }, TAKEN_IN_MS)
+  timer = saying
+  return () => clearTimeout(saying)
+}
