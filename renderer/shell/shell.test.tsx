@@ -71,6 +71,20 @@ describe('a double click', () => {
     await expect.element(getByRole('button')).toHaveTextContent('End')
   })
 
+  it('leaves the keyboard where its first click has led it', async () => {
+    const { getByRole } = await render(
+      <>
+        <button type="button" onClick={() => document.querySelector<HTMLElement>('#text')?.focus()}>
+          Write
+        </button>
+        <input id="text" />
+      </>,
+    )
+    await getByRole('button').dblClick()
+    await userEvent.keyboard('Dear')
+    await expect.element(getByRole('textbox')).toHaveValue('Dear')
+  })
+
   it('opens a menu, a dialog or a folder and leaves it open, and still is one for a row', async () => {
     const onDoubleClick = vi.fn()
     const { getByRole } = await render(

@@ -35,7 +35,11 @@ export function leaveDoubleClicksToFirst(): void {
     } else first = look ? { event, look } : undefined
   })
   listen('mousedown', (event) => {
-    if (!held) return
+    if (!held) {
+      // The first click may have led the keyboard to a field, and people type on.
+      if (first && event.detail > 1 && document.activeElement?.matches(FIELDS)) event.preventDefault()
+      return
+    }
     isSecond = event.detail > 1
     if (isSecond) return swallow(event)
     const look = lookOf(held.target)
@@ -60,6 +64,8 @@ const mayBelongTo = (first: PointerEvent, { timeStamp, clientX, clientY }: Point
 
 const BUTTONS =
   'button, a, summary, [role=button], [role=link], [role^=menuitem], [role=option], [role=tab], [role=treeitem]'
+
+const FIELDS = 'input, textarea, [contenteditable=true]'
 
 let lastLook = 0
 
