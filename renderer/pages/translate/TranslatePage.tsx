@@ -57,7 +57,7 @@ const preferences = {
 
 /** Texts of any length from one language into another. */
 export function TranslatePage() {
-  const { t } = useTranslation()
+  const { t, i18n } = useTranslation()
   const sourceText = useCurrentTranslation('sourceText')
   const status = useCurrentTranslation('status')
   const detectedLanguage = useCurrentTranslation('detectedLanguage')
@@ -85,7 +85,10 @@ export function TranslatePage() {
           return 'unknown'
         })
       : settings.source
-    const found = determineTargetLanguage({ langCode: source }, { langCode: target }, isTwoWay, [
+    // A foreign text that is already in the language for one's own texts is to be understood.
+    const own = i18n.language.toLowerCase() as TranslateLangCode
+    const wanted = isAuto && source === target ? own : target
+    const found = determineTargetLanguage({ langCode: source }, { langCode: wanted }, isTwoWay, [
       { langCode: pair[0] },
       { langCode: pair[1] },
     ])
