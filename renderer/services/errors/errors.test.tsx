@@ -81,7 +81,7 @@ describe('a failure, for people', () => {
     [
       'a service that is not running',
       { message: 'Cannot connect to API: connect ECONNREFUSED 127.0.0.1:11434' },
-      'Nothing answers at this address. Check the address, and that the service is running.',
+      'The service does not answer. Check its address, and that it is running.',
     ],
     [
       'a server that can not be found',
@@ -135,7 +135,7 @@ describe('a failure, for people', () => {
     [
       'what fetch says of a service that is not running',
       new TypeError('fetch failed', { cause: Object.assign(new Error('x'), { code: 'ECONNREFUSED' }) }),
-      'Nothing answers at this address. Check the address, and that the service is running.',
+      'The service does not answer. Check its address, and that it is running.',
     ],
     [
       'a connection that a firewall refuses',
