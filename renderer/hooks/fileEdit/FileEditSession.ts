@@ -188,10 +188,11 @@ export class FileEditSession {
     const { model } = this
     if (!model || this.saving || this.isHeld || model.snapshot.version.mtime === changedAt) return
     if (this.state.isDirty) return this.save()
+    const { snapshot } = model
     try {
       const disk = await this.read(model.handle)
-      // Something may have been typed or stored meanwhile.
-      if (model !== this.model || this.saving || this.isHeld) return
+      // Something may have been typed or stored meanwhile, and `disk` be what stood there before.
+      if (model !== this.model || model.snapshot !== snapshot || this.saving || this.isHeld) return
       if (this.readDraft || model.draft !== model.snapshot.content) return await this.save()
       if (disk.content !== model.draft) this.loads += 1
       this.model = { ...model, draft: disk.content, snapshot: disk }

@@ -130,6 +130,21 @@ it('keeps the text that somebody else has written, until the user chooses', asyn
   expect(result.current.draft).toBe('again\n')
 })
 
+it('keeps what was stored while the file was looked at', async () => {
+  const { result, act } = await edit()
+  const asked = { content: bytes(disk.text), mime: '', version: versionOf() }
+  let answer = () => {}
+  mainProcess.answer('file.read', () => new Promise((resolve) => (answer = () => resolve(asked))))
+  const looking = getFileEditSession(createFilePathHandle(`/notes/${files}.txt`)).refresh()
+  await act(() => result.current.setDraft('mine'))
+  await act(() => result.current.save())
+  await act(async () => {
+    answer()
+    await looking
+  })
+  expect(result.current.draft).toBe('mine')
+})
+
 it('keeps a text whose file is gone as a note once nobody sees it any more', async () => {
   const { result, act, unmount } = await edit()
   mainProcess.answer('file.write_if_unchanged', () => {
