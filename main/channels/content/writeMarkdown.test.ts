@@ -16,7 +16,7 @@ it.each([
     '漢字(かんじ)と字(じ)',
   ],
   ['<div>\n<ruby>漢字<rt>かんじ</rt></ruby></div>', '漢字(かんじ)'],
-  ['<div\nwithout an end', '<div\nwithout an end'],
+  ['<div\nwithout an end', '<div  \nwithout an end'],
 ])('writes %j for platforms that know neither tables nor HTML', (markdown, simple) => {
   expect(toSimpleMarkdown(markdown)).toBe(simple)
 })
