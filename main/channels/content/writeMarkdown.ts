@@ -16,12 +16,28 @@ interface ChatDialect {
   quote: string
   /** A block of code may name its language. */
   hasLanguages: boolean
+  /** Bold text is only read between blanks, which Chinese and Japanese don't have: what stands there instead. */
+  unseenBlank?: string
 }
 
 /** Turns what models write into the dialect of a platform. Tables, which none of them has, become letters of one width. */
 export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) => string {
-  const { escapeText, escapeCode, escapeUrl, quote, hasLanguages } = dialect
-  const inside = ({ children }: { children: readonly Nodes[] }): string => children.map(write).join('')
+  const { escapeText, escapeCode, escapeUrl, quote, hasLanguages, unseenBlank = '' } = dialect
+  const inside = ({ children }: { children: readonly Nodes[] }): string =>
+    children
+      .map((node, index) => {
+        if (!MARKS[node.type]) return write(node)
+        const [before, after] = [children[index - 1], children[index + 1]].map(
+          (next) => next && plainTextOf(next),
+        )
+        const isBetween = (letter = ' ') => /\w|[^\0-\x7f]/.test(letter)
+        return (
+          (isBetween(before?.at(-1)) ? unseenBlank : '') +
+          write(node) +
+          (isBetween(after?.[0]) ? unseenBlank : '')
+        )
+      })
+      .join('')
   const blocks = (children: readonly Nodes[], gap = '\n\n'): string => children.map(write).join(gap)
 
   function write(node: Nodes): string {

@@ -25,11 +25,12 @@ it.each([
     '**Rain** is *likely*, see [here](https://a.example/?b=1&c=2)',
     '*Rain* is _likely_, see <https://a.example/?b=1&amp;c=2|here>',
   ],
+  ['这是**重要**的。', '这是\u200B*重要*\u200B的。'],
   ['## Tides\n\n~~Noon~~ now', '*Tides*\n\n~Noon~ now'],
   ['Call `**f**` and\n```sh\n# **not** bold\n```', 'Call `**f**` and\n\n```\n# **not** bold\n```'],
   ['* one\n* two *three* four\n\n2 * 3 * 4', '• one\n• two _three_ four\n\n2 * 3 * 4'],
   ['| City | Tide |\n|---|---|\n| **Brest** | 6 |', '```\nCity  | Tide\n------|-----\nBrest | 6   \n```'],
-  ['\\(a_1\\): **注意：**见 https://a.b/c，后面', '$a_1$: *注意：*见 <https://a.b/c>，后面'],
+  ['\\(a_1\\): **注意：**见 https://a.b/c，后面', '$a_1$: *注意：*\u200B见 <https://a.b/c>，后面'],
   [
     '| a | b |\n|-|-|\n| 1<br>2 | `c|d` $x|y$ |',
     '```\na   | b        \n----|----------\n1 2 | c|d $x|y$\n```',

@@ -12,6 +12,7 @@ export const toSlackMarkdown = createMarkdownWriter({
   link: (text, url) => (text === url ? `<${url}>` : `<${url}|${text}>`),
   quote: '> ',
   hasLanguages: false,
+  unseenBlank: '\u200B',
 })
 
 /** What people write comes in that dialect, too. Mentions of people are numbers that say nothing to a reader. */
