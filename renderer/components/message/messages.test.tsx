@@ -151,7 +151,7 @@ describe('shows every kind of part', () => {
         config: { thoughtAutoCollapse: false },
       },
       '4 tool calls Searched related content atlas : look_up capital of France First ' +
-        'Writing file total.py Denied Then 2 tool calls Failed Done',
+        'Writing file total.py Denied Then 2 tool calls Failed: 1 Done',
     ],
     [
       'the files that an agent has made, each once, at the end',

@@ -11,8 +11,8 @@ import { getPartId } from '../parts/entries'
 import { useThinkingPreview } from '../parts/thinking/useThinkingPreview'
 import type { PartRenderOptions, ShownMessage } from '../parts/types'
 import { getToolResponse } from '../tools/partResponses'
-import { ToolStatusIndicator } from '../tools/pieces/ToolStatusIndicator'
-import { findUndone } from '../tools/toolResponse'
+import { UndoneCalls } from '../tools/pieces/UndoneCalls'
+import type { ToolResponse } from '../tools/toolResponse'
 import { getApprovalWaitDurationMs } from './approvalWait'
 import { NestedHistory } from './NestedHistory'
 import { PlaceholderBlock } from './PlaceholderBlock'
@@ -64,7 +64,7 @@ export const MessageProcess = memo(function MessageProcess({
         )
       }
       aside={status && <ProcessStatus status={status} latest={entries.at(-1)!} />}
-      closedAside={!isActive && <UndoneCalls entries={entries} message={message} />}
+      closedAside={!isActive && <UndoneCalls calls={getCalls(entries, message)} />}
     >
       <NestedHistory
         entries={entries}
@@ -115,23 +115,14 @@ function ActiveProcessHeader({ createdAt }: { createdAt: string }) {
   return <ProcessSummary summary={summary} elapsedMs={elapsed} />
 }
 
-interface FinishedProcessProps {
+/** "3 tool calls · 25s", or "Reasoning · 7s" when there was nothing else. */
+function FinishedProcessHeader({
+  entries,
+  message,
+}: {
   entries: readonly PartEntry[]
   message: ShownMessage
-}
-
-/** That a call of the turn has failed, or was given up. */
-function UndoneCalls({ entries, message }: FinishedProcessProps) {
-  const undone = findUndone(
-    entries.flatMap(({ part, index }) =>
-      isToolUIPart(part) ? getToolResponse(part, getPartId(message.id, index), true) : [],
-    ),
-  )
-  return undone && <ToolStatusIndicator status={undone} />
-}
-
-/** "3 tool calls · 25s", or "Reasoning · 7s" when there was nothing else. */
-function FinishedProcessHeader({ entries, message }: FinishedProcessProps) {
+}) {
   const { t } = useTranslation()
   const toolCount = entries.filter(({ part }) => isToolUIPart(part)).length
   return toolCount > 0 ? (
@@ -143,6 +134,11 @@ function FinishedProcessHeader({ entries, message }: FinishedProcessProps) {
     <ProcessSummary summary={t('common.reasoning_content')} elapsedMs={getThinkingTime(entries)} />
   )
 }
+
+const getCalls = (entries: readonly PartEntry[], { id }: ShownMessage): ToolResponse[] =>
+  entries.flatMap(({ part, index }) =>
+    isToolUIPart(part) ? getToolResponse(part, getPartId(id, index), true) : [],
+  )
 
 function getRunTime({ stats }: ShownMessage): number {
   const timing = stats?.runtimeTiming

@@ -10,8 +10,8 @@ import { getPartId } from '../parts/entries'
 import { getToolGroupSemanticTitle } from './activity/toolActivity'
 import { getToolContentIcon } from './activity/toolLooks'
 import { getToolResponse } from './partResponses'
-import { ToolStatusIndicator } from './pieces/ToolStatusIndicator'
-import { findUndone, hasFailed } from './toolResponse'
+import { UndoneCalls } from './pieces/UndoneCalls'
+import { hasFailed } from './toolResponse'
 
 interface ToolBlockGroupProps {
   messageId: string
@@ -44,7 +44,6 @@ export function ToolBlockGroup({
   const icon = isThinking ? BrainIcon : getToolContentIcon(latest.tool, latest.arguments)
   const isSummary = !isLiveProgress && calls.length > 1
   const isSaid = isThinking || (!isSummary && latest.tool.type === 'mcp' && hasFailed(latest))
-  const undone = isSaid ? undefined : findUndone(isSummary ? calls.map(read) : [latest])
   return (
     <Disclosure
       id={`tool-group:${calls[0]!.part.toolCallId || getPartId(messageId, calls[0]!.index)}`}
@@ -64,7 +63,7 @@ export function ToolBlockGroup({
           {isLiveProgress && <DotsLoader size={3} speed={0.8} />}
         </span>
       }
-      closedAside={undone && <ToolStatusIndicator status={undone} />}
+      closedAside={!isSaid && <UndoneCalls calls={isSummary ? calls.map(read) : [latest]} />}
     >
       {children}
     </Disclosure>

@@ -85,10 +85,6 @@ export const hasFailed = ({ status, response }: Pick<ToolResponse, 'status' | 'r
 export const isGivenUp = (status: ToolStatus): boolean =>
   status === 'cancelled' || status === 'denied' || status === 'stopped'
 
-/** What became of calls that did not do what they were to do; the worst of it. */
-export const findUndone = (calls: readonly ToolResponse[]): ToolStatus | undefined =>
-  calls.some(hasFailed) ? 'error' : calls.find(({ status }) => isGivenUp(status))?.status
-
 /** Undefined for parts that are no calls. The fallback names a call that its model has given no id. */
 export function buildToolResponseFromPart(part: MessagePart, fallbackId?: string): ToolResponse | undefined {
   if (!isToolUIPart(part)) return undefined

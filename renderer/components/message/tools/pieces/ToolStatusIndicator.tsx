@@ -21,6 +21,8 @@ const STATUSES: Record<ToolStatus, [textKey: string, colour: string]> = {
 
 interface ToolStatusIndicatorProps {
   status: ToolStatus
+  /** Instead of the usual word. */
+  text?: string
   hasError?: boolean
   /** Of a running call, from 0 to 1. */
   progress?: number
@@ -31,6 +33,7 @@ interface ToolStatusIndicatorProps {
 /** How a call is doing. */
 export function ToolStatusIndicator({
   status,
+  text,
   hasError = false,
   progress,
   errorText,
@@ -50,7 +53,7 @@ export function ToolStatusIndicator({
         className={cn('flex items-center gap-1.5 text-xs text-foreground-tertiary', colour)}
       >
         {isFailed && <TriangleAlertIcon size={13} aria-hidden />}
-        {t(textKey)}
+        {text ?? t(textKey)}
         {status === 'invoking' && progress !== undefined && (
           <span className="tabular-nums">{formatPercent(progress)}</span>
         )}
