@@ -227,7 +227,7 @@ it('draws only the end of a long list anew while it grows, and shows it as one',
 it('lets a drawing shrink with the column, whatever its own sides are', async () => {
   const drawing = '<svg width="800" height="200" viewBox="0 0 10 10"><rect width="10" height="10"/></svg>'
   await render(
-    <div style={{ width: 300 }}>
+    <div style={{ width: 400 }}>
       <Answer content={drawing} />
     </div>,
   )
