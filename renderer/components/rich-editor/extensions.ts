@@ -9,6 +9,7 @@ import { CommandMenu } from './commands/CommandMenu'
 import { documentEndShortcuts } from './blocks/documentEnds'
 import { insertParagraphAfter } from './blocks/insertParagraphAfter'
 import { typedTask } from './blocks/typedTask'
+import { typedWideMarks } from './blocks/typedWideMarks'
 import { createNoteImage } from './images/NoteImage'
 import type { RemoteImages } from './images/remoteImages'
 import { noteNodes } from './nodes'
@@ -86,7 +87,7 @@ export function createRichEditorExtensions(
     Extension.create({
       name: 'blocks',
       addCommands: () => ({ insertParagraphAfter }),
-      addInputRules: () => [typedTask],
+      addInputRules: () => [typedTask, ...typedWideMarks],
       // Before the framework's own.
       priority: 200,
       addKeyboardShortcuts: () => ({

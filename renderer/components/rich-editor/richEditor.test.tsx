@@ -55,6 +55,7 @@ it.each([
   ['a quote in an item', '- a\n- b\n', '{Enter}/quote{Enter}x', '- a\n- b\n\n> x\n'],
   ['a second line in a heading', '# b\n', '{Shift>}{Enter}{/Shift}x', '# b\n\nx\n'],
   ['tasks in a list', '- b\n', '{Enter}{Tab}[[ ] c{Enter}d', '- b\n  - [ ] c\n  - [ ] d\n'],
+  ['a task and a quote by wide signs', 'b\n', '{Enter}【】 c{Enter}{Enter}》 d', 'b\n\n- [ ] c\n\n> d\n'],
   ['a task that is done', 'b\n', '{Enter}- [[x] c', 'b\n\n- [x] c\n'],
   ['a formula with a price', 'b\n', ' $\\$5 x$', 'b $\\$5 x$\n'],
 ])('keeps what is typed as it will be read again: %s', async (_, text, keys, markdown) => {
