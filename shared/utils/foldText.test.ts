@@ -7,6 +7,7 @@ it.each([
   ['Straße', 'strasse'],
   ['ΟΔΌΣ', 'οδοσ'],
   ['Đà Nẵng', 'da nang'],
+  ['L’Œuvre', "l'oeuvre"],
   ['İstanbul', 'istanbul'],
   ['２０２７ ｶﾞ', '2027 ガ'],
   // Other letters, not accents.

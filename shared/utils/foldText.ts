@@ -7,6 +7,9 @@ const OTHER_LETTERS: Record<string, string> = {
   ø: 'o',
   æ: 'ae',
   œ: 'oe',
+  '‘': "'",
+  '’': "'",
+  ʼ: "'",
 }
 
 /**
@@ -22,7 +25,7 @@ export function foldText(text: string): string {
       .normalize('NFKD')
       // Only the accents: the marks of other scripts make other letters.
       .replaceAll(/[\u0300-\u036f]/g, '')
-      .replaceAll(/[ßςıđłøæœ]/g, (letter) => OTHER_LETTERS[letter]!)
+      .replaceAll(/[ßςıđłøæœ‘’ʼ]/g, (letter) => OTHER_LETTERS[letter]!)
       .normalize()
   )
 }

@@ -10,6 +10,8 @@ it.each([
   ['２.5', '2.5 and 2x5', '2.5'],
   ['straße (1)', 'Straße (1)', 'Straße (1)'],
   ['読書', '読書会', '読書'],
+  ["l'oeuvre", 'dans L’Œuvre', 'L’Œuvre'],
+  ['l’œuvre', "l'oeuvre", "l'oeuvre"],
   // As a Vietnamese keyboard writes it, and as others do.
   ['ngo\u0323n', 'Ngọn hải đăng', 'Ngọn'],
   ['ngọn', 'Ngo\u0323n ha\u0309i', 'Ngo\u0323n'],

@@ -1,11 +1,13 @@
 import { escapePattern } from './escapePattern.ts'
 import { foldText } from './foldText.ts'
 
-/** Latin, Greek and Cyrillic letters with accents. */
+/** Latin, Greek and Cyrillic letters with accents, and apostrophes. */
 const ACCENTED = [
   [0xc0, 0x24f],
   [0x370, 0x45f],
   [0x1e00, 0x1fff],
+  [0x2bc, 0x2bc],
+  [0x2018, 0x2019],
 ] as const
 
 let accented: ReadonlyMap<string, string> | undefined
@@ -23,11 +25,18 @@ function listAccented(): ReadonlyMap<string, string> {
   return found
 }
 
+/** Two letters that printed texts write as one, which keyboards lack. */
+const JOINED: Record<string, string> = { oe: 'œ', ae: 'æ' }
+
 /** Some keyboards and systems write a letter and its accents as signs of their own. */
 const ACCENTS = '[\u0300-\u036F]*'
 
 /** A pattern for the places where a text stands, whatever accents and widths its letters have there. */
-export const searchPattern = (text: string): string => Array.from(text.normalize(), patternOf).join('')
+export const searchPattern = (text: string): string =>
+  text.normalize().replaceAll(/oe|œ|ae|æ|[^]/giu, (sign) => {
+    const joined = JOINED[foldText(sign)]
+    return joined ? `(?:${Array.from(foldText(sign), patternOf).join('')}|${joined})` : patternOf(sign)
+  })
 
 function patternOf(letter: string): string {
   accented ??= listAccented()

@@ -1,6 +1,7 @@
 import type Database from 'better-sqlite3'
 import { type AnyColumn, type Placeholder, type SQL, sql } from 'drizzle-orm'
 
+import { foldSpelling } from '@shared/data/search'
 import { foldText } from '@shared/utils/foldText'
 
 import { application } from '../../core/application'
@@ -80,7 +81,7 @@ function prepareSearch(connection: Database.Database): void {
     connection.function(name, { deterministic: true }, (value: string | null, part: string) =>
       Number(fold(value ?? '').includes(fold(part))),
     )
-  offer('contains_text', (text) => text.toLowerCase().normalize())
+  offer('contains_text', foldSpelling)
   offer('contains_name', foldText)
   connection.function(
     'order_of_name',

@@ -1,3 +1,4 @@
+import { spellingsOfTerm } from '@shared/data/search'
 import { and, or, type SQL, sql } from 'drizzle-orm'
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core'
 
@@ -24,7 +25,7 @@ interface IndexSearch {
 export function splitForIndex(db: DbOrTx, index: string, terms: readonly string[]): IndexSearch {
   const search: IndexSearch = { phrases: [], others: [] }
   for (const term of terms.slice(0, MAX_CONDITIONS)) {
-    const phrases = isIndexed(term) ? formsOf(term) : findSequences(db, index, term)
+    const phrases = isIndexed(term) ? spellingsOfTerm(term).filter(isIndexed) : findSequences(db, index, term)
     if (phrases) search.phrases.push(phrases)
     else search.others.push(term)
   }
@@ -90,6 +91,7 @@ const formsOf = (text: string): string[] => [...new Set([text, text.normalize('N
 
 /** The index keeps small letters, and one for all forms of a letter: "µ" as the Greek "μ", "ς" as "σ". */
 function casesOf(character: string): string[] {
+  if (/['‘’ʼ]/.test(character)) return ["'", '’']
   if (isAscii(character)) return [character.toLowerCase()]
   const capital = character.toUpperCase()
   const cases = [character, capital, character.toLowerCase(), capital.toLowerCase()]

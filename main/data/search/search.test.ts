@@ -82,6 +82,8 @@ describe('the search for messages', () => {
     ['école', 'À L’ÉCOLE'],
     ['E\u0301cole', 'À l’école'],
     ['école né', 'l’e\u0301cole ne\u0301e'],
+    ["l'oeuvre", 'Pour l’Œuvre, donc'],
+    ['d’œufs', "pas d'oeufs"],
     ['ΟΔΟΣ', 'η οδός; οδος'],
     ['İstanbul', 'bir gün İstanbul'],
     ['量子', '解释量子'],

@@ -14,9 +14,25 @@ export function splitKeywordsToTerms(keywords: string): string[] {
 /** The lower case of "İ" is two characters, which no text holds. */
 const toLowerCase = (term: string): string => term.normalize().toLowerCase().replaceAll('i\u0307', 'İ')
 
-/** A pattern for a term. Some systems write a letter and its accents as signs of their own, and so do texts from there. */
+// Keyboards have neither the apostrophes nor the "œ" of printed texts, and some systems write a letter and its accents as
+// signs of their own.
+
+/** A text as it is compared with terms. */
+export const foldSpelling = (text: string): string =>
+  text.toLowerCase().normalize().replaceAll('œ', 'oe').replaceAll(/[‘’ʼ]/g, "'")
+
+/** A pattern for a term, however a text writes it. */
 export const termPattern = (term: string): string =>
-  Array.from(term, (letter) => {
-    const apart = letter.normalize('NFD')
-    return apart === letter ? escapePattern(letter) : `(?:${letter}|${apart})`
-  }).join('')
+  term.replaceAll(/oe|œ|['‘’ʼ]|[^]/giu, (sign) => {
+    if (/^(?:oe|œ)$/i.test(sign)) return '(?:oe|œ)'
+    if (/^['‘’ʼ]$/.test(sign)) return "['‘’ʼ]"
+    const apart = sign.normalize('NFD')
+    return apart === sign ? escapePattern(sign) : `(?:${sign}|${apart})`
+  })
+
+/** The ways in which texts write a term mostly. */
+export function spellingsOfTerm(term: string): string[] {
+  const plain = foldSpelling(term)
+  const printed = [plain, plain.replaceAll("'", '’')].flatMap((text) => [text, text.replaceAll('oe', 'œ')])
+  return [...new Set(printed.flatMap((text) => [text, text.normalize('NFD')]))]
+}
