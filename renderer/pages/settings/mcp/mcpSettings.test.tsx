@@ -81,6 +81,15 @@ describe('a pasted document', () => {
     ])
   })
 
+  it.each([
+    ['with comments', '{ // mine\n "mcpServers": { "a": { "command": "node", "args": ["x",], }, }, }'],
+    ['as editors name the list', '{ "servers": { "a": { "command": "node", "args": ["x"] } } }'],
+    ['only the part to add', '"a": { "command": "node", "args": ["x"] },'],
+  ])('is taken as documentations print it: %s', (_, text) => {
+    const { serversToAdd } = getServersFromJson(text, ((key: string) => key) as never)
+    expect(serversToAdd).toMatchObject([{ name: 'a', type: 'stdio', command: 'node', args: ['x'] }])
+  })
+
   it('says what is wrong with it', () => {
     const invalid = 'settings.mcp.addServer.importFrom.invalid'
     expect(getServersFromJson('{', ((key: string) => key) as never).error).toBe(invalid)

@@ -1,7 +1,8 @@
 import type { CreateMcpServer } from '@shared/data/mcp'
 import { namedServers, safeValidateMcpConfig } from '@shared/data/mcp/config'
-import { parseJSON } from '@shared/utils/parseJson'
+import { isRecord } from '@shared/utils/isRecord'
 import type { TFunction } from 'i18next'
+import { parse, type ParseError } from 'jsonc-parser'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -71,7 +72,7 @@ export function getServersFromJson(
   t: TFunction,
 ): { serversToAdd: CreateMcpServer[]; error?: string } {
   const invalid = t('settings.mcp.addServer.importFrom.invalid')
-  const value = parseJSON(text.trim())
+  const value = readDocument(text.trim())
   if (value === undefined) return { serversToAdd: [], error: invalid }
   const config = safeValidateMcpConfig(value)
   if (!config.success) return { serversToAdd: [], error: formatValidationError(config.error, invalid) }
@@ -82,3 +83,18 @@ export function getServersFromJson(
   }))
   return servers.length > 0 ? { serversToAdd: servers } : { serversToAdd: [], error: invalid }
 }
+
+/** Documentations print what stands in the settings of editors: with comments, under another name, or only the part to add. */
+function readDocument(text: string): unknown {
+  const errors: ParseError[] = []
+  const value: unknown = parse(text.startsWith('"') ? `{${text}}` : text, errors, {
+    allowTrailingComma: true,
+  })
+  if (errors.length > 0) return undefined
+  if (!isRecord(value) || 'mcpServers' in value) return value
+  const servers = isRecord(value['servers']) ? value['servers'] : value
+  return Object.values(servers).every(isServer) ? { mcpServers: servers } : value
+}
+
+const isServer = (value: unknown): boolean =>
+  isRecord(value) && ['command', 'url', 'baseUrl'].some((field) => typeof value[field] === 'string')
