@@ -262,6 +262,15 @@ it('deletes the file of a document, and no other one that is called like its tex
   expect(paths.map((file) => existsSync(file))).toEqual([false, true, false])
 })
 
+it('deletes all of what is deleted twice at the same time', async () => {
+  await using knowledge = await testKnowledge()
+  const { service, base, write, settle } = knowledge
+  await service.addItems(base.id, [fileOf(write('plan.txt', 'A plan')), noteOf('A note')])
+  const ids = (await settle()).map(({ id }) => id)
+  await Promise.all([service.deleteItems(base.id, [ids[0]!]), service.deleteItems(base.id, ids)])
+  await vi.waitFor(() => expect(knowledgeItemService.getDeletingRootGroups()).toEqual([]))
+})
+
 it('begins a damaged index anew, and says what has to be read again', async () => {
   await using knowledge = await testKnowledge()
   const { base, write, settle, restart, find } = knowledge

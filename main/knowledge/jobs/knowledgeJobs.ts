@@ -132,9 +132,11 @@ function getLinkedFileProcessingJobIds(
 }
 
 interface CancelOptions {
-  /** Only what works on these items and below them. */
+  /**
+   * Only what works on these items and below them, but no deletion: each takes what the others have left, and none would
+   * come back for the rest of a cancelled one.
+   */
   rootItemIds?: readonly string[]
-  excludeJobId?: string
   /** "throw": whoever is about to change the same files can't go on beside a job that doesn't end. */
   onCancelTimeout: 'throw' | 'proceed'
 }
@@ -143,7 +145,7 @@ interface CancelOptions {
 export async function cancelActiveKnowledgeJobs(
   baseId: string,
   reason: string,
-  { rootItemIds, excludeJobId, onCancelTimeout }: CancelOptions,
+  { rootItemIds, onCancelTimeout }: CancelOptions,
 ): Promise<void> {
   let itemIds: Set<string> | undefined
   if (rootItemIds) {
@@ -159,8 +161,11 @@ export async function cancelActiveKnowledgeJobs(
   })
   const ids = new Set([
     ...jobs
-      .filter(({ id }) => id !== excludeJobId)
-      .filter((job) => !itemIds || getItemIds(job).some((id) => itemIds.has(id)))
+      .filter(
+        (job) =>
+          !itemIds ||
+          (job.type !== 'knowledge.delete-subtree' && getItemIds(job).some((id) => itemIds.has(id))),
+      )
       .map(({ id }) => id),
     ...jobs.flatMap((job) => getLinkedFileProcessingJobIds(job, itemIds)),
   ])

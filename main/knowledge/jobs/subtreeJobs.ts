@@ -42,7 +42,6 @@ export const deleteSubtreeJobHandler: JobHandler<KnowledgeSubtreePayload> = {
     if (findDeleting().length > 0) {
       await cancelActiveKnowledgeJobs(baseId, 'knowledge-delete-subtree', {
         rootItemIds,
-        excludeJobId: jobId,
         onCancelTimeout: 'throw',
       })
       await knowledgeLockManager.runExclusive(baseId, async () => {
