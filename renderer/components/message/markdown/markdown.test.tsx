@@ -264,6 +264,16 @@ it('gives notes what was selected of an answer with all its formats', async () =
   expect(new NoteText('', schema).write(DOMParser.fromSchema(schema).parse(copy))).toBe(text)
 })
 
+it('copies a paragraph that was selected by three clicks, and nothing of the next one', async () => {
+  await render(<Answer content={'One **two**\n\nthree'} />)
+  const [first, second] = markdown().querySelectorAll('p')
+  getSelection()!.setBaseAndExtent(first!, 0, second!, 0)
+  const clipboardData = new DataTransfer()
+  copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
+  expect(clipboardData.getData('text/plain')).toBe('One two')
+  expect(clipboardData.getData('text/html').match(/<p/g)).toHaveLength(1)
+})
+
 it('copies tables with their formulas as they were written, a row a line', async () => {
   const copyRichContent = vi.fn()
   const exportTableAsExcel = vi.fn((table: HTMLTableElement) => table.rows[1]!.innerText)

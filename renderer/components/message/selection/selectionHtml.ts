@@ -33,7 +33,20 @@ function selectionHtml(selection: Selection): string {
   }
   const copy = document.createElement('div')
   copy.append(content)
+  dropEmptyEnd(copy)
   return formatCopy(copy)
+}
+
+const MEANT_EMPTY = new Set(['BR', 'HR', 'IMG', 'INPUT', 'TD', 'TH'])
+
+/** Three clicks select a paragraph and the very beginning of the next one. */
+function dropEmptyEnd(copy: Element): void {
+  for (;;) {
+    let last: ChildNode | Element = copy
+    while (last.lastChild) last = last.lastChild
+    if (last === copy || last.textContent || MEANT_EMPTY.has(last.nodeName)) return
+    ;(last as ChildNode).remove()
+  }
 }
 
 /** The HTML of a copied part of the page, with no more than its meaning. */
@@ -110,7 +123,7 @@ export function copySelection(
   // Whoever selects a part of a formula wants just that.
   if (formulas[0]?.contains(range.commonAncestorContainer)) return
   const restore = showSources(formulas, range.startContainer)
-  event.clipboardData.setData('text/plain', withPlainBlanks(selection.toString()))
+  event.clipboardData.setData('text/plain', withPlainBlanks(selection.toString()).replace(/\n+$/, ''))
   event.clipboardData.setData('text/html', selectionHtml(selection))
   event.preventDefault()
   restore()
