@@ -122,6 +122,9 @@ describe('the search for messages', () => {
     write(held.id, ['secret'], 5)
     expect((await searchTopics('secret')).items).toEqual([])
     expect((await searchTopics('docs')).items).toHaveLength(1)
+    write(id, ['It is so [cite:3f-1][cite:3f-2].'], 9)
+    expect((await searchTopics('3f')).items).toEqual([])
+    expect((await searchTopics('so')).items).toMatchObject([{ snippet: 'It is so.' }])
   })
 
   it('can be narrowed to a topic and a time', async () => {
