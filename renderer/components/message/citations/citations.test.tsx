@@ -13,6 +13,7 @@ import {
 
 import { CodeStyleProvider } from '../code/CodeStyleProvider'
 import { MessageContent, type ShownMessage } from '..'
+import { copySelection } from '../selection'
 import { withCitationTags } from './markers'
 import { convertReferencesToCitations } from './references'
 import { resolveMessageCitations, toExportableCitations } from './toolCitations'
@@ -101,6 +102,18 @@ it('tells a site that it is shown only when its card is open', async () => {
   await expect.element(page.getByRole('heading', { name: 'Page x-2' })).toBeVisible()
   expect(document.querySelector('article')?.textContent).toBe('About x-2')
   await vi.waitFor(() => expect(asked).toHaveBeenCalledOnce())
+})
+
+it('copies numbers that stand together apart', async () => {
+  await show([answer[0]!, text('Twice [cite:x-2][cite:x-1], and[^1].\n\n[^1]: Note')])
+  const paragraph = () => document.querySelector('.markdown p')!
+  await vi.waitFor(() => expect(paragraph().querySelectorAll('sup')).toHaveLength(3))
+  const before = paragraph().innerHTML
+  getSelection()!.selectAllChildren(document.querySelector('.markdown')!)
+  const clipboardData = new DataTransfer()
+  copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
+  expect(clipboardData.getData('text/plain')).toMatch(/^Twice\s\[1\]\[2\], and\[1\]\./)
+  expect(paragraph().innerHTML).toBe(before)
 })
 
 it('leaves out what names a source of an earlier answer', async () => {

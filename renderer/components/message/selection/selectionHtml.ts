@@ -123,10 +123,30 @@ export function copySelection(
   // Whoever selects a part of a formula wants just that.
   if (formulas[0]?.contains(range.commonAncestorContainer)) return
   const restore = showSources(formulas, range.startContainer)
+  const restoreNumbers = markNumbers(range)
   event.clipboardData.setData('text/plain', withPlainBlanks(selection.toString()).replace(/\n+$/, ''))
   event.clipboardData.setData('text/html', selectionHtml(selection))
   event.preventDefault()
+  restoreNumbers()
   restore()
+}
+
+/** The numbers of sources and footnotes get brackets for as long as they are copied: two of them would be one, "31". */
+function markNumbers(range: Range): () => void {
+  const root = range.commonAncestorContainer
+  const found =
+    root instanceof Element ? root.querySelectorAll('sup[data-citation], [data-footnote-ref]') : []
+  const numbers = Array.from(found, (element) => element.firstChild).filter(
+    (text): text is Text =>
+      text instanceof Text &&
+      range.intersectsNode(text) &&
+      text !== range.startContainer &&
+      text !== range.endContainer,
+  )
+  for (const number of numbers) number.data = `[${number.data}]`
+  return () => {
+    for (const number of numbers) number.data = number.data.slice(1, -1)
+  }
 }
 
 const isField = (node: Node): boolean =>
