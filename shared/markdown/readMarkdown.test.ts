@@ -5,6 +5,7 @@ import { expect, it } from 'vitest'
 
 import { processLatexBrackets } from './latexBrackets'
 import { markdownSyntax, readMarkdown } from './readMarkdown'
+import { toStandardBold } from './standardBold'
 import { toPlainMarkdown } from './toPlainMarkdown'
 import { readPlainMarkdown } from './withoutHtml'
 
@@ -131,4 +132,17 @@ it('leaves long texts as they are, and code in those that have too much', () => 
   const looped = toPlainMarkdown(`${code}\n${'`a_b` *'.repeat(3000)}`)
   expect(looped.replaceAll(/\n\n|(?<= ) /g, '')).toBe(`${code}\n${'`a_b` \\*'.repeat(3000)}`)
   expect(toPlainMarkdown(`a${'\u0301'.repeat(99)}b`)).toBe(`a${'\u0301'.repeat(50)}b`)
+})
+
+it.each([
+  ['**注意：**请先备份', '**注意**：请先备份', '**注意**：请先备份'],
+  [
+    '这是**“重点”**的，**重要（注意）**的',
+    '这是“**重点**”的，**重要（注意**）的',
+    '这是“**重点**”的，**重要（注意**）的',
+  ],
+  ['`**注：**请` **[a](b)**后 **Name:** Ann', '`**注：**请` **[a](b)**后 **Name:** Ann', undefined],
+])('writes bold words of %j so that every program reads them', (text, written, read) => {
+  expect(toStandardBold(text)).toBe(written)
+  if (read) expect(outline(unified().use(remarkParse).parse(written))).toBe(read)
 })

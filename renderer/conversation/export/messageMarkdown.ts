@@ -3,6 +3,7 @@ import { getProviderLabelKey } from '@shared/data/provider/labels'
 import { type MessagePart, type MessageSnapshot, readZentriMeta } from '@shared/data/message'
 import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import { blankOut, codeRanges, findRanges, replaceRanges } from '@shared/markdown/ranges'
+import { toStandardBold } from '@shared/markdown/standardBold'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import DOMPurify from 'dompurify'
 
@@ -129,7 +130,8 @@ async function createBaseMarkdown(
 ) {
   const { usesDollars } = await readPreferences()
   // A question means what it says.
-  const toMath = usesDollars && message.role !== 'user' ? toPlainMarkdown : (text: string) => text
+  const toMath = (text: string) =>
+    message.role === 'user' ? text : toStandardBold(usesDollars ? toPlainMarkdown(text) : text)
   const { role, messageSnapshot } = message
   const model = message.model ?? messageSnapshot?.model
   const titleSection = `## ${await getRoleText(role, model?.name, model?.provider, messageSnapshot)}`

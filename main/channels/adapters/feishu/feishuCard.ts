@@ -1,3 +1,4 @@
+import { toStandardBold } from '@shared/markdown/standardBold'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 
 import type { GrowingMessage } from '../../replies/GrowingReply'
@@ -10,7 +11,13 @@ const describeCard = (content: string, streaming_mode: boolean): string =>
     schema: '2.0',
     config: { streaming_mode, update_multi: true },
     body: {
-      elements: [{ tag: 'markdown', element_id: STREAMING_ELEMENT_ID, content: toPlainMarkdown(content) }],
+      elements: [
+        {
+          tag: 'markdown',
+          element_id: STREAMING_ELEMENT_ID,
+          content: toStandardBold(toPlainMarkdown(content)),
+        },
+      ],
     },
   })
 
@@ -29,7 +36,7 @@ export function createCard(
       return card_id
     },
     edit: async (card, content) => {
-      const body = { content: toPlainMarkdown(content), ...nextChange() }
+      const body = { content: toStandardBold(toPlainMarkdown(content)), ...nextChange() }
       const path = `/cardkit/v1/cards/${card}/elements/${STREAMING_ELEMENT_ID}/content`
       await api.call(path, { label: 'Update a card', method: 'PUT', body })
     },

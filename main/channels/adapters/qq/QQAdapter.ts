@@ -1,3 +1,4 @@
+import { toStandardBold } from '@shared/markdown/standardBold'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { delay } from '@shared/utils/delay'
 
@@ -198,7 +199,7 @@ export class QQAdapter extends ChannelAdapter<'qq'> {
 
   private async sendText(content: string, send: Send): Promise<void> {
     try {
-      await send({ markdown: { content: toPlainMarkdown(content) }, msg_type: 2 })
+      await send({ markdown: { content: toStandardBold(toPlainMarkdown(content)) }, msg_type: 2 })
     } catch (error) {
       if (error instanceof QQError && error.code === DUPLICATE) return
       // Not every bot may write Markdown. What was refused has not arrived.

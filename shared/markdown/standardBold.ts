@@ -1,0 +1,34 @@
+import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges.ts'
+import { CJK } from './remarkCjk.ts'
+
+const BOLD = /(?<![*\\])\*\*(?![*\s])(?:[^*\n]|(?<!\*)\*(?!\*))+(?<![\s*\\])\*\*(?!\*)/g
+const PAIRS = ['“”', '‘’', '（）', '()', '「」', '『』', '《》', '【】']
+/** A link or code ends with signs that are none of the sentence. */
+const HAS_MARKS = /[`[\]<>$\\]/
+const isWord = (letter = '') => /[\p{L}\p{N}]/u.test(letter)
+const isSign = (letter = '') => /[\p{P}\p{S}]/u.test(letter)
+
+/**
+ * For programs that read Markdown by the letter, and would show the asterisks of "**注意：**请先备份": the sign at the edge moves
+ * out of the bold words, which looks the same.
+ */
+export function toStandardBold(text: string): string {
+  const searched = blankOut(text, codeRanges(text))
+  const found = findRanges(searched, BOLD)
+  return replaceRanges(text, found, (bold, index) => {
+    const [start, end] = found[index]!
+    const [before, after] = [text[start - 1], text[end]]
+    let words = bold.slice(2, -2)
+    if (HAS_MARKS.test(words) || !CJK.test(`${before}${words[0]}${words.at(-1)}${after}`)) return bold
+    let [opening, closing] = ['', '']
+    while (words.length > 1) {
+      const isOpenUnread = isSign(words[0]) && isWord(opening.at(-1) ?? before)
+      const isCloseUnread = isSign(words.at(-1)) && isWord(closing[0] ?? after)
+      if (!isOpenUnread && !isCloseUnread) break
+      const isPair = PAIRS.includes(`${words[0]}${words.at(-1)}`)
+      if (isOpenUnread || isPair) [opening, words] = [opening + words[0], words.slice(1)]
+      if (isCloseUnread || isPair) [closing, words] = [words.at(-1) + closing, words.slice(0, -1)]
+    }
+    return `${opening}**${words}**${closing}`
+  })
+}
