@@ -21,6 +21,8 @@ export interface CodeBlockProps {
   id?: string
   code: string
   language?: string
+  /** Where it belongs, if the text says so. */
+  fileName?: string
   /** The code isn't finished: the text ends in it. */
   isOpen?: boolean
 }
@@ -29,7 +31,7 @@ export interface CodeBlockProps {
 const FOLDED_HEIGHT = 350
 
 /** Code in a message, with its colours, and as the picture that it describes. */
-export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeBlockProps) {
+export function CodeBlock({ id, code, language = 'text', fileName, isOpen = false }: CodeBlockProps) {
   const { frameStyle } = useCodeStyle()
   const { fontSize, codeFancyBlock } = useMessageRenderConfig()
   const [wrapsByDefault] = usePreference('chat.code.wrap')
@@ -79,18 +81,19 @@ export function CodeBlock({ id, code, language = 'text', isOpen = false }: CodeB
     <figure
       ref={block}
       // Not the names of all its buttons.
-      aria-label={language}
+      aria-label={fileName ?? language}
       className="code-block"
       data-ui="chat.code-block"
       data-code-block-id={id}
       style={frameStyle}
     >
       <figcaption className="code-bar">
-        <span className="flex-1 truncate">{language}</span>
+        <span className="flex-1 truncate">{fileName ?? language}</span>
         {hasTools && (
           <CodeTools
             code={shown}
             language={language}
+            fileName={fileName}
             isStreaming={isStreaming}
             canEdit={canEdit}
             hasSpecialView={specialKind !== undefined}

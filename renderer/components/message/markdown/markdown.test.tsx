@@ -5,7 +5,7 @@ import { getSchema } from '@tiptap/core'
 import { DOMParser } from '@tiptap/pm/model'
 import { expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 
 import { MessageListProvider } from '@renderer/components/message-list'
 
@@ -222,6 +222,14 @@ it('draws only the end of a long list anew while it grows, and shows it as one',
   expect(markdown().querySelectorAll('ol')).toHaveLength(1)
   expect(markdown().querySelector('ol')).toMatchObject({ start: 7, childElementCount: 410 })
   expect(markdown().querySelector('li')).toBe(first)
+})
+
+it('takes the name of a file behind the language of its code for what it is', async () => {
+  await render(<Answer content={'```js:src/cart.js\nlet a = 1\n```'} />)
+  await expect.element(page.getByRole('figure', { name: 'src/cart.js', exact: true })).toBeVisible()
+  // Only JavaScript can be run.
+  await page.getByRole('button', { name: 'More' }).click()
+  await expect.element(page.getByRole('button', { name: 'Run' })).toBeVisible()
 })
 
 it('lets a drawing shrink with the column, whatever its own sides are', async () => {

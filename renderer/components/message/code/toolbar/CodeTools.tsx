@@ -1,3 +1,4 @@
+import { nameOfPath } from '@shared/utils/nameOfPath'
 import {
   CheckIcon,
   ChevronsDownUpIcon,
@@ -37,6 +38,7 @@ export type CodeViewMode = 'special' | 'source' | 'edit' | 'split'
 interface CodeToolsProps {
   code: string
   language: string
+  fileName?: string
   isStreaming: boolean
   canEdit: boolean
   hasSpecialView: boolean
@@ -62,6 +64,7 @@ const markEncoding = (text: string): string => (/[^\0-\x7f]/.test(text) ? `\uFEF
 export function CodeTools({
   code,
   language,
+  fileName,
   isStreaming,
   canEdit,
   hasSpecialView,
@@ -89,7 +92,8 @@ export function CodeTools({
     const isTable = extension === '.csv' || extension === '.tsv'
     const name = isTable ? t('message.table.file_name') : `code-${Date.now()}`
     try {
-      await window.api.file.save(`${name}${extension}`, isTable ? markEncoding(code) : code)
+      const ownName = fileName && nameOfPath(fileName)
+      await window.api.file.save(ownName || `${name}${extension}`, isTable ? markEncoding(code) : code)
     } catch (error) {
       tellFailure(error, 'message.download.failed', 'Code could not be saved')
     }

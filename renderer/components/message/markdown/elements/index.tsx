@@ -42,9 +42,11 @@ interface CodeMarks {
 function Preformatted({ node, children, ...rest }: ElementProps<'pre'> & CodeMarks) {
   const code = node?.children.find((child) => isElement(child, 'code'))
   if (!code) return <pre {...rest}>{children}</pre>
-  const language = classesOf(code)
+  const info = classesOf(code)
     .find((name) => name.startsWith('language-'))
     ?.slice('language-'.length)
+  // Some models name the file, too: "js:src/cart.js".
+  const [, language = info, fileName] = /^([\w+#-]+):(.+)$/.exec(info ?? '') ?? []
   const text = textOf(code).replace(/\n$/, '')
   if (language === 'math') return <Formula tex={text} isDisplay firstNumber={firstNumberOf(code)} />
   const block = {
@@ -55,7 +57,7 @@ function Preformatted({ node, children, ...rest }: ElementProps<'pre'> & CodeMar
   return /^x?html?$/i.test(language ?? '') ? (
     <HtmlCode {...block} />
   ) : (
-    <CodeBlock {...block} language={language} />
+    <CodeBlock {...block} language={language} fileName={fileName} />
   )
 }
 

@@ -91,7 +91,7 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
           <div className="flex min-w-0 grow flex-col">
             <h1 className="truncate text-[15px] font-semibold" title={title}>
               {title}
-              {version && <span className="ml-2 text-xs font-normal text-muted-foreground">{version}</span>}
+              {version && <span className="ml-1 text-xs font-normal text-muted-foreground"> {version}</span>}
             </h1>
             <ServerStatus server={server} />
           </div>
