@@ -20,6 +20,12 @@ export async function startHeadless(options: {
   home: string
   port: string
 }): Promise<HeadlessProgram> {
+  // Else the examples would go into the profile of whoever has a program there.
+  const isTaken = await fetch(`http://127.0.0.1:${options.port}`).then(
+    () => true,
+    () => false,
+  )
+  if (isTaken) throw new Error(`Port ${options.port} is taken`)
   const program = spawn(
     process.execPath,
     [
