@@ -306,6 +306,13 @@ it('makes a link of what is written like one', async () => {
     .toBe('See [the docs](https://a.example/b_c), a\\[1\\](x) and more\n')
 })
 
+it('makes footnotes of what is written like them', async () => {
+  const { onChange } = await open('')
+  await userEvent.keyboard('It is so[[^1].{Enter}[[^1]: See there.')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('It is so[^1].\n\n[^1]: See there.\n')
+  expect(document.querySelectorAll('.note-text sup')).toHaveLength(2)
+})
+
 it('shows pictures that lie beside the note', async () => {
   window.api.file = { addressOf: (url: string) => `${url}?key` } as typeof window.api.file
   await renderUi(<RichEditor initialText="![Beach](./pic.png)" notePath="/notes/Day.md" />)

@@ -1,4 +1,4 @@
-import { Node } from '@tiptap/core'
+import { InputRule, Node } from '@tiptap/core'
 
 import { FORMAT_TAG, RAISED_TEXT } from './formats'
 
@@ -40,6 +40,15 @@ export const InlineSource = Node.create({
       : ['span', { 'data-type': 'source', class: 'inline-source' }, node.attrs.source]
   },
   renderText: ({ node }) => node.attrs.source,
+  /** "[^1]" is how people write the number of a note at the foot, and the note itself below. */
+  addInputRules() {
+    const write = new InputRule({
+      find: /\[\^[^\s[\]]+\]$/,
+      handler: ({ state: { tr }, range: { from, to }, match: [source] }) =>
+        void tr.replaceWith(from, to, this.type.create({ source })),
+    })
+    return [write]
+  },
 
   markdownTokenizer: {
     name: 'inlineSource',
