@@ -21,6 +21,7 @@ it('tells paths in a sentence from other words', () => {
     '~\\Documents\\x.txt',
     'src/a.py',
     'src/a.py:10:2',
+    'a.test.js:4',
   ]
   const others = [
     '/etc',
@@ -29,6 +30,7 @@ it('tells paths in a sentence from other words', () => {
     'src/a',
     'a.py',
     'README.md',
+    'example.com:443',
     'https://a.example/b.html',
     'C:\\x\\y.txt',
     '',
