@@ -77,11 +77,21 @@ export async function saveFile(
   options?: FileDialogOptions,
 ): Promise<string | undefined> {
   try {
-    return await save(page, { title: t('dialog.save_file'), defaultPath: fileName, ...options }, content)
+    const filters = filtersOf(fileName)
+    const dialog = { title: t('dialog.save_file'), defaultPath: fileName, filters, ...options }
+    return await save(page, dialog, content)
   } catch (error) {
     logger.error('[IPC - Error] An error occurred saving the file:', error as Error)
     throw new Error(`An error occurred saving the file: ${(error as Error).message}`, { cause: error })
   }
+}
+
+/** Without its ending no program would open it, so another name gets that, too. Code has many endings, and keeps what is typed. */
+function filtersOf(fileName: string) {
+  const [, ending] = /\.(md|html|svg|png|jpe?g|webp|gif)$/i.exec(fileName) ?? []
+  if (!ending) return undefined
+  const extensions = /^jpe?g$/i.test(ending) ? ['jpg', 'jpeg'] : [ending.toLowerCase()]
+  return [{ name: ending.toUpperCase(), extensions }]
 }
 
 export async function saveImage(page: Page, name: string, image: string): Promise<boolean> {
