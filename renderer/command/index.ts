@@ -18,6 +18,6 @@ export {
   CommandDropdownMenuItemView,
   CommandMenuItemView,
 } from './menu/itemViews'
-export { usePrintedKeys } from './printedKeys'
+export { useDeleteKey, usePrintedKeys } from './printedKeys'
 export { useCommandShortcutPreferences, useResolvedCommand, useResolvedCommandMenu } from './resolvedCommands'
 export { type CommandShortcut, useCommandShortcuts } from './useCommandShortcuts'

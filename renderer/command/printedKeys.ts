@@ -1,11 +1,32 @@
 import { type PrintedKeys, readPrintedKeys } from '@shared/command'
 import { useSyncExternalStore } from 'react'
 
+import { isMac } from '@renderer/components/kit'
+
 declare global {
   interface Navigator {
     /** Not in every browser. */
     readonly keyboard?: { getLayoutMap(): Promise<ReadonlyMap<string, string>> }
   }
+}
+
+/** Some keyboards have words of their own, and are known by a letter that others lack. Those of Macs have signs. */
+const WORDS = [
+  { code: 'Minus', letter: 'ß', ctrl: 'Strg', shift: 'Umschalt', del: 'Entf' },
+  { code: 'KeyQ', letter: 'a', ctrl: 'Ctrl', shift: 'Maj', del: 'Suppr' },
+  { code: 'Semicolon', letter: 'ñ', ctrl: 'Ctrl', shift: 'Mayús', del: 'Supr' },
+]
+
+function readWords(layout: ReadonlyMap<string, string>): [token: string, word: string][] {
+  const words = isMac ? undefined : WORDS.find(({ code, letter }) => layout.get(code) === letter)
+  if (!words) return []
+  const { ctrl, shift, del } = words
+  return [
+    ['CommandOrControl', ctrl],
+    ['Ctrl', ctrl],
+    ['Shift', shift],
+    ['Delete', del],
+  ]
 }
 
 let printedKeys: PrintedKeys = new Map()
@@ -14,7 +35,7 @@ const listeners = new Set<() => void>()
 async function read(): Promise<void> {
   const layout = await navigator.keyboard?.getLayoutMap().catch(() => undefined) // Then the names of the keys must do.
   if (!layout) return
-  const next = readPrintedKeys(layout)
+  const next = new Map([...readPrintedKeys(layout), ...readWords(layout)])
   if (JSON.stringify([...next]) === JSON.stringify([...printedKeys])) return
   printedKeys = next
   for (const listener of listeners) listener()
@@ -35,3 +56,9 @@ function subscribe(listener: () => void): () => void {
 
 /** A shortcut is a place on the keyboard: where "[" is on most, a German one has "Ü". */
 export const usePrintedKeys = (): PrintedKeys => useSyncExternalStore(subscribe, () => printedKeys)
+
+/** As menus write the key that removes something from a list. */
+export function useDeleteKey(): string {
+  const printed = usePrintedKeys()
+  return isMac ? '⌘⌫' : (printed.get('Delete') ?? 'Del')
+}

@@ -20,7 +20,7 @@ export {
   usePortalContainer,
 } from './layers'
 export { leaveField } from './leaveField'
-export { DELETE_KEY, isDeleteKey, isLinux, isMac, isWin, platform, readCommandKey } from './platform'
+export { isDeleteKey, isLinux, isMac, isWin, platform, readCommandKey } from './platform'
 export { createDurationFormatter, formatRelativeTime, getLocaleFirstDayOfWeek } from './time'
 export { typeInto } from './typeInto'
 export { mergeUiProps, UiDataSlot } from './uiProps'

@@ -26,6 +26,3 @@ export function readCommandKey({ key, code }: Pick<KeyboardEvent, 'key' | 'code'
   const [letter] = (key.length === 1 && key > '~' && /(?<=^Key)[A-Z]$/.exec(code)) || [key]
   return letter.toLowerCase()
 }
-
-/** As menus write it. */
-export const DELETE_KEY = isMac ? '⌘⌫' : 'Del'

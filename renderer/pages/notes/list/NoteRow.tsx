@@ -12,8 +12,8 @@ import {
 import { memo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command'
-import { cn, DELETE_KEY, isDeleteKey, Spinner, toast } from '@renderer/components/kit'
+import { CommandContextMenu, type CommandMenuExtraItem, useDeleteKey } from '@renderer/command'
+import { cn, isDeleteKey, Spinner, toast } from '@renderer/components/kit'
 
 import { useNoteExports } from '../note/useNoteExports'
 import type { NotesTreeNode } from '../noteNodes'
@@ -168,6 +168,7 @@ function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
   const { t } = useTranslation()
   const { edit, autoRename, move, getMoveTargets, remove } = useNotesActions()
   const { getExportItems } = useNoteExports()
+  const deleteKey = useDeleteKey()
   const isNote = node.type === 'file'
   const getMove = (): CommandMenuExtraItem[] => {
     const targets = getMoveTargets(node)
@@ -224,7 +225,7 @@ function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
       label: t('common.delete'),
       icon: <Trash2Icon aria-hidden />,
       destructive: true,
-      shortcutLabel: DELETE_KEY,
+      shortcutLabel: deleteKey,
       onSelect: () => void remove(node),
     },
   ]
