@@ -131,6 +131,8 @@ const DISPLAY: Readonly<Record<string, [onMac: string, elsewhere: string]>> = {
   altgr: ['AltGr', 'AltGr'],
   shift: ['⇧', 'Shift'],
   meta: ['⌘', 'Win'],
+  // The key that makes larger is known by its plus, and on many keyboards has no other sign.
+  '=': ['+', '+'],
 }
 
 export function formatKeyDisplay(token: string, isMac: boolean): string {
