@@ -76,9 +76,9 @@ document.addEventListener('focusin', () => {
   const control = document.activeElement as HTMLElement
   const last = places.at(-1)
   if (last?.control === control) return
-  // The composer that comes back after an agent's question is said without it.
-  const isAnswered = last?.control.closest('[data-composer-override-layer]')
-  if (isByKeyboard && last && !last.control.isConnected && !isAnswered) void sayAgain(control)
+  // The composer that follows another one or an agent's question is said without it.
+  const wasComposer = last?.control.closest('[data-composer-core]')
+  if (isByKeyboard && last && !last.control.isConnected && !wasComposer) void sayAgain(control)
   const layer = control.closest(LAYERS)
   if (layer && !openers.has(layer)) openers.set(layer, findOpener(layer, last))
   places = [...places.filter((place) => place.control.isConnected).slice(-MOST_PLACES), { control, layer }]

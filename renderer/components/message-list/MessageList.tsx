@@ -102,11 +102,12 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
     [],
   )
   const findMessage = useCallback(
-    (id: string) => content.current?.querySelector(`[data-message-id="${CSS.escape(id)}"]`) ?? undefined,
+    (id: string) =>
+      content.current?.querySelector<HTMLElement>(`[data-message-id="${CSS.escape(id)}"]`) ?? undefined,
     [],
   )
   useEffect(() => {
-    const locateMessage = (messageId: string, isHighlighted = true, words: readonly string[] = []) => {
+    const locateMessage = (messageId: string, isHighlighted = true, words?: readonly string[]) => {
       const group = latestGroups.current.find(([, items]) => items.some(({ id }) => id === messageId))
       const find = () => findMessage(messageId)
       if (!group || (!find() && !viewport.scrollToKey(group[0]))) return false
@@ -116,10 +117,11 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
         changeLayout(group[0], 'vertical')
         return false
       }
-      const found = markWord(message, words)
+      const found = words && markWord(message, words)
       viewport.scrollToElement(found ?? message, 'center', false)
       scrollAcross(message)
       if (!isHighlighted) return true
+      if (words) goOnReading(message)
       message.classList.add(LOCATED)
       const end = () => {
         message.classList.remove(LOCATED)
@@ -239,6 +241,18 @@ function AnswerReader() {
 }
 
 /** Answers beside each other may be wider than the view. */
+/** Until the search has closed, which hides the page from screen readers, and the page has its keyboard back. */
+const SEARCH_CLOSING_MS = 400
+
+/** Who was led there by a search reads on by keyboard, too, and screen readers say the message. Letters go to the composer all the same. */
+function goOnReading(message: HTMLElement): void {
+  setTimeout(() => {
+    message.tabIndex = -1
+    message.focus({ preventScroll: true })
+    getSelection()?.collapse(message, 0)
+  }, SEARCH_CLOSING_MS)
+}
+
 function scrollAcross(message: Element): void {
   const row = message.closest('[data-layout=horizontal]')
   if (!row) return

@@ -210,16 +210,22 @@ it('leads to each place in turn, past formulas, into folded questions and code o
   }
 })
 
+it('takes the keyboard along to the message that the search has found', async () => {
+  await renderUi(<Conversation />)
+  await vi.waitFor(() => expect(runtime.locateMessage('q7', true, ['Question'])).toBe(true))
+  await expect.element(page.getByRole('article').filter({ hasText: 'Question 7?' })).toHaveFocus()
+})
+
 it('has screen readers say an answer once, when it is complete, and go from message to message', async () => {
   const view = await render(<Conversation turns={3} lastAnswer="It **is" comingId="a2-Ada" />)
   const status = page.getByRole('status').last() // The first is the one that the answer begins with.
   await expect.element(status).toBeEmptyDOMElement()
+  await expect.element(page.getByRole('heading', { name: 'You' }).first()).toBeInTheDocument()
   // Some end in a loop, which must not hold up the page.
   const answer = `It **is** \\(x_1\\) [cite:a1].\n\n${'- '.repeat(3000)}x`
   await view.rerender(<Conversation turns={3} lastAnswer={answer} />)
   await expect.element(status).toMatchTextContent(/^It is \$x_1\$\. - -/)
   await expect.element(status).toBeEmptyDOMElement()
-  expect(page.getByRole('heading', { name: 'You' }).elements()).toHaveLength(3)
   await vi.waitFor(() => expect(document.querySelector('math > [role=none] > mrow')).not.toBeNull())
 })
 

@@ -38,8 +38,8 @@ export function GlobalSearchDialog() {
         showCloseButton={false}
         motion="fade-scale"
         onCloseAutoFocus={(event) => {
-          // The keyboard belongs to what was opened, not to what was there before.
-          if (hasOpened.current) event.preventDefault()
+          // The keyboard belongs to what was opened, not to what was there before, unless that is shown already.
+          if (hasOpened.current && document.activeElement !== document.body) event.preventDefault()
           hasOpened.current = false
         }}
         className="flex h-[min(718px,calc(100%-2rem))] max-w-[864px] flex-col gap-0 overflow-hidden bg-popover p-0"

@@ -34,7 +34,7 @@ export function Answer({ message, header, isCopy = false }: AnswerProps) {
       aria-roledescription={t('chat.message.role.answer')}
       // Screen readers say nothing of what is busy, and must not keep a question to themselves.
       aria-busy={isComing && !isAsking}
-      className="group/message min-w-0 pt-2"
+      className="group/message min-w-0 pt-2 outline-none"
     >
       {header ?? <SpeakerHeading name={name || t('chat.message.role.answer')} />}
       <SelectableMessage

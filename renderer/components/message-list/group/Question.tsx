@@ -40,7 +40,7 @@ export function Question({ message }: { message: MessageListItem }) {
       data-message-id={message.id}
       aria-label={t('common.you')}
       aria-roledescription={t('chat.message.role.question')}
-      className="group/message flex flex-col items-end pt-4"
+      className="group/message flex flex-col items-end pt-4 outline-none"
     >
       <SpeakerHeading name={t('common.you')} />
       <SelectableMessage
