@@ -120,15 +120,19 @@ interface CodePanelProps {
   onChange: (draft: string) => void
 }
 
-function CodePanel({ session: { html, onSave, editable }, draft, onChange }: CodePanelProps) {
+function CodePanel({ session: { artifactId, html, onSave, editable }, draft, onChange }: CodePanelProps) {
   const { t } = useTranslation()
   const { fontSize } = useMessageRenderConfig()
   const [isSaved, setIsSaved] = useTemporaryValue(false)
+  const { approvedInteractiveHtmlById: approved, approveInteractiveHtml: approve } = useArtifactPopupHost()!
+  const mayRun = approved.get(artifactId) === html
   const save = useCallback(
     async (text: string) => {
+      // What has been added to a page that runs was written by its user.
+      if (mayRun) approve(artifactId, text)
       if (await onSave?.(text)) setIsSaved(true)
     },
-    [onSave, setIsSaved],
+    [onSave, setIsSaved, mayRun, approve, artifactId],
   )
   return (
     <div data-ui="ui.html-artifacts-popup" className="relative size-full">
