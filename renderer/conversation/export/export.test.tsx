@@ -85,6 +85,8 @@ it('folds the reasoning above the answer', async () => {
 it('takes a question at its word, but makes no code of one that follows files', async () => {
   const parts = [text('     What does [cite:x-1] mean?')]
   expect(await messageToMarkdown({ role: 'user', parts })).toBe('## 🧑‍💻 User\n\nWhat does [cite:x-1] mean?\n')
+  const lines = [text('Rent 12\nPhone 5')]
+  expect(await messageToMarkdown({ role: 'user', parts: lines })).toContain('Rent 12  \nPhone 5')
 })
 
 it.each([

@@ -1,6 +1,7 @@
 import { isSystemProviderId } from '@shared/data/provider/systemProviders'
 import { getProviderLabelKey } from '@shared/data/provider/labels'
 import { type MessagePart, type MessageSnapshot, readZentriMeta } from '@shared/data/message'
+import { keepLines } from '@shared/markdown/keepLines'
 import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import { blankOut, codeRanges, findRanges, replaceRanges } from '@shared/markdown/ranges'
 import { toStandardBold } from '@shared/markdown/standardBold'
@@ -129,9 +130,9 @@ async function createBaseMarkdown(
   normalizeCitations = true,
 ) {
   const { usesDollars } = await readPreferences()
-  // A question means what it says.
+  // A question means what it says, in the lines in which it says it.
   const toMath = (text: string) =>
-    message.role === 'user' ? text : toStandardBold(usesDollars ? toPlainMarkdown(text) : text)
+    message.role === 'user' ? keepLines(text) : toStandardBold(usesDollars ? toPlainMarkdown(text) : text)
   const { role, messageSnapshot } = message
   const model = message.model ?? messageSnapshot?.model
   const titleSection = `## ${await getRoleText(role, model?.name, model?.provider, messageSnapshot)}`
