@@ -170,6 +170,7 @@ it('puts bases below their groups, also one whose group is gone', () => {
 
 it.each([
   ['example.com/a  http://localhost:80/', ['https://example.com/a', 'http://localhost/']],
+  ['https：//a.example/x，http://b.example/', ['https://a.example/x', 'http://b.example/']],
   ['ftp://example.com', undefined],
   ['words', undefined],
   ['  ', undefined],

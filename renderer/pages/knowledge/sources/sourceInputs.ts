@@ -30,7 +30,7 @@ export const toDirectoryInput = (path: string): KnowledgeAddItemInput => ({
 /** The addresses of a text, one behind the other; nothing when one of them is none. "example.com" is one, too. */
 export function toUrlInputs(text: string): KnowledgeAddItemInput[] | undefined {
   const urls = text
-    .split(/\s+/)
+    .split(/\s+|[,，;；、](?=https?[:：])/i)
     .filter(Boolean)
     .map((word) => toPlainAddress(word))
     .map((word) => URL.parse(word.includes('://') ? word : `https://${word}`))
