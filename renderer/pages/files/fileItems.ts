@@ -49,7 +49,8 @@ export function toFileItem(entry: FileEntry, facts: FileFacts): FileItem {
     format,
     type,
     size: (entry.origin === 'internal' ? entry.size : metadata?.size) ?? Number.NaN,
-    updatedAt: metadata?.modifiedAt ?? entry.updatedAt,
+    // The list is sorted by this one; only a linked file changes without us.
+    updatedAt: (origin === 'external' && metadata?.modifiedAt) || entry.updatedAt,
     trashed: entry.origin === 'internal' && entry.deletedAt !== undefined,
     origin,
     // The state may be an older one; there is nothing to tell of a file that is gone.
