@@ -78,7 +78,8 @@ pre {
   overflow-wrap: anywhere; white-space: pre-wrap;
 }
 pre code { padding: 0; background: none; }
-table { width: 100%; border-collapse: collapse; break-inside: avoid; }
+/* A page cuts off what its outer lines need beyond it. */
+table { width: calc(100% - 1px); border-collapse: collapse; break-inside: avoid; }
 th, td { padding: 6pt 8pt; border: 1px solid #d8dee4; vertical-align: top; overflow-wrap: anywhere; min-width: 3em; }
 /* Each goes the way of its own letters: Arabic from the right. */
 p, li, h1, h2, h3, h4, h5, h6, th, td { unicode-bidi: plaintext; }
