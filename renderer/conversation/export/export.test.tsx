@@ -124,7 +124,7 @@ it('saves one export at a time, where the user says or has said before', async (
   await exportMessageAsMarkdown(answer)
   dialog.resolve(undefined)
   await first
-  expect(files.mock.calls.map(([name]) => name)).toEqual(['GPT-4.1 notes final.md'])
+  expect(files.mock.calls.map(([name]) => name)).toEqual(['GPT-4.1 notes – final.md'])
 
   set('path', '/exports')
   mainProcess.serve('GET', '/topics/t/messages', () => ({ items: [], activeNodeId: null }))
