@@ -79,6 +79,7 @@ export function TranslateOutputPane({
           {translatedContent && translatedContent.length}
         </span>
         <IconButton
+          data-once
           aria-label={t('notes.save')}
           disabled={!translatedContent.trim()}
           onClick={onExportToNotes}
