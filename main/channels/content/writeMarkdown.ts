@@ -40,6 +40,19 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
       .join('')
   const blocks = (children: readonly Nodes[], gap = '\n\n'): string => children.map(write).join(gap)
 
+  const around = new Set<string>()
+  /** Marks around nothing, and those within their like, mean nothing, and may have the whole message refused. */
+  function format(node: Parent, mark: (text: string) => string, writeInside = inside): string {
+    if (around.has(node.type)) return writeInside(node)
+    around.add(node.type)
+    try {
+      const text = writeInside(node)
+      return text && mark(text)
+    } finally {
+      around.delete(node.type)
+    }
+  }
+
   function write(node: Nodes): string {
     switch (node.type) {
       case 'text':
@@ -52,14 +65,14 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
       case 'code':
         return fenced(escapeCode(node.value), hasLanguages ? escapeCode(node.lang ?? '') : '')
       case 'strong':
-        return `*${inside(node)}*`
+        return format(node, (text) => `*${text}*`)
       case 'heading':
         // Bold within bold is refused.
         return `*${escapeText(plainTextOf(node))}*`
       case 'emphasis':
-        return `_${inside(node)}_`
+        return format(node, (text) => `_${text}_`)
       case 'delete':
-        return `~${inside(node)}~`
+        return format(node, (text) => `~${text}~`)
       case 'link':
         return dialect.link(inside(node), escapeUrl(node.url))
       case 'image':
@@ -69,7 +82,11 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
       case 'thematicBreak':
         return '———'
       case 'blockquote':
-        return blocks(node.children).replace(/^/gm, quote)
+        return format(
+          node,
+          (text) => text.replace(/^/gm, quote),
+          ({ children }) => blocks(children),
+        )
       case 'list':
         return node.children
           .map((item, index) => {

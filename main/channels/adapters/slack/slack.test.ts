@@ -42,6 +42,7 @@ it.each([
   ],
   ['10<sup>6</sup> H<sub>2</sub>O<br><u>now</u>\n\n<p>A &amp; <i>B</i></p>', '10⁶ H₂O\nnow\n\nA &amp; _B_'],
   ['> [!TIP]\n> Wait', '> *Tip*\n> \n> Wait'],
+  ['<i></i> <b>**Twice**</b>\n\n> One\n>\n> > two', '*Twice*\n\n> One\n> \n> two'],
   ['> quoted <!channel> & `Map<T>`', '> quoted &lt;!channel&gt; &amp; `Map&lt;T&gt;`'],
   ['An unmatched ` stays, and %%BOLD_7%% too', 'An unmatched ` stays, and %%BOLD_7%% too'],
   ['', ''],
