@@ -5,6 +5,11 @@ import { useTranslation } from 'react-i18next'
 import { GuestFrame } from '@renderer/components/guest-frame'
 import { useTheme } from '@renderer/hooks/useTheme'
 
+/** A longer value stands on lines of its own. */
+const MOST_LINE = 80
+/** Who prints a million lines reads the first. */
+const MOST_LINES = 2000
+
 /** What the page of a run is: it writes down whatever the code says, and how it fails. */
 const makePage = (scheme: 'light' | 'dark') => `<!doctype html>
 <meta name="color-scheme" content="${scheme}">
@@ -15,14 +20,25 @@ const makePage = (scheme: 'light' | 'dark') => `<!doctype html>
 </style>
 <body></body>
 <script>
+  // What JSON has no words for.
+  const spell = (key, value) =>
+    value instanceof Map ? { Map: [...value] }
+    : value instanceof Set ? { Set: [...value] }
+    : typeof value === 'bigint' || (typeof value === 'number' && !isFinite(value)) ? String(value)
+    : value
+  const show = (value) => {
+    if (typeof value !== 'object' || value === null || value instanceof Error) return String(value)
+    try {
+      const line = JSON.stringify(value, spell)
+      return line.length < ${MOST_LINE} ? line : JSON.stringify(value, spell, 2)
+    } catch { return String(value) }
+  }
+  let lines = 0
   const write = (kind) => (...values) => {
+    if (lines > ${MOST_LINES}) return
     const line = document.createElement('div')
     line.className = kind
-    line.textContent = values.map((value) => {
-      if (typeof value === 'string') return value
-      if (value instanceof Error) return String(value)
-      try { return JSON.stringify(value, null, 2) ?? String(value) } catch { return String(value) }
-    }).join(' ')
+    line.textContent = lines++ < ${MOST_LINES} ? values.map(show).join(' ') : '…'
     document.body.append(line)
   }
   for (const name of ['log', 'info', 'debug', 'warn']) console[name] = write('')
@@ -43,7 +59,11 @@ export function CodeRun({ code, run }: { code: string; run: number }) {
   const [height, setHeight] = useState(48)
   const scheme = useTheme().theme === ThemeMode.dark ? 'dark' : 'light'
   return (
-    <div data-ui="chat.code-run" className="border-t" style={{ height: Math.min(height, MOST_HEIGHT) }}>
+    <div
+      data-ui="chat.code-run"
+      className="box-content border-t"
+      style={{ height: Math.min(height, MOST_HEIGHT) }}
+    >
       <GuestFrame
         title={t('code_block.run_output')}
         html={`${makePage(scheme)}<!-- ${run} -->${toScript(code)}`}
