@@ -206,6 +206,10 @@ export function UsageSettings() {
         ]
       : []),
   ].filter(({ value }) => value > 0)
+  // Local models cost nothing, and empty charts would look as if something was missing.
+  const nothing = entries.length === 0 && (
+    <p className="text-sm text-muted-foreground">{t('settings.usage.not_priced')}</p>
+  )
 
   return (
     <UsageResponsiveShell>
@@ -228,25 +232,29 @@ export function UsageSettings() {
           />
         }
       >
-        <UsageTimelineChart
-          periodKeys={periodKeys}
-          rollup={rollup}
-          series={series}
-          getLabel={({ identity }) => (identity ? labels.getLabel(identity) : t('settings.usage.others'))}
-          formatChartValue={formats.of(metric)}
-        />
+        {nothing || (
+          <UsageTimelineChart
+            periodKeys={periodKeys}
+            rollup={rollup}
+            series={series}
+            getLabel={({ identity }) => (identity ? labels.getLabel(identity) : t('settings.usage.others'))}
+            formatChartValue={formats.of(metric)}
+          />
+        )}
       </UsageSection>
       <UsageSection title={t('settings.usage.distribution')}>
-        <UsageDistributionChart entries={entries} formatChartValue={formats.of(metric)} />
+        {nothing || <UsageDistributionChart entries={entries} formatChartValue={formats.of(metric)} />}
       </UsageSection>
       <UsageSection title={t('settings.usage.activity')}>
-        <UsageHeatmap
-          buckets={dayBuckets}
-          range={windowKey === 'all' ? undefined : range}
-          firstDayOfWeek={firstDayOfWeek}
-          getValue={valueOf}
-          formatValue={formats.of(metric)}
-        />
+        {nothing || (
+          <UsageHeatmap
+            buckets={dayBuckets}
+            range={windowKey === 'all' ? undefined : range}
+            firstDayOfWeek={firstDayOfWeek}
+            getValue={valueOf}
+            formatValue={formats.of(metric)}
+          />
+        )}
       </UsageSection>
       <UsageInsights stats={stats.data} days={dayBuckets} getValue={valueOf} formats={formats} />
       <UsageSection title={t('settings.usage.records')}>
