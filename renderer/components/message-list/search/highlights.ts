@@ -74,7 +74,7 @@ export function highlightMatches(
   query: string,
   options: SearchOptions,
 ): void {
-  const partIds = new Set(matches.map((match) => match.type === 'text' && match.partId))
+  const partIds = new Set(matches.flatMap((match) => (match.type === 'text' ? match.partId : match.partIds)))
   const parts = [...scope.querySelectorAll<HTMLElement>('[data-message-part-id]')]
   const all = parts
     .filter((part) => partIds.has(part.dataset['messagePartId']!))

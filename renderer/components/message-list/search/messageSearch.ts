@@ -20,7 +20,7 @@ interface SearchDocument {
 export type SearchMatch = { key: string; groupKey: string; messageId: string } & (
   | { type: 'text'; partId: string; place: TextPlace }
   /** Stands for the answers of several models, of which not all need to be shown. */
-  | { type: 'message-group' }
+  | { type: 'message-group'; partIds: string[] }
 )
 
 interface DocumentOptions {
@@ -96,10 +96,11 @@ export function computeMessageSearchMatches(
   return [...groupMessageListItems(items)].flatMap(([groupKey, group]): SearchMatch[] => {
     const documents = projectMessageSearchDocuments(group, parts, options)
     if (group.length > 1) {
-      const found = documents.find((document) => findPlaces(document, wanted, options).length > 0)
-      if (!found) return []
-      const { messageId } = found
-      return [{ type: 'message-group', key: `message-group:${groupKey}`, groupKey, messageId }]
+      const found = documents.filter((document) => findPlaces(document, wanted, options).length > 0)
+      if (!found[0]) return []
+      const { messageId } = found[0]
+      const partIds = found.map(({ partId }) => partId)
+      return [{ type: 'message-group', key: `message-group:${groupKey}`, groupKey, messageId, partIds }]
     }
     return documents.flatMap((document) => {
       const { partId, messageId } = document
