@@ -282,6 +282,16 @@ it('copies a paragraph that was selected by three clicks, and nothing of the nex
   expect(clipboardData.getData('text/html').match(/<p/g)).toHaveLength(1)
 })
 
+it('copies how a word is read behind it', async () => {
+  await render(<Answer content={'<ruby>漢字<rt>かんじ</rt></ruby>を読む'} />)
+  await vi.waitFor(() => expect(document.querySelector('rt')).not.toBeNull())
+  getSelection()!.selectAllChildren(markdown())
+  const clipboardData = new DataTransfer()
+  copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
+  expect(clipboardData.getData('text/plain').replaceAll('\n', '')).toBe('漢字(かんじ)を読む')
+  expect(clipboardData.getData('text/html')).toContain('<rt>かんじ</rt>')
+})
+
 it('copies tables with their formulas as they were written, a row a line', async () => {
   const copyRichContent = vi.fn()
   const exportTableAsExcel = vi.fn((table: HTMLTableElement) => table.rows[1]!.innerText)

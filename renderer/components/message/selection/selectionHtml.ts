@@ -123,29 +123,32 @@ export function copySelection(
   // Whoever selects a part of a formula wants just that.
   if (formulas[0]?.contains(range.commonAncestorContainer)) return
   const restore = showSources(formulas, range.startContainer)
-  const restoreNumbers = markNumbers(range)
+  // Two numbers of sources and footnotes would be one, "31".
+  const restoreNumbers = putBrackets(range, 'sup[data-citation], [data-footnote-ref]', '[]')
+  // How a word is read stands above it on the page, and behind it in a plain text.
+  const restoreReadings = putBrackets(range, 'rt', '()')
   event.clipboardData.setData('text/plain', withPlainBlanks(selection.toString()).replace(/\n+$/, ''))
+  restoreReadings()
   event.clipboardData.setData('text/html', selectionHtml(selection))
   event.preventDefault()
   restoreNumbers()
   restore()
 }
 
-/** The numbers of sources and footnotes get brackets for as long as they are copied: two of them would be one, "31". */
-function markNumbers(range: Range): () => void {
+/** Around the texts of these elements, for as long as they are copied. */
+function putBrackets(range: Range, selector: string, brackets: string): () => void {
   const root = range.commonAncestorContainer
-  const found =
-    root instanceof Element ? root.querySelectorAll('sup[data-citation], [data-footnote-ref]') : []
-  const numbers = Array.from(found, (element) => element.firstChild).filter(
+  const found = root instanceof Element ? root.querySelectorAll(selector) : []
+  const texts = Array.from(found, (element) => element.firstChild).filter(
     (text): text is Text =>
       text instanceof Text &&
       range.intersectsNode(text) &&
       text !== range.startContainer &&
       text !== range.endContainer,
   )
-  for (const number of numbers) number.data = `[${number.data}]`
+  for (const text of texts) text.data = brackets[0] + text.data + brackets[1]
   return () => {
-    for (const number of numbers) number.data = number.data.slice(1, -1)
+    for (const text of texts) text.data = text.data.slice(1, -1)
   }
 }
 
