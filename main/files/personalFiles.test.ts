@@ -45,6 +45,15 @@ describe('a personal file', () => {
     expect(readFileSync(at('old/deep/plan.md'), 'utf8')).toBe('a.md')
   })
 
+  it('that gets the name of another at the same moment leaves both', async () => {
+    const moves = [put('one/plan.md'), put('two/plan.md')].map((file) => moveTo(file, at('plan.md'), 'file'))
+    const outcomes = await Promise.allSettled(moves)
+    expect(outcomes.map(({ status }) => status).toSorted()).toEqual(['fulfilled', 'rejected'])
+    expect([...names('one'), ...names('two'), ...names()].filter((name) => name === 'plan.md')).toHaveLength(
+      2,
+    )
+  })
+
   it('never comes to lie in the folder of the file store', async () => {
     const store = path.join(app.folder, 'userData/Data/Files')
     await expect(moveTo(put('a.md'), path.join(store, 'a.md'), 'file')).rejects.toThrow('FileManager-owned')

@@ -3,6 +3,7 @@ import path from 'node:path'
 
 import { validateFileName } from '@shared/data/file'
 import type { MarkdownUploadResult } from '@shared/ipc/fileBridge'
+import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { application } from '../core/application'
 import { untilFree } from '../core/atomicFiles/heldFiles'
@@ -41,6 +42,10 @@ export async function renameTo(source: string, newName: string, kind: Kind): Pro
   await changePlace(source, path.join(path.dirname(source), name), kind, 'Rename')
 }
 
+const names = new KeyedMutex()
+/** One after another: of two files that get the same name at the same time, only one would be left. */
+const takeName = <Result>(take: () => Promise<Result>): Promise<Result> => names.runExclusive('', take)
+
 async function changePlace(
   source: string,
   target: string,
@@ -49,14 +54,16 @@ async function changePlace(
 ): Promise<void> {
   try {
     await assertOutsideManagedStorageMutation(source, target)
-    if (!(await exists(source))) throw new Error(`Source ${kind} does not exist: ${source}`)
-    // Where letter case doesn't count, "Notes" and "notes" are one file.
-    if ((await exists(target)) && !(await isSameFile(source, target))) {
-      throw new Error(`Target ${kind} already exists: ${target}`)
-    }
-    await ensureDir(path.dirname(target))
-    if (kind === 'file') await writers.runExclusive(await fs.realpath(source), () => move(source, target))
-    else await untilFree(() => fs.rename(source, target))
+    await takeName(async () => {
+      if (!(await exists(source))) throw new Error(`Source ${kind} does not exist: ${source}`)
+      // Where letter case doesn't count, "Notes" and "notes" are one file.
+      if ((await exists(target)) && !(await isSameFile(source, target))) {
+        throw new Error(`Target ${kind} already exists: ${target}`)
+      }
+      await ensureDir(path.dirname(target))
+      if (kind === 'file') await writers.runExclusive(await fs.realpath(source), () => move(source, target))
+      else await untilFree(() => fs.rename(source, target))
+    })
     moved.fire({ from: source, to: target })
     application.get('IpcApiService').broadcast('file.moved', { from: source, to: target })
   } catch (error) {
@@ -175,7 +182,7 @@ export async function writeNewNote(
     const { safeName } = await findFreeName(folder, wanted, true)
     const file = path.join(folder, `${safeName}.md`)
     try {
-      await fs.writeFile(file, text, { flag: 'wx' })
+      await takeName(() => fs.writeFile(file, text, { flag: 'wx' }))
       return file
     } catch (error) {
       // Another one has taken the name since; the next free one is looked for.
