@@ -1,5 +1,5 @@
 import { ThemeMode } from '@shared/data/preference'
-import { useState } from 'react'
+import { useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { GuestFrame } from '@renderer/components/guest-frame'
@@ -41,7 +41,8 @@ const makePage = (scheme: 'light' | 'dark') => `<!doctype html>
     line.textContent = lines++ < ${MOST_LINES} ? values.map(show).join(' ') : '…'
     document.body.append(line)
   }
-  for (const name of ['log', 'info', 'debug', 'warn']) console[name] = write('')
+  for (const name of ['log', 'info', 'debug', 'warn', 'dir', 'table', 'group']) console[name] = write('')
+  window.alert = write('') // A frame may show none.
   console.error = write('error')
   addEventListener('error', (event) => write('error')(event.message))
   addEventListener('unhandledrejection', (event) => write('error')(event.reason))
@@ -52,12 +53,29 @@ const toScript = (code: string) =>
   `<script type="module">\n${code.replaceAll(/<\/(script)/gi, '<\\/$1')}\n</script>`
 
 const MOST_HEIGHT = 320
+/** A page shows itself within a moment, unless its code holds it up. */
+const LONGEST_SILENCE_MS = 10_000
 
 /** Runs JavaScript apart from everything, without network, and shows what it says. */
 export function CodeRun({ code, run }: { code: string; run: number }) {
   const { t } = useTranslation()
   const [height, setHeight] = useState(48)
+  const shownRun = useRef(0)
+  const [endlessRun, setEndlessRun] = useState(0)
+  useEffect(() => {
+    const timer = setTimeout(() => {
+      // In a window that nobody sees no page shows itself.
+      if (shownRun.current !== run && document.visibilityState === 'visible') setEndlessRun(run)
+    }, LONGEST_SILENCE_MS)
+    return () => clearTimeout(timer)
+  }, [run])
   const scheme = useTheme().theme === ThemeMode.dark ? 'dark' : 'light'
+  if (endlessRun === run)
+    return (
+      <p role="alert" className="border-t px-4 py-3 text-sm text-destructive">
+        {t('code_block.run_endless')}
+      </p>
+    )
   return (
     <div
       data-ui="chat.code-run"
@@ -67,7 +85,10 @@ export function CodeRun({ code, run }: { code: string; run: number }) {
       <GuestFrame
         title={t('code_block.run_output')}
         html={`${makePage(scheme)}<!-- ${run} -->${toScript(code)}`}
-        onHeight={setHeight}
+        onHeight={(next) => {
+          shownRun.current = run
+          setHeight(next)
+        }}
       />
     </div>
   )
