@@ -13,6 +13,7 @@ import { TopicList } from './TopicList'
 it('renames a topic without opening it, and opens the next when one is deleted', async () => {
   const renamed = vi.fn(({ body }: DataRequest) => body)
   mainProcess.serve('GET', '/pins', () => [])
+  mainProcess.serve('PATCH', '/topics/a', renamed)
   mainProcess.serve('PATCH', '/topics/b', renamed)
   mainProcess.serve('DELETE', '/topics/a', () => undefined)
   const topics = ['a', 'b'].map((id) => ({ id, name: `Topic ${id}`, activeNodeId: null }) as Topic)
@@ -36,6 +37,11 @@ it('renames a topic without opening it, and opens the next when one is deleted',
   await expect.element(row('b')).toHaveFocus()
   await vi.waitFor(() => expect(renamed.mock.lastCall?.[0].body).toMatchObject({ name: 'New name' }))
   expect(onOpen).not.toHaveBeenCalled()
+
+  // The open one, from wherever the keyboard is.
+  ;(document.activeElement as HTMLElement).blur()
+  await userEvent.keyboard('{F2}Open one{Enter}')
+  await vi.waitFor(() => expect(renamed.mock.lastCall?.[0].body).toMatchObject({ name: 'Open one' }))
 
   await press('a', '{Delete}')
   await vi.waitFor(() => expect(onOpen).toHaveBeenCalledExactlyOnceWith('b'))

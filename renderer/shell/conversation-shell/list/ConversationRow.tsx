@@ -1,6 +1,6 @@
 import { isAgentSessionTopic } from '@shared/data/agent'
 import { CircleAlertIcon } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -48,6 +48,16 @@ export function ConversationRow<Item extends { id: string }>({
   const [beingNamed] = useCache('topic.renaming')
   const rename = () => startRename(id)
   const getActions = () => actions.getActions(item, rename)
+  useEffect(() => {
+    if (!selected) return
+    // A press opens a conversation and leaves the keyboard in its composer, where F2 means nothing else.
+    const renameOpen = (event: KeyboardEvent) => {
+      const hasOwnKeys = (event.target as Element).closest('[data-topic], [role=dialog]')
+      if (event.key === 'F2' && !event.defaultPrevented && !hasOwnKeys) startRename(id)
+    }
+    window.addEventListener('keydown', renameOpen)
+    return () => window.removeEventListener('keydown', renameOpen)
+  }, [selected, startRename, id])
   return (
     <ResourceListActionContextMenu itemId={id} getActions={getActions}>
       <ResourceList.Item
