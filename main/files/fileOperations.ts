@@ -1,5 +1,7 @@
 import fs from 'node:fs/promises'
 
+import { KeyedMutex } from '@shared/utils/keyedMutex'
+
 import { copy } from '../core/atomicFiles/atomicStreams'
 import { untilFree } from '../core/atomicFiles/heldFiles'
 import { decodeInSlices, inSlices, joinPieces } from '../core/atomicFiles/slices'
@@ -111,6 +113,13 @@ export async function findOverwriteTarget(
   const { mode } = await fs.stat(target)
   return { file: target, options: { mode: mode & 0o7777 } }
 }
+
+const names = new KeyedMutex()
+/**
+ * Around the look whether a name is free and the change that takes it. One after another: of two files that get the same
+ * name at the same time, only one would be left.
+ */
+export const takeName = <Result>(take: () => Promise<Result>): Promise<Result> => names.runExclusive('', take)
 
 export async function move(src: string, dest: string): Promise<void> {
   try {

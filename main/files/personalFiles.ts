@@ -3,7 +3,6 @@ import path from 'node:path'
 
 import { validateFileName } from '@shared/data/file'
 import type { MarkdownUploadResult } from '@shared/ipc/fileBridge'
-import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { application } from '../core/application'
 import { untilFree } from '../core/atomicFiles/heldFiles'
@@ -12,7 +11,7 @@ import { Emitter } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { isWin } from '../core/platform'
 import { checkName, getName } from './fileNames'
-import { ensureDir, exists, isSameFile, move } from './fileOperations'
+import { ensureDir, exists, isSameFile, move, takeName } from './fileOperations'
 import { writers } from './pathFiles'
 import { assertOutsideManagedStorageMutation } from './store/blobs'
 import { readTextFileWithAutoEncoding } from './textDecoding'
@@ -41,10 +40,6 @@ export async function renameTo(source: string, newName: string, kind: Kind): Pro
   if (!validation.valid) throw new Error(validation.error)
   await changePlace(source, path.join(path.dirname(source), name), kind, 'Rename')
 }
-
-const names = new KeyedMutex()
-/** One after another: of two files that get the same name at the same time, only one would be left. */
-const takeName = <Result>(take: () => Promise<Result>): Promise<Result> => names.runExclusive('', take)
 
 async function changePlace(
   source: string,

@@ -15,7 +15,7 @@ import { application } from '../../core/application'
 import { loggerService } from '../../core/logger'
 import type { Tx } from '../../data/db/DbService'
 import { fileEntryService } from '../../data/file/FileEntryService'
-import { copy, exists, isSameFile, move } from '../fileOperations'
+import { copy, exists, isSameFile, move, takeName } from '../fileOperations'
 import { changeEach } from './batches'
 import { removeBlob, resolvePhysicalPath } from './blobs'
 import { createInternal } from './createEntries'
@@ -38,10 +38,12 @@ export async function renameEntry(id: string, newName: string, dangling: Danglin
   if (path.dirname(target) !== folder) throw new Error(`rename: target escapes original directory: ${target}`)
   if (target === externalPath) return entry
   // Where letter case doesn't count, "Notes" and "notes" are one file.
-  if ((await exists(target)) && !(await isSameFile(target, externalPath))) {
-    throw new IpcError(fileErrorCodes.NAME_TAKEN, `rename: target path already exists: ${target}`)
-  }
-  await move(externalPath, target)
+  await takeName(async () => {
+    if ((await exists(target)) && !(await isSameFile(target, externalPath))) {
+      throw new IpcError(fileErrorCodes.NAME_TAKEN, `rename: target path already exists: ${target}`)
+    }
+    await move(externalPath, target)
+  })
   let renamed: FileEntry
   try {
     renamed = fileEntryService.setExternalPathAndName(id, target, name)
