@@ -1,10 +1,10 @@
 import { DataApiErrorFactory } from '@shared/data/api/errors'
 import type { Skill } from '@shared/data/skill'
-import { and, eq, or, sql } from 'drizzle-orm'
+import { and, eq, or } from 'drizzle-orm'
 
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { defaultHandlersFor, withSqliteErrors } from '../db/constraints'
-import { applicationDatabase, containsName, type DataSource, isOneOf } from '../db/dataSource'
+import { applicationDatabase, containsName, type DataSource, isOneOf, orderOfNames } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { timesOf } from '../db/rows'
 import { agentGlobalSkillTable, agentSkillTable } from '../db/schema'
@@ -44,7 +44,7 @@ export class AgentGlobalSkillService {
       .select()
       .from(agentGlobalSkillTable)
       .where(search ? or(containsName(db, name, search), containsName(db, description, search)) : undefined)
-      .orderBy(sql`${name} collate nocase`, agentGlobalSkillTable.id)
+      .orderBy(orderOfNames(db, name), agentGlobalSkillTable.id)
       .all()
     if (agentId === undefined) return rows.map(rowToSkill)
     const enabled = readEnabledIds(db, agentId)

@@ -6,6 +6,7 @@ import { foldText } from '@shared/utils/foldText'
 
 import { application } from '../../core/application'
 import type { Db, DbOrTx, Tx } from './DbService'
+import { orderHan } from './hanOrder'
 import { readPlainRecords } from './plainRecords'
 
 /**
@@ -89,7 +90,7 @@ function prepareSearch(connection: Database.Database): void {
     (name: string) =>
       // The name itself parts those that differ in accents or case alone. The sign before it lets "Notes" come before
       // "Notes 2": it sorts before all others.
-      `${foldText(name).replaceAll(/\d+/g, (digits) => digits.padStart(15, '0'))}\0${name}`,
+      `${orderHan(foldText(name)).replaceAll(/\d+/g, (digits) => digits.padStart(15, '0'))}\0${name}`,
   )
 }
 

@@ -86,7 +86,20 @@ describe('the list of files', () => {
   }
 
   it('orders names as people do', async () => {
-    const names = ['apple', 'Ärger', 'file', 'file (1)', 'file2', 'file10', 'Zebra', 'ёлка', 'Яблоко']
+    const names = [
+      'apple',
+      'Ärger',
+      'file',
+      'file (1)',
+      'file2',
+      'file10',
+      'Zebra',
+      'ёлка',
+      'Яблоко',
+      '阿里',
+      '北京',
+      '张三',
+    ]
     names.toReversed().forEach((name, i) => addInternal(String(i), { name }))
     const query = { sortBy: 'name', sortOrder: 'asc' }
     const { items } = await api.get<CursorPage<FileEntry>>('/files/entries', { query })

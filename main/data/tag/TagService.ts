@@ -6,7 +6,14 @@ import { and, eq, sql } from 'drizzle-orm'
 import { loggerService } from '../../core/logger'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { type ConstraintHandlers, defaultHandlersFor, withSqliteErrors } from '../db/constraints'
-import { applicationDatabase, type DataSource, idList, isOneOf, prepareOnce } from '../db/dataSource'
+import {
+  applicationDatabase,
+  type DataSource,
+  idList,
+  isOneOf,
+  orderOfNames,
+  prepareOnce,
+} from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { timesOf, uniqueTime } from '../db/rows'
 import { entityTagTable, tagTable } from '../db/schema'
@@ -181,7 +188,7 @@ const queries = prepareOnce((db) => {
   const ids = sql.placeholder('ids')
   const isOfEntities = and(isOfType, isOneOf(entityTagTable.entityId, ids))
   return {
-    all: db.select().from(tagTable).orderBy(tagTable.name).prepare(),
+    all: db.select().from(tagTable).orderBy(orderOfNames(db, tagTable.name)).prepare(),
     byId: db.select().from(tagTable).where(hasId).prepare(),
     remove: db.delete(tagTable).where(hasId).prepare(),
     existing: db.select({ id: tagTable.id }).from(tagTable).where(isOneOf(tagTable.id, ids)).prepare(),
@@ -190,7 +197,7 @@ const queries = prepareOnce((db) => {
       .from(entityTagTable)
       .innerJoin(tagTable, eq(tagTable.id, entityTagTable.tagId))
       .where(isOfEntities)
-      .orderBy(tagTable.name)
+      .orderBy(orderOfNames(db, tagTable.name))
       .prepare(),
     links: db
       .select({ entityId: entityTagTable.entityId, tagId: entityTagTable.tagId })
