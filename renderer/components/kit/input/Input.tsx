@@ -13,6 +13,8 @@ export function Input({ className, ...rest }: ComponentProps<'input'>) {
     <TextField
       data-slot="input"
       dir="auto"
+      // Otherwise the browser tells whoever points at an empty field to fill it, in its own language.
+      title={rest.required ? '' : undefined}
       {...nothingStored}
       className={cn(fieldLook, 'h-9 w-full min-w-0 px-3 py-1', className)}
       {...mergeUiProps(rest, 'ui.input part:input')}
