@@ -15,6 +15,10 @@ export function leaveDoubleClicksToFirst(): void {
   /** What follows a press says whether it was the second of a double click. */
   let held: PointerEvent | undefined
   let isSecond = false
+  /** When another window has left this one the keyboard, perhaps because it was closed by the first click. */
+  let focusedAt = -Infinity
+  let pressedAt = -Infinity
+  let isStray = false
 
   const listen = <Type extends keyof WindowEventMap>(
     type: Type,
@@ -26,6 +30,10 @@ export function leaveDoubleClicksToFirst(): void {
     if (!event.isTrusted) return
     isSecond = false
     held = undefined
+    isStray = isBetween(event.timeStamp - focusedAt, CLICK_ON_WINDOW_MS, DOUBLE_CLICK_MS)
+    focusedAt = -Infinity
+    pressedAt = event.timeStamp
+    if (isStray) return event.stopImmediatePropagation()
     const look = event.button === 0 && event.pointerType === 'mouse' ? lookOf(event.target) : undefined
     if (first && first.look !== look && mayBelongTo(first.event, event)) {
       held = event
@@ -35,6 +43,7 @@ export function leaveDoubleClicksToFirst(): void {
     } else first = look ? { event, look } : undefined
   })
   listen('mousedown', (event) => {
+    if (isStray) return swallow(event)
     if (!held) {
       // The first click may have led the keyboard to a field, and people type on.
       if (first && event.detail > 1 && document.activeElement?.matches(FIELDS)) event.preventDefault()
@@ -47,16 +56,31 @@ export function leaveDoubleClicksToFirst(): void {
     // As the browser does it: a press that was answered already is no longer told.
     if (!held.target!.dispatchEvent(new PointerEvent(held.type, held))) swallow(event)
   })
-  listen('pointerup', (event) => isSecond && swallow(event))
+  listen('focus', (event) => {
+    // A press brings it along, too: from a frame of this page, or from a window behind.
+    const isByPress = event.timeStamp - pressedAt < DOUBLE_CLICK_MS
+    if (event.target === window && !isByPress) focusedAt = event.timeStamp
+  })
+  listen('pointermove', ({ movementX, movementY }) => {
+    // Who comes from elsewhere means what is pressed here.
+    if (movementX || movementY) focusedAt = -Infinity
+  })
+  listen('pointerup', (event) => (isSecond || isStray) && swallow(event))
   for (const type of ['mouseup', 'click', 'dblclick'] as const)
     // The keyboard and the program itself click, too, and count nothing.
-    listen(type, (event) => isSecond && event.detail > 1 && swallow(event))
+    listen(type, (event) => event.detail > (isStray ? 0 : 1) && (isSecond || isStray) && swallow(event))
 }
 
 function swallow(event: Event): void {
   event.preventDefault()
   event.stopImmediatePropagation()
 }
+
+/** A click on a window that lies behind gives it the keyboard, too, and presses at the same moment. */
+const CLICK_ON_WINDOW_MS = 40
+const DOUBLE_CLICK_MS = 400
+
+const isBetween = (value: number, from: number, to: number): boolean => value > from && value < to
 
 /** More time and room than any system gives a double click: which ones are, the browser knows. */
 const mayBelongTo = (first: PointerEvent, { timeStamp, clientX, clientY }: PointerEvent): boolean =>
