@@ -8,6 +8,7 @@ import rehypeStringify from 'rehype-stringify'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
 
+import { joinFigures } from '../../shared/markdown/figures.ts'
 import { PLAIN_FOOTNOTES } from '../../shared/markdown/footnotes.ts'
 import { readMarkdown } from '../../shared/markdown/readMarkdown.ts'
 
@@ -42,7 +43,7 @@ type FormulaOutput = 'html' | 'mathml'
 
 export function renderMarkdown(markdown: string, formulas: FormulaOutput = 'mathml'): string {
   const writer = renderer(formulas)
-  return writer.stringify(writer.runSync(readMarkdown(markdown)))
+  return writer.stringify(writer.runSync(joinFigures(readMarkdown(markdown))))
 }
 
 const TURNED = new Set(['ul', 'ol', 'table', 'blockquote'])

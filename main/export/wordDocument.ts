@@ -35,6 +35,7 @@ import type {
 } from 'mdast'
 
 import { PROGRAM_NAME } from '../core/program.ts'
+import { joinFigures } from '../../shared/markdown/figures.ts'
 import { sourceOfFormula } from '../../shared/markdown/formulas.ts'
 import type { Tagged } from '../../shared/markdown/readTags.ts'
 import { readWithoutHtml } from '../../shared/markdown/withoutHtml.ts'
@@ -110,7 +111,7 @@ interface Text {
 type Numbering = INumberingOptions['config'][number]
 
 export function convertMarkdownToDocxElements({ markdown, sourcePath }: WordPayload) {
-  const root = readWithoutHtml(markdown.toWellFormed().replace(FORBIDDEN, ''))
+  const root = joinFigures(readWithoutHtml(markdown.toWellFormed().replace(FORBIDDEN, '')))
   const text: Text = { sourcePath, definitions: new Map(), notes: new Map(), named: [], numberings: [] }
   collectDefinitions(root, text)
   const elements = convertBlocks(root.children, text)

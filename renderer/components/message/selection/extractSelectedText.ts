@@ -1,4 +1,4 @@
-import { withPlainBlanks } from '../markdown/syntax/remarkFigures'
+import { withPlainBlanks } from '@shared/markdown/figures'
 
 const BLOCK =
   /^(?:address|article|aside|blockquote|dd|details|div|dl|dt|figcaption|figure|footer|h[1-6]|header|hr|li|main|ol|p|pre|section|summary|table|tr|ul)$/

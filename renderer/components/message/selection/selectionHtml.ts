@@ -1,5 +1,5 @@
 import { findFormulas, shownSourceOf, showSources } from '../markdown/elements/formulaSources'
-import { withPlainBlanks } from '../markdown/syntax/remarkFigures'
+import { withPlainBlanks } from '@shared/markdown/figures'
 
 /** Says in the HTML of a copy that it comes from this program, and that notes may take it as it is. */
 export const OWN_COPY = 'data-note-copy'

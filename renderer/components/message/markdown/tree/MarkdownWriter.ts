@@ -10,6 +10,7 @@ import {
 } from 'react'
 import Markdown, { type Components, defaultUrlTransform, type UrlTransform } from 'react-markdown'
 import rehypeSanitize from 'rehype-sanitize'
+import { joinFigures } from '@shared/markdown/figures'
 import { remarkFormulas } from '@shared/markdown/formulas'
 import { markdownSyntax } from '@shared/markdown/readMarkdown'
 import { remarkCjk } from '@shared/markdown/remarkCjk'
@@ -22,7 +23,6 @@ import { markShortCells } from '../html/shortCells'
 import { closeDrawings, rehypePrefixSvgReferences, rehypeScalableSvg } from '../html/svg'
 import { getCodeBlockId } from '../source/codeBlocks'
 import { remarkAlerts } from '../syntax/remarkAlerts'
-import { remarkFigures } from '../syntax/remarkFigures'
 import { remarkTables } from '../syntax/remarkTables'
 import { BlockCutter, joinPieces } from './longBlocks'
 import { describePassage, type Passage, PassageReader } from './PassageReader'
@@ -197,7 +197,7 @@ export class MarkdownWriter {
         remarkFormulas,
         remarkAlerts,
         remarkTables,
-        remarkFigures,
+        () => joinFigures,
         ...extraRemarkPlugins,
       ],
       remarkRehypeOptions: { handlers: { footnoteReference: mentionFootnote(footnotes) } },

@@ -1,0 +1,17 @@
+import type { Nodes } from 'mdast'
+
+import { forEachNode } from './forEachNode.ts'
+
+/** Between groups of digits, and before what is counted. */
+const GAP = /(?<=\d) (?=\d{3}(?!\d)|\p{Sc}|%)/gu
+
+/** "1 450 000,00 ₽" is one number: wherever a text is laid out, no line ends within it. */
+export function joinFigures<Tree extends Nodes>(tree: Tree): Tree {
+  forEachNode(tree, (node) => {
+    if (node.type === 'text') node.value = node.value.replace(GAP, '\u00A0')
+  })
+  return tree
+}
+
+/** For whoever takes the text: with blanks that can be searched for and typed. */
+export const withPlainBlanks = (text: string): string => text.replaceAll(/(?<=\d)\u00A0/g, ' ')
