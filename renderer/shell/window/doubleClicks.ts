@@ -1,7 +1,9 @@
 /** What somebody saw when they began to click. */
 interface Press {
   event: PointerEvent
-  look: string
+  button: string
+  /** How many menus and dialogs were open. */
+  popups: number
 }
 
 /**
@@ -34,13 +36,13 @@ export function leaveDoubleClicksToFirst(): void {
     focusedAt = -Infinity
     pressedAt = event.timeStamp
     if (isStray) return event.stopImmediatePropagation()
-    const look = event.button === 0 && event.pointerType === 'mouse' ? lookOf(event.target) : undefined
-    if (first && first.look !== look && mayBelongTo(first.event, event)) {
+    const now = event.button === 0 && event.pointerType === 'mouse' ? look(event) : undefined
+    if (first && hasActed(first, now) && mayBelongTo(first.event, event)) {
       held = event
       event.stopImmediatePropagation()
       // A third click is meant.
       first = undefined
-    } else first = look ? { event, look } : undefined
+    } else first = now
   })
   listen('mousedown', (event) => {
     if (isStray) return swallow(event)
@@ -51,8 +53,7 @@ export function leaveDoubleClicksToFirst(): void {
     }
     isSecond = event.detail > 1
     if (isSecond) return swallow(event)
-    const look = lookOf(held.target)
-    first = look ? { event: held, look } : undefined
+    first = look(held)
     // As the browser does it: a press that was answered already is no longer told.
     if (!held.target!.dispatchEvent(new PointerEvent(held.type, held))) swallow(event)
   })
@@ -76,6 +77,15 @@ function swallow(event: Event): void {
   event.stopImmediatePropagation()
 }
 
+/** Nothing where no button is. */
+function look(event: PointerEvent): Press | undefined {
+  const button = describeButton(event.target)
+  return button ? { event, button, popups: document.querySelectorAll(POPUPS).length } : undefined
+}
+
+const hasActed = (first: Press, now: Press | undefined): boolean =>
+  first.button !== now?.button || first.popups < now.popups
+
 /** A click on a window that lies behind gives it the keyboard, too, and presses at the same moment. */
 const CLICK_ON_WINDOW_MS = 40
 const DOUBLE_CLICK_MS = 400
@@ -89,12 +99,14 @@ const mayBelongTo = (first: PointerEvent, { timeStamp, clientX, clientY }: Point
 const BUTTONS =
   'button, a, summary, [role=button], [role=link], [role^=menuitem], [role=option], [role=tab], [role=treeitem]'
 
+const POPUPS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox]'
+
 const FIELDS = 'input, textarea, [contenteditable=true]'
 
 let lastLook = 0
 
 /** The button there, with all that a click may change about it, apart from whether it is on or chosen. */
-function lookOf(target: EventTarget | null): string | undefined {
+function describeButton(target: EventTarget | null): string | undefined {
   const button = target instanceof Element ? target.closest(BUTTONS) : null
   // Never twice the same.
   if (button?.matches('[data-once]')) return `${(lastLook += 1)}`
