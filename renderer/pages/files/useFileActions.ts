@@ -21,6 +21,7 @@ import {
 const logger = loggerService.withContext('FilesPage')
 
 interface EmbeddedPreview {
+  id: string
   fileName: string
   filePath: string
   refreshKey: number
@@ -65,6 +66,34 @@ export function useFileActions(refresh: () => Promise<unknown>) {
     return countFailures(label, await requestBatchedFileMutation(route, ids))
   }
 
+  const open = async ({ id, name, type }: Pick<FileItem, 'id' | 'name' | 'type'>) => {
+    const opening = (openings.current += 1)
+    try {
+      const paths = await requestBatchedFileRecords('file.batch_get_physical_paths', [id])
+      if (opening !== openings.current) return
+      const path = paths[id]
+      if (!path) throw new Error(`Physical path is unavailable for file ${id}`)
+      const filePath = normalizeFilePreviewPath(path)
+      if (type === 'image') {
+        await ImagePreviewService.show(toSafeFileUrl(filePath))
+        return
+      }
+      setPreview((shown) => ({
+        id,
+        fileName: name,
+        filePath,
+        refreshKey: shown?.filePath === filePath ? shown.refreshKey + 1 : 0,
+      }))
+    } catch (error) {
+      if (opening !== openings.current) return
+      tellFailure(
+        error,
+        'files.preview.error',
+        `Failed to open ${type === 'image' ? 'image' : 'file'} preview`,
+      )
+    }
+  }
+
   return {
     preview,
     closePreview() {
@@ -72,32 +101,7 @@ export function useFileActions(refresh: () => Promise<unknown>) {
       setPreview(undefined)
     },
 
-    async open({ id, name, type }: FileItem) {
-      const opening = (openings.current += 1)
-      try {
-        const paths = await requestBatchedFileRecords('file.batch_get_physical_paths', [id])
-        if (opening !== openings.current) return
-        const path = paths[id]
-        if (!path) throw new Error(`Physical path is unavailable for file ${id}`)
-        const filePath = normalizeFilePreviewPath(path)
-        if (type === 'image') {
-          await ImagePreviewService.show(toSafeFileUrl(filePath))
-          return
-        }
-        setPreview((shown) => ({
-          fileName: name,
-          filePath,
-          refreshKey: shown?.filePath === filePath ? shown.refreshKey + 1 : 0,
-        }))
-      } catch (error) {
-        if (opening !== openings.current) return
-        tellFailure(
-          error,
-          'files.preview.error',
-          `Failed to open ${type === 'image' ? 'image' : 'file'} preview`,
-        )
-      }
-    },
+    open,
 
     /** Kept files go to the trash and linked ones out of the library; what lies in the trash is gone for good. */
     async remove(items: readonly FileItem[]): Promise<boolean> {
@@ -143,13 +147,15 @@ export function useFileActions(refresh: () => Promise<unknown>) {
       await change('Failed to empty the trash', [empty()])
     },
 
-    async rename({ id, name, format }: FileItem, typed: string) {
+    async rename({ id, name, format, type }: FileItem, typed: string) {
       const ending = `.${format}`
       const hasEnding = format && typed.toLowerCase().endsWith(ending.toLowerCase())
       const newName = hasEnding ? typed.slice(0, -ending.length) : typed
       if (typed === name || !newName) return
       try {
         await ipcApi.request('file.rename', { id, newName })
+        // A linked file lies elsewhere now.
+        if (preview?.id === id) await open({ id, name: format ? newName + ending : newName, type })
       } catch (error) {
         const isTaken = error instanceof IpcError && error.code === fileErrorCodes.NAME_TAKEN
         if (isTaken) toast.error(t('files.error.name_taken'))
