@@ -9,6 +9,8 @@ export const EVENT_NAMES = {
   FOCUS_CHAT_COMPOSER: 'FOCUS_CHAT_COMPOSER',
   /** With { tabId, itemId }. */
   REVEAL_ACTIVE_RESOURCE_LIST: 'REVEAL_ACTIVE_RESOURCE_LIST',
+  /** Gives the keyboard to the page that is shown. */
+  ENTER_PAGE: 'ENTER_PAGE',
   /** With the target, { kind, id }. */
   OPEN_RESOURCE_EDIT_DIALOG: 'OPEN_RESOURCE_EDIT_DIALOG',
 } as const

@@ -1,3 +1,4 @@
+import { say } from './say'
 import { sayAgain } from './sayAgain'
 
 /**
@@ -29,6 +30,8 @@ const LAYERS = '[role=dialog], [role=alertdialog], [role=menu], [data-slot=selec
 /** Another page is no place to go on: it says itself where it begins. */
 const PAGE = '[data-slot=page]'
 const CONTROLS = 'button, input, textarea, select, [href], [tabindex], [contenteditable=true]'
+/** With what takes its place for a while, which goes by itself. */
+const COMPOSER = '[data-composer-core], [data-composer-override-layer]'
 /** Such as take the keyboard themselves. */
 const ROW = '[role=treeitem], [role=option], [role=row]'
 const MOST_PLACES = 20
@@ -77,7 +80,7 @@ document.addEventListener('focusin', () => {
   const last = places.at(-1)
   if (last?.control === control) return
   // The composer that follows another one or an agent's question is said without it.
-  const wasComposer = last?.control.closest('[data-composer-core]')
+  const wasComposer = last?.control.closest(COMPOSER)
   if (isByKeyboard && last && !last.control.isConnected && !wasComposer) void sayAgain(control)
   const layer = control.closest(LAYERS)
   if (layer && !openers.has(layer)) openers.set(layer, findOpener(layer, last))
@@ -147,7 +150,11 @@ function goOnBeside({ control, layer }: Place, { gone, around, previous, next, i
   if (around.matches(PAGE) || gone.matches(PAGE) || gone.querySelector(PAGE)) return false
   // A row whose name was written in it goes before its buttons.
   const isNamed = isByKeyboard && control === gone && control.matches('input') && around.matches(ROW)
-  if (isNamed && takesFocus(around as HTMLElement)) return true
+  if (isNamed && takesFocus(around as HTMLElement)) {
+    // Screen readers are silent about it. It gets its new name only now.
+    say(() => around.ariaLabel ?? (around as HTMLElement).innerText)
+    return true
+  }
   const index = controlsOf(gone).indexOf(control)
   const isRow = (element: Element | null): element is Element => {
     const same = element && controlsOf(element)[index]

@@ -10,7 +10,7 @@ let timer: ReturnType<typeof setTimeout> | undefined
  * Has screen readers say what others see at a glance, such as a check mark in place of a sign. Gives back what stops it while
  * it isn't said yet.
  */
-export function say(text: string): () => void {
+export function say(text: string | (() => string)): () => void {
   if (!line?.isConnected) {
     line = document.createElement('p')
     line.ariaLive = 'polite'
@@ -21,7 +21,7 @@ export function say(text: string): () => void {
   clearTimeout(timer)
   place.textContent = ''
   const saying = setTimeout(() => {
-    place.textContent = text
+    place.textContent = typeof text === 'string' ? text : text()
     timer = setTimeout(() => (place.textContent = ''), KEPT_MS)
   }, TAKEN_IN_MS)
   timer = saying

@@ -13,6 +13,7 @@ import {
 
 import { DialogPortalContainerProvider, PortalContainerProvider } from '@renderer/components/kit'
 import { ResourceEditDialogEventHost } from '@renderer/components/assistants/dialogs'
+import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 
 import { useCurrentTabId, useTabActions } from './TabsProvider'
 
@@ -62,6 +63,14 @@ function TabFrame({ children }: { children: ReactNode }) {
     // A page without a field for it takes the keyboard along, and says where that is.
     else if (!frame.current!.contains(activeElement)) beginAt(frame.current!, tabTitle())
   }, [])
+  useEffect(
+    () =>
+      EventEmitter.on(EVENT_NAMES.ENTER_PAGE, () => {
+        if (lastFocus.current?.isConnected) lastFocus.current.focus({ preventScroll: true })
+        else beginAt(frame.current!, tabTitle())
+      }),
+    [],
+  )
 
   return (
     <div
