@@ -100,7 +100,8 @@ function insertMarkdown(editor: Editor, text: string): boolean {
   if (!isWithin || /[\r\n]/.test(text)) {
     // Paragraphs at the ends go on with what stands there.
     const [start, end] = [blocks[0], blocks.at(-1)].map((block) => (block?.type.name === 'paragraph' ? 1 : 0))
-    return insert(editor, new Slice(Fragment.from(blocks), start!, end!))
+    const slice = new Slice(Fragment.from(blocks), start!, end!)
+    return insertAbove(editor, slice) || insert(editor, slice)
   }
   const inline = pickInlinePasteContent(blocks)
   if (!inline) return insertText(editor, text)
