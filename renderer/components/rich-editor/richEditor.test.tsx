@@ -321,6 +321,16 @@ it('shows pictures that lie beside the note', async () => {
     .toBe('file:///notes/pic.png?key')
 })
 
+it('aligns the cells of a new row as those above', async () => {
+  await open('| a | b |\n| --- | ---: |\n| c | 12 |\n')
+  await page.getByText('12').click()
+  await userEvent.keyboard('{Tab}d{Tab}34')
+  await expect
+    .poll(() => getComputedStyle(page.getByRole('cell', { name: '34' }).element()).textAlign)
+    .toBe(getComputedStyle(page.getByRole('cell', { name: '12' }).element()).textAlign)
+  expect(getComputedStyle(page.getByRole('cell', { name: '12' }).element()).textAlign).toBe('right')
+})
+
 it('deletes the row of a table in which somebody writes', async () => {
   const { onChange } = await open('| a | b |\n| --- | --- |\n| c | d |\n| e | f |\n')
   await page.getByText('d', { exact: true }).click()
