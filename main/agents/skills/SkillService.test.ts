@@ -70,19 +70,24 @@ it('installs skills from folders and archives, with all that belongs to them', a
   expect([readdirSync(library()), readdirSync(getMirrorRoot())]).toEqual([['tides'], ['tides']])
 })
 
-it.each(['gb18030', 'utf8'])(
-  'reads names in archives that do not say to be written in %s',
-  async (encoding) => {
-    vi.spyOn(runtimeApp, 'getLocale').mockReturnValue('zh-CN')
-    const name = Buffer.from(iconv.encode('模板', encoding)).toString('latin1')
-    const held = 'x'.repeat(name.length)
-    const file = await pack({ 'stars/SKILL.md': descriptor('stars'), [`stars/${held}.md`]: 'A' }, (bytes) =>
-      Buffer.from(bytes.toString('latin1').replaceAll(held, name), 'latin1'),
-    )
-    await skills().installFromZip(file)
-    expect(readdirSync(path.join(library(), 'stars'))).toEqual(['SKILL.md', '模板.md'])
-  },
-)
+it.each([
+  ['gb18030', '模板'],
+  ['utf8', '模板'],
+  ['gb18030', '图\\模板'], // As old programs of Windows write folders.
+])('reads names in archives that do not say to be written in %s: %s', async (encoding, written) => {
+  vi.spyOn(runtimeApp, 'getLocale').mockReturnValue('zh-CN')
+  const name = Buffer.from(iconv.encode(written, encoding)).toString('latin1')
+  const held = 'x'.repeat(name.length)
+  const file = await pack({ 'stars/SKILL.md': descriptor('stars'), [`stars/${held}.md`]: 'A' }, (bytes) =>
+    Buffer.from(bytes.toString('latin1').replaceAll(held, name), 'latin1'),
+  )
+  await skills().installFromZip(file)
+  const found = readdirSync(path.join(library(), 'stars'), { recursive: true, encoding: 'utf8' })
+  expect(found.filter((file) => file.endsWith('.md')).toSorted()).toEqual([
+    'SKILL.md',
+    path.normalize(`${written.replace('\\', '/')}.md`),
+  ])
+})
 
 it('refuses archives that climb out of their folder or are too large, and leaves nothing behind', async () => {
   const claimMuch = (bytes: Buffer) => {

@@ -60,7 +60,7 @@ async function readUnmarkedNames(entries: readonly Entry[]): Promise<void> {
   const lines = unmarked.flatMap(({ fileNameRaw }) => [fileNameRaw, Buffer.from('\n')])
   const names = (await decodeTextWithAutoEncoding(Buffer.concat(lines))).split('\n')
   for (const [index, entry] of unmarked.entries()) {
-    const name = names[index]!
+    const name = names[index]!.replaceAll('\\', '/') // Old programs of Windows write folders so.
     const fault = validateFileName(name)
     if (fault) throw new Error(fault)
     entry.fileName = name
