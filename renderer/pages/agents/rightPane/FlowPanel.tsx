@@ -26,6 +26,7 @@ import { useConversationListValue } from '@renderer/conversation/useConversation
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 
 import { useSessionTopic } from '../useSessionTopic'
+import { CommandOutput, findOutputFile } from './CommandOutput'
 import { type ToolFlow, usePaneActions } from './SessionRightPane'
 import { useLiveMessages } from './useLiveMessages'
 
@@ -47,6 +48,11 @@ export function FlowPanel({ session, flow }: FlowPanelProps) {
     const isTold = own.some(({ role }) => role === 'assistant')
     return isTold || !text ? own : [...own, answerOf(flow.toolCallId, text)]
   }, [messages, flow.toolCallId, output])
+  const outputFile = findOutputFile(output)
+  if (outputFile) {
+    const { command } = call!.input as { command: string }
+    return <CommandOutput command={command} file={outputFile} />
+  }
   if (projected.length === 0) {
     return (
       <EmptyState
