@@ -71,6 +71,26 @@ describe('a double click', () => {
     await expect.element(getByRole('button')).toHaveTextContent('End')
   })
 
+  it('opens a text that is a button, and selects its word', async () => {
+    function Passage() {
+      const [isOpen, setIsOpen] = useState(false)
+      return (
+        <button
+          type="button"
+          aria-expanded={isOpen}
+          style={{ userSelect: 'text' }}
+          onClick={() => setIsOpen(!isOpen)}
+        >
+          Word
+        </button>
+      )
+    }
+    const { getByRole } = await render(<Passage />)
+    await getByRole('button').dblClick()
+    await expect.element(getByRole('button')).toHaveAttribute('aria-expanded', 'true')
+    expect(String(getSelection())).toBe('Word')
+  })
+
   it('leaves the keyboard where its first click has led it', async () => {
     const { getByRole } = await render(
       <>

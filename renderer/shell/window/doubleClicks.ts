@@ -52,7 +52,12 @@ export function leaveDoubleClicksToFirst(): void {
       return
     }
     isSecond = event.detail > 1
-    if (isSecond) return swallow(event)
+    if (isSecond) {
+      // Some buttons are texts, of which a double click selects a word.
+      if (isTextOfButton(event.target as Element)) event.stopImmediatePropagation()
+      else swallow(event)
+      return
+    }
     first = look(held)
     // As the browser does it: a press that was answered already is no longer told.
     if (!held.target!.dispatchEvent(new PointerEvent(held.type, held))) swallow(event)
@@ -98,6 +103,9 @@ const mayBelongTo = (first: PointerEvent, { timeStamp, clientX, clientY }: Point
 
 const BUTTONS =
   'button, a, summary, [role=button], [role=link], [role^=menuitem], [role=option], [role=tab], [role=treeitem]'
+
+const isTextOfButton = (target: Element): boolean =>
+  target.closest(BUTTONS) !== null && getComputedStyle(target).userSelect === 'text'
 
 const POPUPS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox]'
 
