@@ -70,9 +70,9 @@ function describeField({
   return `${alternativeText || fieldName || ''}: ${values.join(', ')}`.replace(/^: /, '')
 }
 
-/** A word that goes on in the next line. "Vor- und Nachname" are two. */
+/** A word that goes on in the next line. "Vor- und Nachname" are two. Looked for from its beginning alone: a long Chinese line is one. */
 const BROKEN =
-  /([\p{L}\p{M}]+)[-\u2010\u00AD]\n(?!(?:and|or|und|oder|et|ou|y|o|e)\b)([\p{L}\p{M}]+)(\S*)[ \n]?/gu
+  /(?<![\p{L}\p{M}])([\p{L}\p{M}]+)[-\u2010\u00AD]\n(?!(?:and|or|und|oder|et|ou|y|o|e)\b)([\p{L}\p{M}]+)(\S*)[ \n]?/gu
 
 /** Printed lines break words, and no search would find the halves. */
 export const joinWords = (text: string): string =>
