@@ -26,6 +26,11 @@ it.each([
   ['für 5 $x$, $ y $', 'für 5 <x>, <y>'],
   ['costs $5, or $x$ dollars', 'costs $5, or <x> dollars'],
   ['$x$, $ y $ and $$z$$', '<x>, <y> and <z>'],
+  ['R$50 ou R$65, R$ 1.200 e US$9 $x$', 'R$50 ou R$65, R$ 1.200 e US$9 <x>'],
+  [
+    'custa $50 (cerca de R$ 250), raio $R$ 3, $2 \\pi R$ 3',
+    'custa $50 (cerca de R$ 250), raio <R> 3, <2 \\pi R> 3',
+  ],
   ['from $100-$200', 'from $100-$200'],
   ['So\n\n$$\\int x\n+ y', 'So<\\int x\n+ y>'],
   ['\\$x$ and $a\\$', '$x$ and $a$'],

@@ -3,6 +3,7 @@ import type { Processor } from 'unified'
 
 import { addSyntax } from './addSyntax.ts'
 import { CJK_LETTER, CJK_PUNCTUATION } from './remarkCjk.ts'
+import { isBetweenSums } from './sums.ts'
 
 const DOLLAR = 36
 const BACKSLASH = 92
@@ -53,6 +54,8 @@ const goesOnAfterSum = (code: Code) =>
   code > 0 &&
   [CJK_LETTER, CJK_PUNCTUATION].some((signs) => signs.test(String.fromCharCode(code)))
 
+const isCapital = (code: Code) => code !== null && code >= 65 && code <= 90
+
 /** A dollar whose next one ends a formula: "$x$" and "$ x $" do, "$5 and $10" or "5 $ and 10 $" don't. */
 const beginsFormula: Construct = {
   partial: true,
@@ -64,7 +67,10 @@ const beginsFormula: Construct = {
     /** Nothing but a number has come so far. */
     let isSum: boolean | undefined
     let previous: Code = null
+    const isCurrency = isCapital(this.previous)
+    const start = this.now()
     const begin: State = (code) => {
+      if (isCurrency && isDigit(code)) return nok(code)
       isPadded = isBlank(code)
       return isPadded && isAfterWord ? nok(code) : inside(code)
     }
@@ -74,9 +80,19 @@ const beginsFormula: Construct = {
       const isEscaped = previous === BACKSLASH
       const isClosing = code === DOLLAR && !isEscaped
       if (isClosing && isBlank(previous) !== isPadded) return nok(code)
+      const isNextSum =
+        isClosing &&
+        isCapital(previous) &&
+        isBetweenSums('', this.sliceSerialize({ start, end: this.now() }).slice(1))
       effects.consume(code)
       previous = isEscaped ? 0 : code
+      if (isNextSum) return endBeforeSum
       return isClosing ? end : inside
+    }
+    const endBeforeSum: State = (code) => {
+      if (!isBlank(code) || code === null) return end(code)
+      effects.consume(code)
+      return end
     }
     const end: State = (code) => (isDigit(code) || code === DOLLAR ? nok(code) : ok(code))
     return (code) => takeDollar(effects, code, begin)

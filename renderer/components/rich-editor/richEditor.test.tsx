@@ -57,6 +57,7 @@ it.each([
   ['tasks in a list', '- b\n', '{Enter}{Tab}[[ ] c{Enter}d', '- b\n  - [ ] c\n  - [ ] d\n'],
   ['a task and a quote by wide signs', 'b\n', '{Enter}【】 c{Enter}{Enter}》 d', 'b\n\n- [ ] c\n\n> d\n'],
   ['a task that is done', 'b\n', '{Enter}- [[x] c', 'b\n\n- [x] c\n'],
+  ['prices', 'b\n', ' R$5 e R$6, $7 (R$ 35), $8-$9', 'b R\\$5 e R\\$6, \\$7 (R\\$ 35), \\$8-\\$9\n'],
   ['a formula with a price', 'b\n', ' $\\$5 x$', 'b $\\$5 x$\n'],
 ])('keeps what is typed as it will be read again: %s', async (_, text, keys, markdown) => {
   const { onChange } = await open(text)

@@ -1,5 +1,7 @@
 import { InputRule, Node } from '@tiptap/core'
 
+import { isBetweenSums } from '@shared/markdown/sums'
+
 /** A formula that stands by itself: `$$…$$`. */
 export const BlockMath = Node.create({
   name: 'blockMath',
@@ -44,6 +46,7 @@ export const InlineMath = Node.create({
   renderText: ({ node }) => `$${node.attrs.latex}$`,
   addInputRules() {
     const handler: InputRule['handler'] = ({ state, range, match }) => {
+      if (isBetweenSums(match[1]!, match[2]!)) return
       const start = range.from + match[1]!.length
       state.tr.replaceWith(start, range.to, this.type.create({ latex: match[2] }))
     }
@@ -54,9 +57,10 @@ export const InlineMath = Node.create({
     name: 'inlineMath',
     level: 'inline',
     start: (source) => source.indexOf('$'),
-    tokenize: (source) => {
+    tokenize: (source, tokens) => {
       const match = /^\$(?!\s)((?:\\.|[^$\\\n])*(?:\\\S|[^$\\\s]))\$(?![\d$])/.exec(source)
-      return match ? { type: 'inlineMath', raw: match[0], text: match[1]! } : undefined
+      const isSum = match && isBetweenSums(tokens.at(-1)?.raw ?? '', match[1]!)
+      return match && !isSum ? { type: 'inlineMath', raw: match[0], text: match[1]! } : undefined
     },
   },
   parseMarkdown: (token, { createNode }) => createNode('inlineMath', { latex: token.text ?? '' }),
