@@ -2,7 +2,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 
 import { type AbsoluteFilePath, type FileVersion, sanitizeFilename } from '@shared/data/file'
-import { toVisibleName } from '@shared/data/note'
+import { toNoteName } from '@shared/data/note'
 
 import { application } from '../core/application'
 import { readFileVersion } from '../core/atomicFiles/fileVersion'
@@ -63,7 +63,7 @@ export async function createNote(
 ): Promise<AbsoluteFilePath> {
   await assertOutsideManagedStorageMutation(folder)
   await fs.mkdir(folder, { recursive: true })
-  const note = await writeNewNote(folder, sanitizeFilename(toVisibleName(name)), text)
+  const note = await writeNewNote(folder, sanitizeFilename(toNoteName(name)), text)
   return note.replaceAll('\\', '/') as AbsoluteFilePath
 }
 

@@ -140,10 +140,16 @@ it('has the last text stored when the program ends in the same moment', async ()
 it('gives notes names with which they are shown', async () => {
   mkdirSync(at(), { recursive: true })
   const names = []
-  for (const title of ['字'.repeat(100), '字'.repeat(100), '.NET']) {
+  for (const title of ['字'.repeat(100), '字'.repeat(100), '.NET', 'Trip: 9:30 / "who"?', '??']) {
     names.push(path.basename(await createNote(at(), title, '')))
   }
-  expect(names).toEqual([`${'字'.repeat(84)}.md`, `${'字'.repeat(83)}1.md`, '_NET.md'])
+  expect(names).toEqual([
+    `${'字'.repeat(84)}.md`,
+    `${'字'.repeat(83)}1.md`,
+    '_NET.md',
+    'Trip – 9.30 - who.md',
+    '__.md',
+  ])
 })
 
 it('takes files over with the folders in which they were picked, and never out of the notes folder', async () => {

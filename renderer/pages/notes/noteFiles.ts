@@ -1,5 +1,5 @@
 import { sanitizeFilenameBefore } from '@shared/data/file'
-import { toVisibleName } from '@shared/data/note'
+import { toNoteName } from '@shared/data/note'
 
 import { changePlaceOfEditedFiles, getFileEditSessions } from '@renderer/hooks/fileEdit'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -30,7 +30,7 @@ export const addNote = (folder: string, name: string, text = ''): Promise<string
   ipcApi.request('notes.create', { folder, name, text })
 
 export async function addDir(folder: string, name: string): Promise<string> {
-  const { safeName } = await window.api.file.checkFileName(folder, toVisibleName(name), false)
+  const { safeName } = await window.api.file.checkFileName(folder, toNoteName(name), false)
   return normalizePathValue(await window.api.file.mkdir(`${folder}/${safeName}`))
 }
 
@@ -46,7 +46,7 @@ async function findPlace(node: NotesTreeNode, folder: string, name: string): Pro
   const isOwnName = (wanted: string) =>
     `${folder}/${wanted}`.toLowerCase() === node.externalPath.toLowerCase()
   for (let count = 0; ; count += 1) {
-    const wanted = sanitizeFilenameBefore(toVisibleName(stem), `${count || ''}${ending}`)
+    const wanted = sanitizeFilenameBefore(toNoteName(stem), `${count || ''}${ending}`)
     // Where letter case doesn't count, the file itself would seem to stand in the way.
     if (isOwnName(wanted)) return `${folder}/${wanted}`
     const { safeName } = await window.api.file.checkFileName(folder, wanted, false)

@@ -10,8 +10,20 @@ export interface Note {
   updatedAt: string
 }
 
-/** Files whose name begins with a dot are hidden, and a note called ".NET" would be gone. */
-export const toVisibleName = (name: string): string => name.replace(/^\s*\.+/, '_')
+/**
+ * What people call a note, without the signs that no file may have: "Trip: 9:30 / who?" is "Trip – 9.30 - who". Files
+ * whose name begins with a dot are hidden, and a note called ".NET" would be gone.
+ */
+export function toNoteName(title: string): string {
+  const name = title
+    .replace(/^\s*\.+/, '_')
+    .replaceAll(/[?*"<>]/g, '')
+    .replace(/[\s:]+$/, '')
+    .replaceAll(/\s*:\s+/g, ' – ')
+    .replaceAll(/(?<=\d):(?=\d)/g, '.')
+    .replaceAll(/[:/\\|]/g, '-')
+  return name.trim() ? name : title
+}
 
 const path = z.string().min(1)
 
