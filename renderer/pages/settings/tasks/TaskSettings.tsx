@@ -169,13 +169,14 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
         </button>
         <IconButton
           label={labelled(t('agent.tasks.run_now'), name)}
-          onClick={() =>
+          onClick={() => {
+            setAreRunsShown(true) // That is where its answer comes.
             void run(
               'agent.tasks.error.runFailed',
               () => ipcApi.request('ai.agent.task.run', names),
               'agent.tasks.runTriggered',
             )
-          }
+          }}
         >
           <PlayIcon aria-hidden />
         </IconButton>
