@@ -1,6 +1,7 @@
 import type { ChatChunk } from '@shared/ai/chat'
 import { LiveMessage } from '@shared/ai/LiveMessage'
 import type { DataPart } from '@shared/data/message'
+import { withoutSourceMarks } from '@shared/markdown/sourceMarks'
 import { hideInAddresses } from '@shared/utils/addressSecrets'
 
 import { t } from '../core/i18n'
@@ -86,7 +87,7 @@ export class ChannelAdapterListener implements StreamListener {
   private readText(): string {
     const texts = this.answer.read().flatMap((part) => (part.type === 'text' ? part.text : []))
     const said = texts.filter((text) => text.trim()).join('\n\n')
-    return said.replaceAll(/[ \t]*\[cite:[\w\-:,; ]+\]/g, '')
+    return withoutSourceMarks(said)
   }
 
   private async finish(text: string): Promise<void> {

@@ -1,4 +1,5 @@
 import { termPattern } from '@shared/data/search'
+import { withoutSourceMarks } from '@shared/markdown/sourceMarks'
 
 const SEARCH_SNIPPET_MAX_LINE_LENGTH = 160
 const SEARCH_SNIPPET_LINE_FRAGMENT_RADIUS = 24
@@ -13,19 +14,16 @@ const matches = (text: string, pattern: RegExp): boolean => text.search(pattern)
 /** `[text](address "title")`, also of a picture. An address has a sign that tells it from a call in code. */
 const LINK = /!?\[([^\][]*)\]\((?=[^\s)]*[/:.#])(?:[^\s()]|\([^\s()]*\))*(?:\s+"[^"\n]*")?\)/g
 
-/** How answers name their sources; the page shows numbers instead. */
-const SOURCES = /[ \t]*\[cite:[\w,; :-]+\]/g
-
 /** Whether a reader of a Markdown text can see every term: nobody sees the addresses behind links and the ids of sources. */
 export function holdsAll(markdown: string, patterns: readonly RegExp[]): boolean {
-  const readable = markdown.replace(LINK, '$1').replace(SOURCES, '')
+  const readable = withoutSourceMarks(markdown.replace(LINK, '$1'))
   return patterns.every((pattern) => matches(readable, pattern))
 }
 
 /** The first lines of a text that hold what was searched, shortened. */
 export function buildSnippet(text: string, patterns: readonly RegExp[]): string {
   const lines: string[] = []
-  for (const line of text.replace(SOURCES, '').split('\n')) {
+  for (const line of withoutSourceMarks(text).split('\n')) {
     if (lines.length === MAX_LINES) break
     if (patterns.some((pattern) => matches(line, pattern))) lines.push(line.trim())
   }

@@ -13,6 +13,7 @@ import {
   processCitations,
   saveConversation,
 } from '.'
+import { copyConversation } from './conversation'
 import { messagesToMarkdown } from './messageMarkdown'
 import { getTitleFromString } from './titles'
 
@@ -47,6 +48,15 @@ beforeEach(() => {
   window.api.file = { save: files, write: files } as unknown as typeof window.api.file
   for (const name of ['standardize_citations', 'exclude_citations', 'show_model_name']) set(name, false)
   set('path', '')
+})
+
+it('names sources by numbers in plain copies too', async () => {
+  const written = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
+  const said = { ...answer, parts: [answer.parts[1]!, text('So it is [cite:x-2].')] }
+  await copyConversation({ name: 'Tea', getMessages: () => Promise.resolve([said]) }, 'plainText')
+  expect(written).toHaveBeenCalledWith(
+    expect.stringMatching(/^Tea\n\nAssistant:\nSo it is \[1\]\.\n+\[1\] Page 2/),
+  )
 })
 
 it('numbers the sources of an answer, and leaves everything else as it is, to the byte', async () => {

@@ -8,6 +8,8 @@ import {
   type ToolPart,
 } from '@shared/data/message'
 
+import { withoutSourceMarks } from '@shared/markdown/sourceMarks'
+
 import i18n from '@renderer/i18n'
 
 import type { ExportedMessage } from './messageMarkdown'
@@ -103,7 +105,7 @@ export function processTextlikePart(
   }
   switch (part.type) {
     case 'text':
-      return part.text
+      return withoutSourceMarks(part.text)
     case 'data-code':
       return part.data.content
     case 'reasoning':

@@ -1,3 +1,4 @@
+import { withoutSourceMarks } from '@shared/markdown/sourceMarks'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { cutAtWord } from '@shared/utils/cutAtWord'
 
@@ -16,9 +17,9 @@ const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' })
 
 /** The first heading of a text, or else its first sentence. */
 export function getTitleFromString(text: string, length = 80): string {
-  const withoutCode = text.replaceAll(/^(```|~~~)[^]*?^\1/gm, '')
+  const withoutCode = withoutSourceMarks(text).replaceAll(/^(```|~~~)[^]*?^\1/gm, '')
   const [, heading] = /^ {0,3}#{1,6}[ \t]+(\S.*)$/m.exec(withoutCode) ?? []
-  const line = markdownToPlainText(toPlainMarkdown(heading ?? text))
+  const line = markdownToPlainText(toPlainMarkdown(heading ?? withoutSourceMarks(text)))
     .split('\n')
     .map((each) => each.replace(/https?:\/\/\S+/g, '').trim())
     .find(Boolean)

@@ -1,3 +1,4 @@
+import { withoutSourceMarks } from '@shared/markdown/sourceMarks'
 import { MessageSquareIcon, MousePointerClickIcon } from 'lucide-react'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -113,7 +114,10 @@ async function readTranscript(entityType: EntityType, { id, agentId }: Reference
     entityType === 'topic'
       ? await getTopicMessagesForExport(id, { maxMessages: MOST_MESSAGES })
       : await getAgentSessionMessagesForExport({ id, agentId }, { maxMessages: MOST_MESSAGES })
-  return messages.map((message) => ({ role: message.role, text: getMainTextContent(message) }))
+  return messages.map((message) => ({
+    role: message.role,
+    text: withoutSourceMarks(getMainTextContent(message)),
+  }))
 }
 
 async function fetchReferenceHits(entityType: EntityType, q: string): Promise<ReferenceHit[]> {

@@ -1,3 +1,4 @@
+import { withoutSourceMarks } from '../../markdown/sourceMarks'
 import { withoutExternalMarks } from './externalText'
 import { readZentriMeta } from './meta'
 import { KNOWLEDGE_SCOPE_PART_TYPE, type MessagePart, type TextPart } from './parts'
@@ -18,7 +19,7 @@ const PREVIEW = new RegExp(`^.{${PREVIEW_LENGTH}}`, 'su')
 export function extractPreview(parts: readonly MessagePart[]): string {
   for (const part of parts) {
     const text = previewTextOf(part)
-    const preview = typeof text === 'string' ? text.trim() : ''
+    const preview = typeof text === 'string' ? withoutSourceMarks(text).trim() : ''
     if (preview) return truncatePreview(preview)
   }
   return ''
