@@ -42,6 +42,13 @@ export function SystemSettings() {
         />
         <HardwareAcceleration />
       </SettingGroup>
+      <SettingGroup>
+        <SettingSwitch
+          preference="app.developer_mode.enabled"
+          label={t('settings.system.developer_mode')}
+          help={t('settings.system.developer_mode_help')}
+        />
+      </SettingGroup>
     </SettingsContentColumn>
   )
 }
