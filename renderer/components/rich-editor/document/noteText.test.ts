@@ -1,4 +1,5 @@
 import { getSchema } from '@tiptap/core'
+import type { Node } from '@tiptap/pm/model'
 import { Transform } from '@tiptap/pm/transform'
 import { expect, it } from 'vitest'
 
@@ -242,6 +243,25 @@ it.each([
 ])('reads bold text and addresses of languages without blanks: %s', (text, parts) => {
   const { doc } = new NoteText(text, schema)
   expect(doc.firstChild!.children.map((part) => JSON.stringify(part.text)).join()).toBe(parts)
+})
+
+it.each([
+  ['So $$a = b$$ holds.', 'a = b', true],
+  ['1. So:\n   $$a = b$$', 'a = b', true],
+  ['| x |\n| - |\n| So $$a$$ |', 'a', true],
+  ['So $a$ holds.', 'a', false],
+  ['From $$ to $$$.', undefined, undefined],
+])('reads a formula in the middle of a text as answers show it: %j', (text, latex, isDisplayed) => {
+  const note = new NoteText(text, schema)
+  const found: Node[] = []
+  note.doc.descendants((node) => void (/Math$/.test(node.type.name) && found.push(node)))
+  expect(found[0]?.attrs.latex).toBe(latex)
+  if (found[0]?.type.name === 'inlineMath') expect(found[0].attrs.isDisplayed).toBe(isDisplayed)
+  let start = 0
+  note.doc.descendants((node, position) => void (node.text?.startsWith('So') && (start = position)))
+  const change = new Transform(note.doc)
+  change.insert(start || 1, schema.text('X'))
+  expect(note.write(change.doc).replace('X', '')).toBe(text)
 })
 
 it.each([

@@ -40,7 +40,7 @@ const isFormula = ({ state }: Editor, position: number): boolean =>
 
 function setFormula(editor: Editor, position: number, latex: string): void {
   if (!isFormula(editor, position)) return
-  editor.view.dispatch(editor.state.tr.setNodeMarkup(position, null, { latex }))
+  editor.view.dispatch(editor.state.tr.setNodeAttribute(position, 'latex', latex))
 }
 
 function leaveFormula(editor: Editor, position: number, isNew = false): void {

@@ -34,16 +34,16 @@ export const BlockMath = Node.create({
   renderMarkdown: ({ attrs }) => `$$\n${attrs?.latex}\n$$`,
 })
 
-/** A formula within a line: `$…$`. A price is none: "$5 and $6". */
+/** A formula within a line: `$…$`, or `$$…$$` if it is drawn on one of its own. A price is none: "$5 and $6". */
 export const InlineMath = Node.create({
   name: 'inlineMath',
   group: 'inline',
   inline: true,
   atom: true,
-  addAttributes: () => ({ latex: { default: '' } }),
+  addAttributes: () => ({ latex: { default: '' }, isDisplayed: { default: false } }),
   parseHTML: () => [{ tag: 'span[data-type="inline-math"]' }],
   renderHTML: ({ HTMLAttributes }) => ['span', { ...HTMLAttributes, 'data-type': 'inline-math' }],
-  renderText: ({ node }) => `$${node.attrs.latex}$`,
+  renderText: ({ node }) => writeInline(node.attrs),
   addInputRules() {
     const handler: InputRule['handler'] = ({ state, range, match }) => {
       if (isBetweenSums(match[1]!, match[2]!)) return
@@ -58,11 +58,17 @@ export const InlineMath = Node.create({
     level: 'inline',
     start: (source) => source.indexOf('$'),
     tokenize: (source, tokens) => {
+      const displayed = /^\$\$((?:\\[^]|[^$\\])+)\$\$(?!\$)/.exec(source)
+      if (displayed) return { type: 'inlineMath', raw: displayed[0], text: displayed[1]!, isDisplayed: true }
       const match = /^\$(?!\s)((?:\\.|[^$\\\n])*(?:\\\S|[^$\\\s]))\$(?![\d$])/.exec(source)
       const isSum = match && isBetweenSums(tokens.at(-1)?.raw ?? '', match[1]!)
       return match && !isSum ? { type: 'inlineMath', raw: match[0], text: match[1]! } : undefined
     },
   },
-  parseMarkdown: (token, { createNode }) => createNode('inlineMath', { latex: token.text ?? '' }),
-  renderMarkdown: ({ attrs }) => `$${attrs?.latex}$`,
+  parseMarkdown: ({ text = '', isDisplayed = false }, { createNode }) =>
+    createNode('inlineMath', { latex: isDisplayed ? text.trim() : text, isDisplayed }),
+  renderMarkdown: ({ attrs }) => writeInline(attrs),
 })
+
+const writeInline = ({ latex, isDisplayed }: Record<string, unknown> = {}): string =>
+  isDisplayed ? `$$${String(latex)}$$` : `$${String(latex)}$`

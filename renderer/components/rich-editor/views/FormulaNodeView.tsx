@@ -8,9 +8,16 @@ export function FormulaNodeView({ node, editor, getPos, element }: NodeViewProps
     if (position !== undefined && editor.isEditable) editFormula(editor, position, element)
   }
   const tex = String(node.attrs.latex)
+  const isDisplay = node.type.name === 'blockMath' || Boolean(node.attrs.isDisplayed)
   return (
-    <button type="button" aria-label={tex} className="note-formula" onClick={edit}>
-      <Formula tex={tex} isDisplay={node.type.name === 'blockMath'} />
+    <button
+      type="button"
+      aria-label={tex}
+      className="note-formula"
+      data-display={isDisplay || undefined}
+      onClick={edit}
+    >
+      <Formula tex={tex} isDisplay={isDisplay} />
     </button>
   )
 }
