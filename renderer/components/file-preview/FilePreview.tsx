@@ -22,6 +22,8 @@ import { useLoaded } from './useLoaded'
 interface FilePreviewProps {
   /** Absolute. */
   filePath: string
+  /** What people call it, if that isn't its name on the disk. */
+  fileName?: string
   /** Stands above the file, beside its tools; without one there is no header. */
   header?: ReactNode
   /** Another number shows the file as it is now. */
@@ -34,6 +36,7 @@ interface FilePreviewProps {
 /** Shows any file of this computer as what it is, and says so where it can't. */
 export function FilePreview({
   filePath,
+  fileName,
   header,
   refreshKey = 0,
   type = 'file',
@@ -45,7 +48,13 @@ export function FilePreview({
       {path === null ? (
         <FilePreviewState kind="invalid_path" />
       ) : (
-        <FileView path={path} refreshKey={refreshKey} type={type} isEditable={isEditable} />
+        <FileView
+          path={path}
+          fileName={fileName ?? getFilePreviewFileName(path)}
+          refreshKey={refreshKey}
+          type={type}
+          isEditable={isEditable}
+        />
       )}
     </FilePreviewShell>
   )
@@ -61,12 +70,13 @@ function tryNormalize(path: string): AbsoluteFilePath | null {
 
 interface FileViewProps {
   path: AbsoluteFilePath
+  fileName: string
   refreshKey: number
   type: FilePreviewType
   isEditable: boolean
 }
 
-function FileView({ path, refreshKey, type, isEditable }: FileViewProps) {
+function FileView({ path, fileName, refreshKey, type, isEditable }: FileViewProps) {
   const { t } = useTranslation()
   const [isEdited, setIsEdited] = useState(false)
   const found = useLoaded(`${path}\0${refreshKey}`, () =>
@@ -103,7 +113,7 @@ function FileView({ path, refreshKey, type, isEditable }: FileViewProps) {
       <FilePreviewPluginRenderer
         plugin={plugin}
         filePath={path}
-        fileName={getFilePreviewFileName(path)}
+        fileName={fileName}
         metadata={metadata}
         refreshKey={refreshKey}
         type={type}

@@ -32,7 +32,13 @@ export function FilePreviewPage({ filePath }: { filePath: string }) {
     preserveVisuals: isNamed,
   })
   if (filePath)
-    return <FilePreview filePath={filePath} refreshKey={getFilePreviewRefreshKey(tab?.metadata)} />
+    return (
+      <FilePreview
+        filePath={filePath}
+        fileName={isNamed ? tab.title : undefined}
+        refreshKey={getFilePreviewRefreshKey(tab?.metadata)}
+      />
+    )
   return (
     <div data-ui="file-preview.page" className="flex size-full">
       <EmptyState
