@@ -254,13 +254,15 @@ it.each([
 ])('reads a formula in the middle of a text as answers show it: %j', (text, latex, isDisplayed) => {
   const note = new NoteText(text, schema)
   const found: Node[] = []
-  note.doc.descendants((node) => void (/Math$/.test(node.type.name) && found.push(node)))
+  let start = 1
+  note.doc.descendants((node, position) => {
+    if (node.type.name.endsWith('Math')) found.push(node)
+    if (node.text?.startsWith('So')) start = position
+  })
   expect(found[0]?.attrs.latex).toBe(latex)
   if (found[0]?.type.name === 'inlineMath') expect(found[0].attrs.isDisplayed).toBe(isDisplayed)
-  let start = 0
-  note.doc.descendants((node, position) => void (node.text?.startsWith('So') && (start = position)))
   const change = new Transform(note.doc)
-  change.insert(start || 1, schema.text('X'))
+  change.insert(start, schema.text('X'))
   expect(note.write(change.doc).replace('X', '')).toBe(text)
 })
 
