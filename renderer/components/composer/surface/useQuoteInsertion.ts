@@ -22,7 +22,7 @@ export function useQuoteInsertion(editor: ComposerEditor): void {
   useEffect(
     () =>
       takeQuotes((text) => {
-        const token = createComposerTokenNode(createQuoteToken(text, t('selection.action.builtin.quote')))
+        const token = createComposerTokenNode(createQuoteToken(text, t('chat.input.quotation')))
         // Within a line, it would be no quotation.
         const isWithinLine = /[^\n]$/.test(editor.getText().slice(0, editor.getCursorOffset()))
         editor.insertContent(isWithinLine ? [{ type: 'hardBreak' }, token] : [token])
