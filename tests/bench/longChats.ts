@@ -83,7 +83,7 @@ function open({ topicId, lastMessageId }: typeof long): Promise<number> {
 async function openAtEnd(): Promise<void> {
   await page.locator(`[data-topic="${long.topicId}"]`).click()
   const toEnd = page.getByRole('button', { name: 'Go to the latest message' })
-  await page.getByRole('log').waitFor()
+  await page.getByRole('group', { name: 'Messages' }).waitFor()
   if (await toEnd.isVisible()) await toEnd.click()
   await page.locator(`[data-message-id="${long.lastMessageId}"]`).waitFor()
 }
@@ -99,10 +99,10 @@ async function measureOpening(): Promise<number> {
 
 /** Turns the wheel up and answers how many of a hundred frames were missed, or by how much the text jumped at most. */
 async function scroll(notches: number, pause: number): Promise<{ lost: number; jump: number }> {
-  const view = (await page.getByRole('log').locator('..').boundingBox())!
+  const view = (await page.getByRole('group', { name: 'Messages' }).locator('..').boundingBox())!
   await page.mouse.move(view.x + view.width / 2, view.y + view.height / 2)
   await page.evaluate(() => {
-    const scroller = document.querySelector('[role=log]')!.parentElement!
+    const scroller = document.querySelector('[aria-label=Messages]')!.parentElement!
     const record = { frames: [] as number[], jump: 0, isOver: false }
     let seen: { element: Element; top: number } | undefined
     const look = (now: number) => {
@@ -146,7 +146,7 @@ async function measureSending(): Promise<number> {
   await page.getByRole('textbox', { name: 'Type a message' }).fill('Hello')
   await page.evaluate(() => {
     const isThere = () =>
-      [...document.querySelectorAll('[role=log] article')].some(({ textContent }) =>
+      [...document.querySelectorAll('[aria-label=Messages] article')].some(({ textContent }) =>
         textContent.startsWith('Hello'),
       )
     const measure = () => {

@@ -163,8 +163,8 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
         >
           <div
             ref={content}
-            role="log"
-            aria-live="off"
+            // Not a log: in one, Orca misses the messages that are drawn on the way, and can't go to them by their headings.
+            role="group"
             aria-label={t('chat.messages')}
             // The bar for what is selected lies over the end.
             className={cn('pt-6', isSelecting ? 'pb-28' : 'pb-4')}

@@ -15,8 +15,8 @@ interface ReadOutProps {
 }
 
 /**
- * Has screen readers say each answer once, when it is complete. Where it grows on the page belongs `aria-live="off"`, or it
- * would begin anew with every word.
+ * Has screen readers say each answer once, when it is complete. Where it grows on the page must not be live, as a log is, or
+ * it would begin anew with every word.
  */
 export function ReadOut({ coming, getMarkdown }: ReadOutProps) {
   const [text, say] = useTemporaryValue('', KEPT_MS)

@@ -17,7 +17,7 @@ export function ChatWindow({ route, outputted, loading, messages, onRetry }: Cha
   return (
     // Turned round, it opens at its end and stays there.
     <Scrollbar id="messages" className="flex min-h-0 flex-1 flex-col-reverse px-4 py-3">
-      <div role="log" aria-live="off" aria-busy={loading} className="mb-auto">
+      <div aria-busy={loading} className="mb-auto">
         <ShortMessages
           messages={messages}
           isLoading={loading}
