@@ -19,7 +19,7 @@ it('shows the translation of the text that was sent last, and keeps whole ones a
   await page.getByRole('button', { name: 'Translate', exact: true }).click()
 
   const text = page.getByRole('textbox', { name: 'Enter text or drop a file' })
-  const translation = page.getByLabel('The translation appears here')
+  const translation = page.getByRole('region', { name: 'Translation', exact: true })
   const translate = page.getByRole('button', { name: 'Translate', exact: true }).last()
   await text.fill('Garden')
   await translate.click()
