@@ -4,6 +4,7 @@ import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
+import { labelled } from '@renderer/i18n/formats'
 
 import { ReadFailure } from '../error/ReadFailure'
 import { Button, cn, Scrollbar, Tabs, TabsList, TabsTrigger } from '../kit'
@@ -82,7 +83,7 @@ function TraceTreeRow({ row, isSelected, isFolded, onSelect, onToggle }: TraceTr
     >
       <button
         type="button"
-        aria-label={t('trace.toggle')}
+        aria-label={labelled(t('trace.toggle'), span.name)}
         aria-expanded={!isFolded}
         className={cn('rounded-sm p-0.5 text-icon', !hasChildren && 'invisible')}
         onClick={onToggle}
