@@ -38,9 +38,10 @@ it.each([
 
 it.each([
   ['Tarif & prix', '# Tarif : *prix*', 1],
+  ['Lisbon for two', '## Lisbon for two', 0],
   ['Tarif', '# Tarif de 1831', 2],
   ['Tarif', 'Tarif', 1],
 ])('prints the title %s above "%s" once', (title, markdown, headings) => {
   const html = buildPrintableHtml({ title, markdown, language: 'fr-FR' })
-  expect(html.match(/<h1/g)).toHaveLength(headings)
+  expect(html.split('<h1')).toHaveLength(headings + 1)
 })

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 
+import { beginsWithTitle } from '../../shared/markdown/beginsWithTitle.ts'
 import { escapeMarkup } from '../../shared/utils/escapeMarkup.ts'
 import { describeEmojiFonts, withEmojis } from './emojiFont.ts'
 import { readFormulaStyles } from './formulaStyles.ts'
@@ -112,7 +113,7 @@ ${getBaseTag(sourcePath)}
 </head>
 <body>
 <main>
-${beginsWith(text, name) ? '' : `<h1 class="printable-title">${name}</h1>`}
+${beginsWithTitle(markdown, title) ? '' : `<h1 class="printable-title">${name}</h1>`}
 <article class="printable-document">
 ${text}
 </article>
@@ -121,18 +122,6 @@ ${text}
 </html>
 `
 }
-
-/** Whether a text has its title as its first heading already. The name of a file lacks some signs of it. */
-function beginsWith(html: string, title: string): boolean {
-  const [, heading = ''] = /^<h1[^>]*>(.*?)<\/h1>/s.exec(html) ?? []
-  return lettersOf(heading) !== '' && lettersOf(heading) === lettersOf(title)
-}
-
-const lettersOf = (markup: string): string =>
-  markup
-    .replaceAll(/<[^>]*>|&#?\w+;|[^\p{L}\p{M}\p{N}]/gu, '')
-    .normalize()
-    .toLowerCase()
 
 function getBaseTag(sourcePath?: string): string {
   if (!sourcePath) return ''

@@ -1,5 +1,6 @@
 import { sanitizeFilename } from '@shared/data/file'
 import { NOTE_SERVICES, type NoteServiceId } from '@shared/ipc/noteServices'
+import { beginsWithTitle } from '@shared/markdown/beginsWithTitle'
 
 import { exportMarkdownContentAsFile, exportToNoteService, saveDocument } from '@renderer/conversation/export'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -25,20 +26,21 @@ type Export = (note: { name: string; text: string; path: string }) => Promise<un
 const toService =
   (service: NoteServiceId): Export =>
   ({ name, text }) =>
-    exportToNoteService(service, () => ({
-      title: name,
-      content: { markdown: toReadableText(text) },
-      hasHeading: true,
-    }))
+    exportToNoteService(service, () => {
+      const markdown = toReadableText(text)
+      return { title: name, content: { markdown }, hasHeading: !beginsWithTitle(markdown, name) }
+    })
 
 const EXPORTS: Record<NotePlatform, Export> = {
   markdown: ({ name, text }) => exportMarkdownContentAsFile(name, text),
-  docx: ({ name, text, path }) =>
-    saveDocument('export.word.from_markdown', {
-      markdown: `# ${name}\n\n${toReadableText(text)}`,
+  docx: ({ name, text, path }) => {
+    const markdown = toReadableText(text)
+    return saveDocument('export.word.from_markdown', {
+      markdown: beginsWithTitle(markdown, name) ? markdown : `# ${name}\n\n${markdown}`,
       fileName: sanitizeFilename(name),
       sourcePath: path,
-    }),
+    })
+  },
   notion: toService('notion'),
   yuque: toService('yuque'),
   joplin: toService('joplin'),
