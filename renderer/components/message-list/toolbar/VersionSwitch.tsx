@@ -47,9 +47,17 @@ function SiblingNavigator({ message }: { message: MessageListItem }) {
       data-ui="chat.sibling-navigator"
       className="flex items-center text-xs text-muted-foreground tabular-nums"
     >
-      <MessageButton label={t('common.previous')} icon={ChevronLeftIcon} onClick={() => go(-1)} />
+      <MessageButton
+        label={t('chat.message.actions.previous_version')}
+        icon={ChevronLeftIcon}
+        onClick={() => go(-1)}
+      />
       {activeIndex + 1}/{group.length}
-      <MessageButton label={t('common.next')} icon={ChevronRightIcon} onClick={() => go(1)} />
+      <MessageButton
+        label={t('chat.message.actions.next_version')}
+        icon={ChevronRightIcon}
+        onClick={() => go(1)}
+      />
     </span>
   )
 }
