@@ -212,10 +212,19 @@ export function GlobalSearchPanel({ text = '', onClose }: { text?: string; onClo
   }
 
   const hasQuery = query.trim() !== ''
+  // At first screen readers say the field, and not the row that Enter would open.
+  const [isUsed, setIsUsed] = useState(false)
   const isEmpty = entries.length === 0
   const preview = isMessageSearch && activeItem?.kind === 'message' ? activeItem.result : undefined
   return (
-    <div data-ui="app.global-search" className="flex min-h-0 flex-1 flex-col" onKeyDown={onKeyDown}>
+    <div
+      data-ui="app.global-search"
+      className="flex min-h-0 flex-1 flex-col"
+      onKeyDown={(event) => {
+        setIsUsed(true)
+        onKeyDown(event)
+      }}
+    >
       <div className="flex h-14 shrink-0 items-center gap-3 px-5">
         {isMessageSearch ? (
           <Button
@@ -236,7 +245,9 @@ export function GlobalSearchPanel({ text = '', onClose }: { text?: string; onClo
           role="combobox"
           aria-expanded
           aria-controls="global-search-list"
-          aria-activedescendant={activeItemId && getGlobalSearchOptionDomId(activeItemId)}
+          aria-activedescendant={
+            isUsed && activeItemId ? getGlobalSearchOptionDomId(activeItemId) : undefined
+          }
           aria-label={t('globalSearch.open')}
           placeholder={t('globalSearch.placeholder')}
           value={query}

@@ -174,11 +174,18 @@ interface MessageRowProps extends RowProps {
 export function GlobalSearchMessageRow({ item, language, query, ...row }: MessageRowProps) {
   const { t } = useTranslation()
   const { role, snippet, createdAt } = item.result
+  const conversation = item.result.sourceType === 'topic' ? item.result.topicName : item.result.sessionName
   return (
     <OptionRow itemId={item.id} {...row} className="h-12 pl-[52px]">
       <RowText
         title={<HighlightText text={previewMarkdown(snippet)} keyword={splitKeywordsToTerms(query)} />}
-        subtitle={t(getMessageRoleLabelKey(role))}
+        subtitle={
+          <>
+            {t(getMessageRoleLabelKey(role))}
+            {/* Screen readers go from row to row, past the headers. */}
+            <span className="sr-only"> · {conversation}</span>
+          </>
+        }
         time={createdAt}
         language={language}
       />
