@@ -97,4 +97,9 @@ it('gives a question as text for exports', () => {
     'Use The skill on  and https://a.example',
   )
   expect(getComposerTextFromMessage({ role: 'assistant', parts: question }, 'answer')).toBe('answer')
+  const tokens = [token('quote', 'q', 0, { promptText: '> said\n\n' })]
+  const reply = withZentriMeta({ type: 'text', text: '> said\n\nWhy?' }, {
+    composer: { version: 1, tokens },
+  } as never)
+  expect(getComposerTextFromMessage({ role: 'user', parts: [reply] }, '')).toBe('> said\n\nWhy?')
 })

@@ -16,9 +16,12 @@ export const knowledgeMarkerOf = ({ label }: TokenName): string => `#${label}#`
 
 type GetTokenText = (token: ComposerMessageToken, position: number) => string
 
+/** What says more than the name that the chip shows. */
+const WRITTEN_OUT = new Set<ComposerMessageToken['kind']>(['folder', 'link', 'quote'])
+
 /** As it is read, not as it is written: the marks around the names of skills and knowledge bases are for copies alone. */
 const getMessageTokenText: GetTokenText = ({ kind, promptText, label }) =>
-  ((kind === 'folder' || kind === 'link') && promptText) || label
+  (WRITTEN_OUT.has(kind) && promptText) || label
 
 const getComposerTextFromParts = (
   parts: readonly MessagePart[],
