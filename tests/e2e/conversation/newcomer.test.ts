@@ -58,7 +58,8 @@ it('leads from the first start to a conversation that is there tomorrow', async 
   await page.keyboard.press('Escape')
   await untilAnswered(page)
   expect(await answers(page).innerText()).not.toContain('Paragraph 40')
-  await page.getByRole('treeitem', { name: 'Greetings', exact: true }).click()
+  // Many open everything with a double click. Only what is open already gets a new name by it.
+  await page.getByRole('treeitem', { name: 'Greetings', exact: true }).dblclick()
   await answers(page).getByText('You said: hi', { exact: true }).waitFor()
   // The page notes a moment later where its reader is.
   const place = await page.locator('[data-topic][aria-current=page]').getAttribute('data-topic')

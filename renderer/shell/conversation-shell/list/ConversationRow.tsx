@@ -1,6 +1,6 @@
 import { isAgentSessionTopic } from '@shared/data/agent'
 import { CircleAlertIcon } from 'lucide-react'
-import { type ReactNode, useEffect } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -47,6 +47,8 @@ export function ConversationRow<Item extends { id: string }>({
   const { startRename } = useResourceListActions()
   const [beingNamed] = useCache('topic.renaming')
   const rename = () => startRename(id)
+  /** Many open everything with a double click, and write their next question at once. */
+  const wasOpen = useRef(false)
   const getActions = () => actions.getActions(item, rename)
   useEffect(() => {
     if (!selected) return
@@ -65,7 +67,12 @@ export function ConversationRow<Item extends { id: string }>({
         data-topic={id}
         aria-label={name}
         aria-current={selected ? 'page' : undefined}
-        onDoubleClick={rename}
+        onMouseDown={({ detail }) => {
+          if (detail === 1) wasOpen.current = selected
+        }}
+        onDoubleClick={() => {
+          if (wasOpen.current) rename()
+        }}
         onKeyDown={(event) => {
           if (event.target !== event.currentTarget) return
           if (event.key === 'F2') rename()
