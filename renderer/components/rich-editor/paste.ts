@@ -1,3 +1,4 @@
+import { processLatexBrackets } from '@shared/markdown/latexBrackets'
 import { toLineFeeds } from '@shared/utils/toLineFeeds'
 import type { Editor } from '@tiptap/core'
 import { DOMSerializer, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
@@ -91,7 +92,8 @@ export function dropInto(editor: Editor, event: DragEvent): boolean {
 function insertMarkdown(editor: Editor, text: string): boolean {
   const { $from } = editor.state.selection
   const isWithin = $from.parentOffset > 0 && $from.parent.childCount > 0
-  const blocks = [...new NoteText(text, editor.schema).doc.children]
+  // An answer that is copied whole comes as its model wrote it.
+  const blocks = [...new NoteText(processLatexBrackets(text), editor.schema).doc.children]
   // The paragraph to go on in is there already.
   if (blocks.length > 1 && blocks.at(-1)!.childCount === 0 && blocks.at(-1)!.isTextblock) blocks.pop()
   if (isInTable(editor.state) && (blocks.length > 1 || blocks[0]?.type.name !== 'paragraph')) {

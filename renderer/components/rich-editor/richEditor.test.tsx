@@ -245,6 +245,16 @@ it('cuts and pastes a whole note without losing anything', async () => {
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('| **c:** three<br>four | d<br>e |')
 })
 
+it('pastes formulas as models write them', async () => {
+  const { onChange } = await open('')
+  const clipboard = new DataTransfer()
+  clipboard.setData('text/plain', 'So \\(x\\) is [1]:\n\n\\[\ny\n\\]\n\nDone')
+  withClipboard(clipboard, 'paste')
+  await expect
+    .poll(() => onChange.mock.lastCall?.[0]())
+    .toMatch(/^So \$x\$ is \[1\]:\n\n\$\$\ny\n\$\$\n\nDone\n?$/)
+})
+
 it.each(['Formula block', 'Picture'])(
   'writes below a new block, not into the heading after it: %s',
   async (name) => {
