@@ -20,6 +20,8 @@ import { useCurrentTabId, useTabActions } from './TabsProvider'
 /** Whether the tab of a router is the active one. */
 export const ShownContext = createContext(true)
 
+const COMPOSER_TEXT = '[data-composer-primary-layer][data-composer-active-layer] [contenteditable=true]'
+
 /**
  * What every tab draws. A hidden one keeps its state and costs nothing: its effects stop. `Activity` stands inside
  * the router, since a router that is hidden itself doesn't follow its history.
@@ -66,7 +68,10 @@ function TabFrame({ children }: { children: ReactNode }) {
   useEffect(
     () =>
       EventEmitter.on(EVENT_NAMES.ENTER_PAGE, () => {
-        if (lastFocus.current?.isConnected) lastFocus.current.focus({ preventScroll: true })
+        // Who left by Tab was last at a button behind the text.
+        const text = frame.current!.querySelector<HTMLElement>(COMPOSER_TEXT)
+        const goal = text ?? lastFocus.current
+        if (goal?.isConnected) goal.focus({ preventScroll: true })
         else beginAt(frame.current!, tabTitle())
       }),
     [],
