@@ -260,6 +260,17 @@ it('begins anew when the program has lost the conversation, and shows it', async
   })
 })
 
+it('has nothing to forget when it is set up anew before the first message', async () => {
+  const { app, openSession, change } = await testAgents()
+  const session = openSession()
+  await app.get('AgentSessionRuntimeService').primeConnection(session.id)
+  const commands = () => app.get('CacheService').getShared(`agent.session.slash_commands.${session.id}`)
+  await vi.waitFor(() => expect(commands()).toBeDefined())
+  change({ instructions: 'Speak in rhymes' })
+  await session.say('Hello')
+  expect((await session.untilQuiet()).at(-1)!.data.parts).toMatchObject([{ type: 'text' }])
+})
+
 it('shows that the agent was told to forget, and what its program says as it was laid out', async () => {
   const { app, openSession } = await testAgents()
   const session = openSession()

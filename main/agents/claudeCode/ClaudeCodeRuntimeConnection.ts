@@ -257,7 +257,8 @@ export class ClaudeCodeRuntimeConnection {
   }
 
   private followConversation(resumeToken: string): void {
-    if (resumeToken === this.resumeToken) return
+    // The program keeps no conversation in which nothing was said: nobody could go on with it.
+    if (resumeToken === this.resumeToken || this.lastContent === undefined) return
     this.resumeToken = resumeToken
     this.tell({ type: 'resume-token', resumeToken })
   }
