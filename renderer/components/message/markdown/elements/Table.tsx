@@ -65,8 +65,11 @@ function TableActions({ read }: { read: (reader: (table: HTMLTableElement) => vo
     })
   if (!copyRichContent && !exportTableAsExcel) return null
   return (
-    <div className="pointer-events-none absolute -top-7.5 right-0 bottom-0">
-      {/* Above the names of the columns, and in sight however far down somebody reads. */}
+    <div className="pointer-events-none absolute -top-7.5 right-0 bottom-0 in-[.stretch>:first-child]:top-0">
+      {/*
+        Above the names of the columns, and in sight however far down somebody reads. A text that begins with the table shows
+        nothing above it.
+      */}
       <div className="pointer-events-auto sticky top-2 flex rounded-md border bg-popover shadow-sm">
         {copyRichContent && (
           <Button variant="ghost" size="icon-sm" aria-label={t('message.table.copy')} onClick={copy}>
