@@ -31,7 +31,13 @@ export function Table({ node: _node, isLong = false, ...rest }: TableProps) {
       onFocus={() => setHasKeyboard(true)}
       onBlur={({ currentTarget, relatedTarget }) => setHasKeyboard(currentTarget.contains(relatedTarget))}
     >
-      <div role="group" aria-label={t('richEditor.toolbar.table')} className="table-scroll" tabIndex={0}>
+      <div
+        // Who only reads hears of the table itself, and not twice.
+        role={hasKeyboard ? 'group' : undefined}
+        aria-label={hasKeyboard ? t('richEditor.toolbar.table') : undefined}
+        className="table-scroll"
+        tabIndex={0}
+      >
         <table {...rest} ref={table} className={isLong ? 'long-table' : undefined} dir="auto" />
       </div>
       {(isPointedAt || hasKeyboard) && <TableActions read={(reader) => readWhole(table.current!, reader)} />}
