@@ -23,13 +23,16 @@ export function fillPromptVariables(prompt: string, valueOf: (variable: PromptVa
   return prompt.replace(VARIABLE, (_, variable: PromptVariable) => valueOf(variable))
 }
 
-/** Date and time as the system's own language writes them. */
-export function describeMoment(now: Date): Record<'date' | 'time' | 'datetime', string> {
+/** Date and time as the system's own language writes them; pages name it, since theirs may know English alone. */
+export function describeMoment(
+  now: Date,
+  systemLanguage?: string,
+): Record<'date' | 'time' | 'datetime', string> {
   const day = { weekday: 'short', year: 'numeric', month: 'numeric', day: 'numeric' } as const
   return {
-    date: now.toLocaleDateString(undefined, day),
-    time: now.toLocaleTimeString(),
-    datetime: now.toLocaleString(undefined, {
+    date: now.toLocaleDateString(systemLanguage, day),
+    time: now.toLocaleTimeString(systemLanguage),
+    datetime: now.toLocaleString(systemLanguage, {
       ...day,
       hour: 'numeric',
       minute: 'numeric',

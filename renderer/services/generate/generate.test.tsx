@@ -39,6 +39,12 @@ describe('the variables of a prompt', () => {
     ])
   })
 
+  it("write dates in the system's language, also where the browser's own is English", async () => {
+    vi.spyOn(navigator, 'language', 'get').mockReturnValue('es-ES')
+    const day = { weekday: 'short', year: 'numeric', month: 'numeric', day: 'numeric' } as const
+    expect(await replacePromptVariables('{{date}}')).toBe(new Date().toLocaleDateString('es-ES', day))
+  })
+
   it('say so when nobody knows', async () => {
     mainProcess.setPreference('app.user.name', '')
     mainProcess.answer('app.get_info', () => Promise.reject(new Error('no')))

@@ -47,7 +47,7 @@ export async function replacePromptVariables(prompt: string, modelName?: string)
     return prompt
   }
   const values: Partial<Record<PromptVariable, string>> = {
-    ...describeMoment(new Date()),
+    ...describeMoment(new Date(), navigator.language),
     ...(modelName && { model_name: modelName }),
   }
   const asked = Object.entries(SOURCES).filter(([name]) => prompt.includes(`{{${name}}}`))
