@@ -373,6 +373,13 @@ it('has only lines of text in a table, as Markdown does', async () => {
   expect(onChange.mock.lastCall![0]()).toBe('| a | b |\n| - | - |\n| \\- c: one<br>two | d |\n')
 })
 
+it('keeps the lines that Enter begins in a cell of a table', async () => {
+  const { onChange } = await open('| a | b |\n| - | - |\n| c | d |\n')
+  await page.getByText('c', { exact: true }).click()
+  await userEvent.keyboard('{End}{Enter}e')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('| c<br>e | d |')
+})
+
 it('tells screen readers which empty cell Tab leads to', async () => {
   await open('| a | b |\n| - | - |\n| c |  |\n')
   await page.getByText('c', { exact: true }).click()

@@ -11,7 +11,7 @@ export const MarkdownTable = Table.extend({
     const writeCell = (cell: JSONContent) =>
       (cell.content ?? [])
         .map((block) => renderChildren([block]).replaceAll(/ {2}\n/g, '<br>'))
-        .join(' ')
+        .join('<br>')
         .replaceAll(/(?:\r?\n)+/g, ' ')
         .replaceAll(/\\.|\|/g, (found) => (found === '|' ? '\\|' : found))
         .trim()
