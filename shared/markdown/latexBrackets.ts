@@ -29,7 +29,11 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
   const bare = findRanges(blankOut(rest, inline), ENVIRONMENT)
   const formulas = [...marked, ...inline, ...bare].toSorted((a, b) => a[0] - b[0])
   return replaceRanges(text, formulas, (formula, index) => {
-    if (formula.startsWith('\\(')) return inlineMark + formula.slice(2, -2) + inlineMark
+    if (formula.startsWith('\\(')) {
+      // Notes and other programs take a dollar beside a blank for a dollar. What a backslash stands before belongs to the formula.
+      const tex = formula.slice(2, -2).trim().replace(/\\$/, '\\ ')
+      return tex ? inlineMark + tex + inlineMark : formula
+    }
     const body = formula.startsWith('\\begin') ? formula : formula.slice(2, -2)
     const [start] = formulas[index]!
     const before = text.slice(Math.max(0, start - INDENT_LENGTH), start)

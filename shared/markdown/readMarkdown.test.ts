@@ -83,6 +83,7 @@ it.each([
   ['one \\(x\\) two \\[y\\]', 'one $x$ two $$y$$'],
   ['`\\(x\\)` and \\(y\\)', '`\\(x\\)` and $y$'],
   ['``a ` \\(x\\)`` \\(y\\)', '``a ` \\(x\\)`` $y$'],
+  ['\\( x\\ \\) \\( \\)', '$x\\ $ \\( \\)'],
   // A backslash before the delimiter takes it, two take each other.
   ['\\\\(x\\\\) \\\\\\(y\\)', '\\\\(x\\\\) \\\\$y$'],
   ['\\[a \\[b\\] c\\]', '$$a \\[b\\] c$$'],
