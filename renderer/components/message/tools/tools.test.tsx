@@ -113,10 +113,13 @@ it('says why a search could not be made', async () => {
   await expect.element(page.getByText('No API key')).toBeVisible()
 })
 
-it('does not say of a refused call that it was done', async () => {
+it.each([
+  ['output-denied', 'Denied'],
+  ['output-error', 'Failed'],
+] as const)('does not say of a call that it was done when it ends as %s', async (state, end) => {
   const given = TEST_CALLS.find(({ name }) => name === 'Write')!
-  await renderUi(call(toTestPart(given, 'output-denied')))
-  expect(shown()).toMatch(/^Writing file .* Denied$/)
+  await renderUi(call(toTestPart(given, state)))
+  expect(shown()).toMatch(new RegExp(`^Writing file .* ${end}$`))
 })
 
 it('opens a file from the line of its call, and the call beside it', async () => {

@@ -102,7 +102,7 @@ const getMcpToolGroupActivity = (
 /** One call in one sentence, for the line that stands for several. */
 export function getToolGroupSemanticTitle(toolResponse: ToolResponse, t: TFunction): string {
   const { tool, arguments: args, status } = toolResponse
-  const isActive = isActiveStatus(status) || isGivenUp(status)
+  const isActive = isActiveStatus(status) || isGivenUp(status) || hasFailed(toolResponse)
   const mcp = getMcpToolGroupPresentation(tool, args)
   if (mcp && hasFailed(toolResponse)) return t('message.tools.activity.extensionFailed')
   const activity =

@@ -37,8 +37,8 @@ export function AgentToolCallCard({ toolCallId, toolName, input, output, status 
     <ToolDisclosure
       id={`agent-tool:${toolCallId}`}
       label={
-        // What was given up reads as it did before.
-        <ToolStreamingContext value={isStreaming || isGivenUp(status)}>{item.label}</ToolStreamingContext>
+        // What was given up or has failed reads as it did before: nobody has done it.
+        <ToolStreamingContext value={isStreaming || isGivenUp(status) || hasError}>{item.label}</ToolStreamingContext>
       }
       trailing={
         (status !== 'done' || hasError) && (
