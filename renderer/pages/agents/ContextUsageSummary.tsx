@@ -51,9 +51,9 @@ export function ContextUsageSummary({ sessionId, modelName, hasBreakdown }: Cont
       )}
       {hasBreakdown && (
         <ul className="flex flex-col gap-1">
-          {partsOf(usage['categories']).map(({ name, tokens }) => (
+          {partsOf(usage['categories']).map(({ id, name, tokens }) => (
             <li key={name} className="flex justify-between gap-2">
-              <span className="truncate">{name}</span>
+              <span className="truncate">{id ? t(`agent.right_pane.info.context_parts.${id}`) : name}</span>
               <span className="tabular-nums">{formatCount(tokens)}</span>
             </li>
           ))}
@@ -63,12 +63,31 @@ export function ContextUsageSummary({ sessionId, modelName, hasBreakdown }: Cont
   )
 }
 
-/** As the agent's program names them; what is still free says nothing new. */
-function partsOf(categories: unknown): { name: string; tokens: number }[] {
+const PARTS = [
+  'custom_agents',
+  'mcp_instructions',
+  'mcp_tools',
+  'memory_files',
+  'messages',
+  'skills',
+  'system_prompt',
+  'system_tools',
+] as const
+
+interface Part {
+  /** Absent when a later program tells of something new: then its own name has to do. */
+  id?: (typeof PARTS)[number]
+  name: string
+  tokens: number
+}
+
+/** What is still free says nothing new. */
+function partsOf(categories: unknown): Part[] {
   if (!Array.isArray(categories)) return []
   return categories.flatMap((part: unknown) => {
     if (!isRecord(part) || typeof part['name'] !== 'string' || typeof part['tokens'] !== 'number') return []
     const { name, tokens, kind } = part
-    return tokens > 0 && kind === 'used' ? { name, tokens } : []
+    const id = PARTS.find((known) => known === part['id'])
+    return tokens > 0 && kind === 'used' ? { id, name, tokens } : []
   })
 }

@@ -38,7 +38,9 @@ export function AgentToolCallCard({ toolCallId, toolName, input, output, status 
       id={`agent-tool:${toolCallId}`}
       label={
         // What was given up or has failed reads as it did before: nobody has done it.
-        <ToolStreamingContext value={isStreaming || isGivenUp(status) || hasError}>{item.label}</ToolStreamingContext>
+        <ToolStreamingContext value={isStreaming || isGivenUp(status) || hasError}>
+          {item.label}
+        </ToolStreamingContext>
       }
       trailing={
         (status !== 'done' || hasError) && (
