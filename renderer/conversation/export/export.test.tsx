@@ -97,6 +97,10 @@ it('takes a question at its word, but makes no code of one that follows files', 
   expect(await messageToMarkdown({ role: 'user', parts })).toBe('## 🧑‍💻 User\n\nWhat does [cite:x-1] mean?\n')
   const lines = [text('Rent 12\nPhone 5')]
   expect(await messageToMarkdown({ role: 'user', parts: lines })).toContain('Rent 12  \nPhone 5')
+  const formulas = [text('Why is \\(a^2\\) so?\n\n| f |\n|---|\n| $|x|$ |')]
+  const written = await messageToMarkdown({ role: 'user', parts: formulas })
+  expect(written).toContain('Why is $a^2$ so?')
+  expect(written).toContain('| $\\vert{}x\\vert{}$ |')
 })
 
 it.each([

@@ -130,9 +130,11 @@ async function createBaseMarkdown(
   normalizeCitations = true,
 ) {
   const { usesDollars } = await readPreferences()
-  // A question means what it says, in the lines in which it says it.
-  const toMath = (text: string) =>
-    message.role === 'user' ? keepLines(text) : toStandardBold(usesDollars ? toPlainMarkdown(text) : text)
+  // A question means what it says, in the lines in which it says it. Formulas are often pasted into it out of answers.
+  const toMath = (text: string) => {
+    const written = usesDollars ? toPlainMarkdown(text) : text
+    return message.role === 'user' ? keepLines(written) : toStandardBold(written)
+  }
   const { role, messageSnapshot } = message
   const model = message.model ?? messageSnapshot?.model
   const titleSection = `## ${await getRoleText(role, model?.name, model?.provider, messageSnapshot)}`
