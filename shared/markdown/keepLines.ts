@@ -6,9 +6,11 @@ const FORMULA = /\$\$[^$]+\$\$|\$(?!\s)[^$\n]*\n[^$\n]*(?<!\s)\$(?!\d)/g
 const ENDED = String.raw`[\s\\]|<br ?/?>|^[ \t>]*(?:[-=:|~$${'`'}]*|\[![a-z]+\]|#{1,6}[ \t][^\n]*)`
 /** With which nothing goes on that stands above it. */
 const BLOCK = String.raw`(?:[-+*]|\d{1,9}[.)]|#{1,6})[ \t]|[|<]|\[[^\]\n]+\]:|\$\$|~~~|${'`'}{3}|[-=:|\s]+$`
+/** Blanks that end no line: one alone, or any with a tab, as after the empty last cells of a copied table. */
+const BLANKS = String.raw`(?: *\t[ \t]*| ?)`
 /** What stands before it is looked at last: at the ends of lines alone, or long lines would take minutes. */
 const LINE_END = new RegExp(
-  String.raw`(?=[ \t]?\r?\n[ \t>]*[^\s>])(?![ \t]?\r?\n[ \t>]*(?:${BLOCK}))(?<!${ENDED})[ \t]?`,
+  String.raw`(?<!\s)(?=${BLANKS}\r?\n[ \t>]*[^\s>])(?!${BLANKS}\r?\n[ \t>]*(?:${BLOCK}))(?<!${ENDED})${BLANKS}`,
   'gim',
 )
 

@@ -63,6 +63,7 @@ it.each([
 
 it.each([
   ['Regards,\nAnn\n**Sales**\ntel. 5', 'Regards,/Ann/**Sales**/tel. 5'],
+  ['三月\t\t\n四月\t\n五月 \n六月', '三月/四月/五月/六月'],
   ['> [!NOTE]\n> a\n> b', '**Note**a/b'],
   ['# a\nb<br>\nc  \nd\\\ne\n\nf', 'ab/c/d/ef'],
   ['- a\n- b\n  c\n\nd\n---', 'ab/cd'],
