@@ -23,16 +23,21 @@ export class CopySerializer extends DOMSerializer {
   }
 }
 
-/** The copy for programs without formats: a line each, and the cells of a table as spreadsheets part them. */
-export function toPlainText(copied: Fragment): string {
-  const lines: string[] = []
-  copied.forEach(function add(node: Node): void {
-    if (node.type.name === 'tableRow') {
-      lines.push(node.children.map((cell) => lineOf(cell).replaceAll('\n', ' ')).join('\t'))
-    } else if (node.isTextblock || node.isLeaf) lines.push(lineOf(node))
-    else node.forEach(add)
-  })
-  return lines.join('\n')
+/**
+ * The copy for programs without formats: paragraphs stand apart as in a letter, and what belongs together has a line each, with the
+ * cells of a table as spreadsheets part them.
+ */
+export const toPlainText = (copied: Fragment): string =>
+  copied.content
+    .map((block) => linesOf(block).join('\n'))
+    .filter(Boolean)
+    .join('\n\n')
+
+function linesOf(node: Node): string[] {
+  if (node.type.name === 'tableRow') {
+    return [node.children.map((cell) => lineOf(cell).replaceAll('\n', ' ')).join('\t')]
+  }
+  return node.isTextblock || node.isLeaf ? [lineOf(node)] : node.children.flatMap(linesOf)
 }
 
 const lineOf = (node: Node): string =>

@@ -282,12 +282,16 @@ it('puts cut blocks above the heading at whose beginning they are pasted', async
     .toMatch(/^## Two\n\n- a\n  - b\n\n> said\n\n+# One\n\nText\n/)
 })
 
-it('copies lists and tables as plain lines and cells for programs without formats', async () => {
-  await open('- one\n  - two $x$\n- three\n\n| a | b |\n| - | - |\n| c<br>d | e |\n')
+it('copies paragraphs, lists and tables as plain lines and cells for programs without formats', async () => {
+  await open(
+    'Hello\n\nHow are\nyou?\n\n- one\n  - two $x$\n- three\n\n| a | b |\n| - | - |\n| c<br>d | e |\n',
+  )
   await userEvent.keyboard('{Control>}a{/Control}')
   const clipboard = new DataTransfer()
   withClipboard(clipboard, 'copy')
-  expect(clipboard.getData('text/plain').trim()).toBe('one\ntwo $x$\nthree\na\tb\nc d\te')
+  expect(clipboard.getData('text/plain').trim()).toBe(
+    'Hello\n\nHow are\nyou?\n\none\ntwo $x$\nthree\n\na\tb\nc d\te',
+  )
 })
 
 it('leaves letters to the browser while it checks the spelling, which it does where it writes itself', async () => {
