@@ -36,7 +36,7 @@ for (let round = 0; round < ROUNDS; round++) {
 /** From the last key of a name until it alone is left of those that begin alike. */
 async function measureAnswer(): Promise<number> {
   const { page } = app
-  await page.getByRole('button', { name: 'Search everything' }).click()
+  await page.getByRole('button', { name: 'Search chats and assistants' }).click()
   const field = page.getByRole('combobox', { name: 'Search' })
   const times: number[] = []
   for (let round = 0; round < ROUNDS; round++) {
