@@ -247,11 +247,11 @@ it('copies and deletes several messages, in the order of the conversation', asyn
   expect(page.getByRole('checkbox').elements()).toHaveLength(0)
 })
 
-it('copies an answer with what its numbers mean', async () => {
+it('copies an answer as it is read, with what its numbers mean', async () => {
   const output = [{ id: 'x-1', url: 'https://a.example', title: 'A page', content: '' }]
   const search = { type: 'tool-web_search', toolCallId: 't', state: 'output-available', input: {}, output }
   const copyText = vi.fn()
-  const parts = [search as MessagePart, ...text('So it is [cite:x-1].')]
+  const parts = [...text('Let me look that up.'), search as MessagePart, ...text('So it is [cite:x-1].')]
   await copyMessages([{ role: 'assistant', parts }], { copyText })
   expect(copyText).toHaveBeenCalledWith('So it is [1].\n\n[1] [A page](https://a.example)')
 })

@@ -1,5 +1,9 @@
 import type { MessagePart } from '@shared/data/message'
 
-/** What was said in a message, as it is copied and edited. */
+import { withoutWordsOfWork } from '@renderer/components/message/layout/projection'
+
+/** What was said in a message, as it is copied and translated. */
 export const textOf = (parts: readonly MessagePart[]): string =>
-  parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n')
+  withoutWordsOfWork(parts)
+    .flatMap((part) => (part.type === 'text' ? part.text : []))
+    .join('\n\n')

@@ -14,6 +14,7 @@ import { stripCitationMarkers } from '@renderer/components/message/citations/mar
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import { convertReferencesToCitations } from '@renderer/components/message/citations/references'
 import { toExportableCitations } from '@renderer/components/message/citations/toolCitations'
+import { withoutWordsOfWork } from '@renderer/components/message/layout/projection'
 import i18n from '@renderer/i18n'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
@@ -36,7 +37,7 @@ export interface ExportedMessage {
 const MAIN_PARTS: ReadonlySet<string> = new Set(['text', 'data-code'])
 
 export const getMainTextContent = ({ parts }: Pick<ExportedMessage, 'parts'>): string =>
-  parts
+  withoutWordsOfWork(parts)
     .filter(({ type }) => MAIN_PARTS.has(type))
     .map((part) => mendMarkdown(getRenderableTextContent(part)))
     .filter(Boolean)

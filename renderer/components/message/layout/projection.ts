@@ -1,4 +1,10 @@
-import { isHiddenPart, isToolUIPart, type PartEntry } from '@shared/data/message'
+import {
+  getTopLevelPartEntries,
+  isHiddenPart,
+  isToolUIPart,
+  type MessagePart,
+  type PartEntry,
+} from '@shared/data/message'
 
 import { areEntriesEqual } from '../parts/entries'
 import {
@@ -103,6 +109,14 @@ export function projectCompletedMessageParts(entries: readonly PartEntry[]): Com
     resultEntries: content.filter(isResult),
     reportEntries,
   }
+}
+
+/** A finished answer as it is read: "Let me look that up" and the like are folded away with the work that followed. */
+export function withoutWordsOfWork(parts: readonly MessagePart[]): readonly MessagePart[] {
+  const { historyEntries } = projectCompletedMessageParts(getTopLevelPartEntries(parts))
+  if (!historyEntries.some(isProcessContent)) return parts
+  const work = new Set(historyEntries.map(({ part }) => part))
+  return parts.filter((part) => !work.has(part) || (part.type !== 'text' && part.type !== 'data-code'))
 }
 
 const isCompanion = ({ part }: PartEntry) => isAssociatedResultPart(part) || isHiddenPart(part)
