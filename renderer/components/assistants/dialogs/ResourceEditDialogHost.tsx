@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 import { useAgent } from '@renderer/hooks/agents'
 import { useAssistantApiById } from '@renderer/hooks/assistants'
 import { useQuery } from '@renderer/hooks/dataApi'
+import { useLatest } from '@renderer/hooks/useLatest'
 import { OPEN_MAIN_ROUTE_EVENT } from '@renderer/services/openRoute'
 import { tellFailure } from '@renderer/services/tellFailure'
 
@@ -40,9 +41,9 @@ export function ResourceEditDialogHost({ target, onClosed }: ResourceEditDialogH
     onOpenChange: (isOpen: boolean) => setClosedTarget(isOpen ? undefined : target),
   }
   return target.kind === 'assistant' ? (
-    <AssistantEditDialogHost {...dialog} />
+    <AssistantEditDialogHost key={target.id} {...dialog} />
   ) : (
-    <AgentEditDialogHost {...dialog} />
+    <AgentEditDialogHost key={target.id} {...dialog} />
   )
 }
 
@@ -53,16 +54,41 @@ interface EntityHostProps {
 }
 
 function AssistantEditDialogHost({ target: { id, initialTab }, ...dialog }: EntityHostProps) {
-  const { assistant, error } = useAssistantApiById(id)
+  const { assistant, error, refetch } = useAssistantApiById(id)
+  const isFresh = useIsFresh(refetch)
   useLoadFailure('assistant', id, error)
-  return <AssistantEditDialog {...dialog} assistant={assistant} initialTab={initialTab} />
+  return (
+    <AssistantEditDialog {...dialog} assistant={isFresh ? assistant : undefined} initialTab={initialTab} />
+  )
 }
 
 function AgentEditDialogHost({ target: { id, initialTab }, ...dialog }: EntityHostProps) {
-  const { agent, error: agentError } = useAgent(id)
-  const { data: skills, error: skillError } = useQuery('/skills', { query: { agentId: id } })
+  const { agent, error: agentError, refetch } = useAgent(id)
+  const {
+    data: skills,
+    error: skillError,
+    refetch: refetchSkills,
+  } = useQuery('/skills', { query: { agentId: id } })
+  const isFresh = useIsFresh(refetch, refetchSkills)
   useLoadFailure('agent', id, agentError ?? skillError)
-  return <AgentEditDialog {...dialog} agent={agent} skills={skills} initialTab={initialTab} />
+  return (
+    <AgentEditDialog
+      {...dialog}
+      agent={isFresh ? agent : undefined}
+      skills={skills}
+      initialTab={initialTab}
+    />
+  )
+}
+
+/** An editor keeps what it begins with, and what is cached may be older than the last changes. */
+function useIsFresh(...refetches: (() => Promise<unknown>)[]): boolean {
+  const [isFresh, setIsFresh] = useState(false)
+  const latest = useLatest(refetches)
+  useEffect(() => {
+    void Promise.allSettled(latest.current.map((refetch) => refetch())).then(() => setIsFresh(true))
+  }, [latest])
+  return isFresh
 }
 
 function useLoadFailure(kind: ResourceEditTarget['kind'], id: string, error: Error | undefined): void {

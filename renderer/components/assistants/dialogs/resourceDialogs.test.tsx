@@ -51,6 +51,15 @@ it('keeps what was typed the moment before the dialog is closed', async () => {
   expect(patch.mock.lastCall![0].body).toEqual({ name: 'Letters' })
 })
 
+it('begins with what was stored last when it is opened again', async () => {
+  await name.fill('Letters')
+  await userEvent.keyboard('{Escape}')
+  await vi.waitFor(() => expect(patch).toHaveBeenCalledOnce())
+  await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
+  openResourceEditDialog({ kind: 'assistant', id: 'a' })
+  await expect.element(name).toHaveValue('Letters')
+})
+
 it('tells once that a change was refused, keeps it in the dialog, and stores it with the next', async () => {
   const store = patch.getMockImplementation()!
   patch.mockImplementation(() => {
