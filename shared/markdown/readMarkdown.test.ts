@@ -27,6 +27,7 @@ it.each([
   ['costs $5, or $x$ dollars', 'costs $5, or <x> dollars'],
   ['$x$, $ y $ and $$z$$', '<x>, <y> and <z>'],
   ['R$50 ou R$65, R$ 1.200 e US$9 $x$', 'R$50 ou R$65, R$ 1.200 e US$9 <x>'],
+  ['With $ x $ from $ 50 to $ 60 or $ 1,200', 'With <x> from $ 50 to $ 60 or $ 1,200'],
   [
     'custa $50 (cerca de R$ 250), raio $R$ 3, $2 \\pi R$ 3',
     'custa $50 (cerca de R$ 250), raio <R> 3, <2 \\pi R> 3',

@@ -82,7 +82,7 @@ const beginsFormula: Construct = {
       if (isClosing && isBlank(previous) !== isPadded) return nok(code)
       const isNextSum =
         isClosing &&
-        isCapital(previous) &&
+        (isPadded || isCapital(previous)) &&
         isBetweenSums('', this.sliceSerialize({ start, end: this.now() }).slice(1))
       effects.consume(code)
       previous = isEscaped ? 0 : code

@@ -250,6 +250,8 @@ it.each([
   ['1. So:\n   $$a = b$$', 'a = b', true],
   ['| x |\n| - |\n| So $$a$$ |', 'a', true],
   ['So $a$ holds.', 'a', false],
+  ['So $ a $ holds.', ' a ', false],
+  ['So $ 5 or $ 6, 7 $ or 8 $.', undefined, undefined],
   ['From $$ to $$$.', undefined, undefined],
 ])('reads a formula in the middle of a text as answers show it: %j', (text, latex, isDisplayed) => {
   const note = new NoteText(text, schema)

@@ -60,8 +60,14 @@ export const InlineMath = Node.create({
     tokenize: (source, tokens) => {
       const displayed = /^\$\$((?:\\[^]|[^$\\])+)\$\$(?!\$)/.exec(source)
       if (displayed) return { type: 'inlineMath', raw: displayed[0], text: displayed[1]!, isDisplayed: true }
-      const match = /^\$(?!\s)((?:\\.|[^$\\\n])*(?:\\\S|[^$\\\s]))\$(?![\d$])/.exec(source)
-      const isSum = match && isBetweenSums(tokens.at(-1)?.raw ?? '', match[1]!)
+      const before = tokens.at(-1)?.raw ?? ''
+      const match =
+        /^\$(?!\s)((?:\\.|[^$\\\n])*(?:\\\S|[^$\\\s]))\$(?![\d$])/.exec(source) ??
+        // Some models write "$ x $". "5 $ or 10 $" is no formula.
+        (/[\p{L}\p{N}]$|\d\s$/u.test(before)
+          ? null
+          : /^\$([ \t](?:\\.|[^$\\\n])*[ \t])\$(?![\d$])/.exec(source))
+      const isSum = match && isBetweenSums(before, match[1]!)
       return match && !isSum ? { type: 'inlineMath', raw: match[0], text: match[1]! } : undefined
     },
   },
