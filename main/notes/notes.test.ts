@@ -140,7 +140,7 @@ it('has the last text stored when the program ends in the same moment', async ()
 it('gives notes names with which they are shown', async () => {
   mkdirSync(at(), { recursive: true })
   const names = []
-  for (const title of ['字'.repeat(100), '字'.repeat(100), '.NET', 'Trip: 9:30 / "who"?', '??']) {
+  for (const title of ['字'.repeat(100), '字'.repeat(100), '.NET', 'Trip: 9:30 / "who"?', '¿Qué?', '??']) {
     names.push(path.basename(await createNote(at(), title, '')))
   }
   expect(names).toEqual([
@@ -148,6 +148,7 @@ it('gives notes names with which they are shown', async () => {
     `${'字'.repeat(83)}1.md`,
     '_NET.md',
     'Trip – 9.30 - who.md',
+    'Qué.md',
     '__.md',
   ])
 })

@@ -17,4 +17,4 @@ export {
 export { exportToNoteService } from './noteServices'
 export { saveDocument } from './saveDocument'
 export * from './saveMarkdown'
-export { getMessageTitle } from './titles'
+export { getMessageTitle, getTitleFromString } from './titles'

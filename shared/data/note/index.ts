@@ -17,7 +17,7 @@ export interface Note {
 export function toNoteName(title: string): string {
   const name = title
     .replace(/^\s*\.+/, '_')
-    .replaceAll(/[?*"<>]/g, '')
+    .replaceAll(/[¿?*"<>]/g, '')
     .replace(/[\s:]+$/, '')
     .replaceAll(/\s*:\s+/g, ' – ')
     .replaceAll(/(?<=\d):(?=\d)/g, '.')
