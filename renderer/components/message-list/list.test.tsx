@@ -251,7 +251,14 @@ it('copies an answer as it is read, with what its numbers mean', async () => {
   const output = [{ id: 'x-1', url: 'https://a.example', title: 'A page', content: '' }]
   const search = { type: 'tool-web_search', toolCallId: 't', state: 'output-available', input: {}, output }
   const copyText = vi.fn()
-  const parts = [...text('Let me look that up.'), search as MessagePart, ...text('So it is [cite:x-1].')]
+  const said = [
+    'Let me look that up.',
+    '| Year |\n| --- |\n| 2026 |',
+    'So it is [cite:x-1], as the table above says.',
+  ]
+  const parts = said.flatMap((words) => [search as MessagePart, ...text(words)])
   await copyMessages([{ role: 'assistant', parts }], { copyText })
-  expect(copyText).toHaveBeenCalledWith('So it is [1].\n\n[1] [A page](https://a.example)')
+  expect(copyText).toHaveBeenCalledWith(
+    `${said[1]}\n\nSo it is [1], as the table above says.\n\n[1] [A page](https://a.example)`,
+  )
 })

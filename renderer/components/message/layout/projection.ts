@@ -111,11 +111,16 @@ export function projectCompletedMessageParts(entries: readonly PartEntry[]): Com
   }
 }
 
-/** A finished answer as it is read: "Let me look that up" and the like are folded away with the work that followed. */
+/**
+ * A finished answer as it is read: "Let me look that up" and the like are folded away with the work that followed. A plan
+ * or a table that was written on the way stays, since nobody can unfold it in a document.
+ */
 export function withoutWordsOfWork(parts: readonly MessagePart[]): readonly MessagePart[] {
   const { historyEntries } = projectCompletedMessageParts(getTopLevelPartEntries(parts))
   if (!historyEntries.some(isProcessContent)) return parts
-  const work = new Set(historyEntries.map(({ part }) => part))
+  const work = new Set(
+    historyEntries.flatMap((entry) => (isWrittenToBeRead(textOf(entry)) ? [] : entry.part)),
+  )
   return parts.filter((part) => !work.has(part) || (part.type !== 'text' && part.type !== 'data-code'))
 }
 
@@ -150,13 +155,14 @@ const textOf = ({ part }: PartEntry): string => (part.type === 'text' ? part.tex
 const FILLER_LENGTH = 300
 const HAS_STRUCTURE = /^[ \t]*(?:#{1,6} |[-*+] |\d+[.)] |\||`{3}|~{3})/m
 
+const isWrittenToBeRead = (text: string): boolean => text.length > FILLER_LENGTH || HAS_STRUCTURE.test(text)
+
 /** What the last calls were made of, such as a text that they have saved, where only "I have saved it" follows. */
 function findExplanation(content: readonly PartEntry[], start: number, end: number): number {
   const position = content.findLastIndex((entry, at) => at < start && textOf(entry) !== '')
   const text = position < 0 ? '' : textOf(content[position]!)
   const after = content.slice(start, end).reduce((length, entry) => length + textOf(entry).length, 0)
-  const isAnswer = text.length > FILLER_LENGTH || HAS_STRUCTURE.test(text)
-  return isAnswer && text.length > after ? position : -1
+  return isWrittenToBeRead(text) && text.length > after ? position : -1
 }
 
 /** Where the entries directly before `position` begin that pass the test. */
