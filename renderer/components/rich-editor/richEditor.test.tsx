@@ -9,6 +9,7 @@ import { preferenceService } from '@renderer/services/PreferenceService'
 import { renderUi } from '../kit/testing'
 import { RichEditor, type RichEditorHandle } from '.'
 import { ActionMenu } from './blocks/ActionMenu'
+import { findElementByLine } from './blocks/findElementByLine'
 
 async function open(initialText: string) {
   const ref = createRef<RichEditorHandle>()
@@ -410,6 +411,12 @@ it('stays at a line that was searched for, and not where one was before', async 
     editor.scrollToLine(21, { lineContent: 'Line 10.' }),
   ])
   await expect.element(page.getByText('Line 10.')).toBeInViewport()
+})
+
+it('finds the row of a table that was searched for, and not a line above with one of its words', () => {
+  const note = document.createElement('div')
+  note.innerHTML = '<p>Owner: Ann</p><p></p><table><tr><td>May</td><td>Owner</td></tr></table><p>Owner</p>'
+  expect(findElementByLine(note, 3, '| May | Owner |', 12)?.tagName).toBe('TABLE')
 })
 
 it('hands links of a note that is read to the page, and leads the window nowhere', async () => {
