@@ -23,9 +23,11 @@ interface ArtboardProps {
 /** The pictures of one painting, one of them large. */
 export function Artboard({ painting, isGenerating, ratio, onUseAsInput }: ArtboardProps) {
   const { t } = useTranslation()
-  const [chosenId, setChosenId] = useState<string>()
   const files = painting.files.filter(({ path }) => path)
-  const file = files.find(({ id }) => id === chosenId) ?? files[0]
+  const newestId = files[0]?.id
+  // A choice among the pictures holds until a newer one comes, which is what the person waited for.
+  const [chosen, setChosen] = useState<{ id?: string; newestId?: string }>()
+  const file = (chosen?.newestId === newestId && files.find(({ id }) => id === chosen?.id)) || files[0]
   const url = file && getPaintingFileUrl(file)
   const save = async () => {
     try {
@@ -82,7 +84,7 @@ export function Artboard({ painting, isGenerating, ratio, onUseAsInput }: Artboa
           />
         )}
       </div>
-      <div className="flex shrink-0 flex-col gap-1">
+      <div className="flex max-h-full shrink-0 flex-col items-center gap-1">
         <ArtboardToolButton label={t('common.copy')} icon={CopyIcon} onClick={() => void copyImage(url)} />
         <ArtboardToolButton label={t('common.save')} icon={DownloadIcon} onClick={() => void save()} />
         {onUseAsInput && (
@@ -92,22 +94,25 @@ export function Artboard({ painting, isGenerating, ratio, onUseAsInput }: Artboa
             onClick={() => onUseAsInput(file)}
           />
         )}
-        {files.length > 1 &&
-          files.map((other) => (
-            <button
-              key={other.id}
-              type="button"
-              aria-label={t('paintings.button.select.image')}
-              aria-current={other === file}
-              className={cn(
-                'size-9 overflow-hidden rounded-md border',
-                other === file && 'ring-2 ring-primary',
-              )}
-              onClick={() => setChosenId(other.id)}
-            >
-              <img src={getPaintingFileUrl(other)} alt="" className="size-full object-cover" />
-            </button>
-          ))}
+        {files.length > 1 && (
+          <div className="scroll-fade flex min-h-0 flex-col gap-1 overflow-y-auto p-0.5 [scrollbar-width:none]">
+            {files.map((other) => (
+              <button
+                key={other.id}
+                type="button"
+                aria-label={t('paintings.button.select.image')}
+                aria-current={other === file}
+                className={cn(
+                  'size-9 shrink-0 overflow-hidden rounded-md border',
+                  other === file && 'ring-2 ring-primary',
+                )}
+                onClick={() => setChosen({ id: other.id, newestId })}
+              >
+                <img src={getPaintingFileUrl(other)} alt="" className="size-full object-cover" />
+              </button>
+            ))}
+          </div>
+        )}
       </div>
     </div>
   )
