@@ -14,11 +14,16 @@ const LINE_END = new RegExp(
   'gim',
 )
 
+/** Where a list goes on right below a line of text: "And for dessert:\n4. Cake". By the letter only one that begins with 1 may. */
+const LATE_LIST =
+  /\n(?=\d{1,2}[.)][ \t])(?!0?1[.)])(?<=(?:^|\n[ \t]*\n)(?!\s|[-+*]\s|[>|#]|\d+[.)])[^\n]+\n)/g
+
 /**
  * Models begin a new line where they want one, as in a signature, an address or a poem. By the letter of Markdown it would be
  * a blank, and the last lines of a mail would run into each other.
  */
-export function keepLines(text: string): string {
+export function keepLines(written: string): string {
+  const text = beginLists(written)
   if (text.search(LINE_END) < 0) return text
   const blocks = codeRanges(text).filter(([start, end]) => text.slice(start, end).includes('\n'))
   const searched = blankOut(text, blocks)
@@ -27,4 +32,9 @@ export function keepLines(text: string): string {
     searched,
   )
   return replaceRanges(text, findRanges(prose, LINE_END), () => '  ')
+}
+
+function beginLists(text: string): string {
+  if (text.search(LATE_LIST) < 0) return text
+  return replaceRanges(text, findRanges(blankOut(text, codeRanges(text)), LATE_LIST), () => '\n\n')
 }

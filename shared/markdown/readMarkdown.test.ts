@@ -68,6 +68,7 @@ it.each([
   ['> [!NOTE]\n> a\n> b', '**Note**a/b'],
   ['# a\nb<br>\nc  \nd\\\ne\n\nf', 'ab/c/d/ef'],
   ['- a\n- b\n  c\n\nd\n---', 'ab/cd'],
+  ['**Sweets:**\n4. Cake\n5. Ice\n\n```\na\n2. b\n```', '**Sweets:**CakeIcea\n2. b'],
   ['```\na\nb\n```\nc `d\ne` f', 'a\nbc d\ne f'],
   ['$$\na\nb\n$$\nc $d\n/ e$', '<a\nb>c <d\n/ e>'],
 ])('begins a new line where a model did: %j is %j', (text, result) => {
