@@ -6,7 +6,7 @@ import { page } from 'vitest/browser'
 import { renderUi } from '@renderer/components/kit/testing'
 import { onNotice } from '@renderer/services/notices'
 
-import { changePainting, showPainting, usePaintingState } from './paintingStore'
+import { changePainting, showNewPainting, showPainting, usePaintingState } from './paintingStore'
 import { createDraft } from './records/painting'
 
 const stored = (id: string, prompt: string) => ({
@@ -34,4 +34,17 @@ it('shows another painting before the one before is stored, and keeps what canno
   await vi.waitFor(() => expect(told).toEqual([expect.stringMatching(/^Failed to save.*The disk is full/)]))
   await showPainting(stored('a', 'A harbour'))
   await expect.element(prompt).toHaveTextContent('A harbour at night')
+})
+
+it('keeps the chosen size for the other paintings of a model', async () => {
+  const Size = () => <output>{JSON.stringify(usePaintingState().current.params)}</output>
+  await renderUi(<Size />)
+  const params = page.getByRole('status')
+
+  await showPainting(stored('c', 'A lake'))
+  changePainting({ params: { size: '1024x1536' } })
+  await showNewPainting({ providerId: 'painter', model: 'any' })
+  await expect.element(params).toHaveTextContent('{"size":"1024x1536"}')
+  await showPainting({ ...stored('d', 'A river'), model: 'another' })
+  await expect.element(params).toHaveTextContent('{}')
 })

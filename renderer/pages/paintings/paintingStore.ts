@@ -80,7 +80,7 @@ export async function showPainting(next: PaintingData): Promise<void> {
   const { current } = state
   if (next.id === current.id) return
   const isRunning = state.runs.get(next.id)?.painting
-  update({ current: { ...(next.persistedAt ? next : (isRunning ?? next)), ...unsaved.get(next.id) } })
+  replacePainting({ ...(next.persistedAt ? next : (isRunning ?? next)), ...unsaved.get(next.id) })
   void leave(current)
   await refreshFiles(next.id)
 }
@@ -188,5 +188,13 @@ export async function deletePainting({ id, persistedAt }: PaintingData): Promise
   }
 }
 
-/** Without storing the one before, which is gone. */
-export const replacePainting = (next: PaintingData): void => update({ current: next })
+/**
+ * Without storing the one before. Size, quality and the like are in no record: they stay as they were set for as
+ * long as the model is the same.
+ */
+export function replacePainting(next: PaintingData): void {
+  const { providerId, model, params } = state.current
+  const isSet = Object.keys(next.params).length > 0
+  const isSameModel = next.providerId === providerId && next.model === model
+  update({ current: !isSet && isSameModel ? { ...next, params } : next })
+}
