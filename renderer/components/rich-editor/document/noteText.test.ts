@@ -125,6 +125,8 @@ it.each([
   ['1) a\n', '\nb', '1) a\n2) b\n'],
   ['- b\n\t- a\n\t- c\n', '\nd', '- b\n\t- a\n\t- d\n\t- c\n'],
   ['1. b\n   - [ ] a\n   - [ ] c\n', '\nd', '1. b\n   - [ ] a\n   - [ ] d\n   - [ ] c\n'],
+  // Nobody wants to read "\_\_\_" where the note is copied to.
+  ['1. \\_x\\_ a\n', '\nb ___ c', '1. \\_x\\_ a\n2. b ___ c\n'],
   ['|a|b|\n|-|-|\n|1|2|\n', 'c', '|ac|b|\n|-|-|\n|1|2|\n'],
 ])('goes on in the style of the note: %j, typed %j', (text, typed, expected) => {
   expect(type(text, typed)).toBe(expected)

@@ -1,6 +1,8 @@
 import { Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
 
+import { findSameEnds } from '@shared/utils/findSameEnds'
+
 import { carryOver, markAlike } from './carryOver'
 import { findLineEnd, restoreLineEnds, skipLetters } from './lineEnds'
 import { type Block, getDialect, unmark } from './dialect'
@@ -249,7 +251,9 @@ export class NoteText {
     const says = (text: string) => this.#says(text, nodes, written)
     if (old) {
       const source = old.source.replaceAll('\r\n', '\n')
-      for (const text of carryOver(source, write(old.nodes.map(settle)), written)) if (says(text)) return text
+      for (const text of carryOver(source, write(old.nodes.map(settle)), written)) {
+        if (says(text)) return relaxChange(source, text, says)
+      }
     }
     const fresh = relax(written, says) ?? this.#writeTags(nodes, says) ?? written
     const alike = markAlike(old?.source ?? '', fresh)
@@ -330,23 +334,25 @@ const WRITTEN_ADDRESSES = /(?<!<|\]\()(?:(?:https?:\/\/|www\.)[^\s<]+|[^\s<]+@[^
 
 const ENTITIES: Record<string, string> = { lt: '<', gt: '>', amp: '&' }
 /** What is escaped in case it means something, by kind. */
-const ESCAPES = [
-  /\\([[\]])/g,
-  /\\(_)/g,
-  /\\(\*)/g,
-  /\\(~)/g,
-  /\\(`)/g,
-  /\\([$])/g,
-  /\\([-+#=.)])/g,
-  /&(lt|gt|amp);/g,
-]
+const ESCAPED_MARKS = [/\\([[\]])/g, /\\(_)/g, /\\(\*)/g, /\\(~)/g, /\\(`)/g, /&(lt|gt|amp);/g]
+/** Prices and the beginnings of lines, which other programs take for more than this one does. */
+const ESCAPES = [...ESCAPED_MARKS, /\\([$])/g, /\\([-+#=.)])/g]
 
 /** Without the marks that nobody needs, as in "[[another note]]" or around an address. */
-function relax(text: string, says: (text: string) => boolean): string | undefined {
+function relax(text: string, says: (text: string) => boolean, escapes = ESCAPES): string | undefined {
   const free = text.replaceAll(/<((?:https?:\/\/|[^\s<>:/]+@)[^\s<>]+)>/g, '$1')
   const start = [free, text].find(says)
-  return ESCAPES.reduce((best, kind) => {
+  return escapes.reduce((best, kind) => {
     const bare = best?.replaceAll(kind, (_, letter: string) => ENTITIES[letter] ?? letter)
     return bare !== best && says(bare!) ? bare : best
   }, start)
+}
+
+/** The same for what was written since. What stood there before keeps its marks. */
+function relaxChange(before: string, text: string, says: (text: string) => boolean): string {
+  const [head, tail] = findSameEnds(before, text)
+  const change = text.slice(head, text.length - tail)
+  if (!/[\\&<]/.test(change)) return text
+  const insert = (part: string) => text.slice(0, head) + part + text.slice(text.length - tail)
+  return insert(relax(change, (part) => says(insert(part)), ESCAPED_MARKS) ?? change)
 }
