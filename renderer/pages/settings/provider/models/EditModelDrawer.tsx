@@ -3,7 +3,7 @@ import type { Provider } from '@shared/data/provider'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Field, FieldLabel, OptionSelect, Switch } from '@renderer/components/kit'
+import { EditableNumber, Field, FieldLabel, OptionSelect, Switch } from '@renderer/components/kit'
 import { useModelMutations } from '@renderer/hooks/models'
 import { tellFailure } from '@renderer/services/tellFailure'
 
@@ -87,11 +87,11 @@ function EditModelForm({ provider, model }: { provider: Provider; model: Model }
   const classification = getInitialModelClassification(model)
   const currency = model.pricing?.input.currency ?? CURRENCY.USD
 
-  const save = async (changes: UpdateModelDto): Promise<void> => {
+  const save = async (changes: UpdateModelDto, tried = texts): Promise<void> => {
     try {
       await updateModel(provider.id, model.apiModelId, changes)
     } catch (error) {
-      setTexts((now) => keepTyped(now, texts, stored))
+      setTexts((now) => keepTyped(now, tried, stored))
       tellFailure(new Error(getMessage(error), { cause: error }))
     }
   }
@@ -114,8 +114,10 @@ function EditModelForm({ provider, model }: { provider: Provider; model: Model }
     if (texts[name] === toText(model[name])) return
     void save({ [name]: texts[name] ? Number(texts[name]) : null })
   }
-  const savePrice = (name: PriceField) => {
-    if (texts[name] !== stored[name]) void save({ pricing: toPricing(model, texts, currency) })
+  const savePrice = (name: PriceField, price: number | null) => {
+    const next = { ...texts, [name]: toText(price) }
+    setTexts(next)
+    void save({ pricing: toPricing(model, next, currency) }, next)
   }
   const saveClassification = (next: ModelClassification) => {
     if (areModelClassificationsEqual(next, classification)) return
@@ -198,16 +200,17 @@ function EditModelForm({ provider, model }: { provider: Provider; model: Model }
         />
       </Field>
       {(['input', 'output', 'cacheRead'] as const).map((name) => (
-        <LabelledInput
-          key={name}
-          label={t(`settings.models.price.${name}`)}
-          type="number"
-          min={0}
-          step="any"
-          inputMode="decimal"
-          {...field(name)}
-          onBlur={() => savePrice(name)}
-        />
+        <Field key={name}>
+          <FieldLabel htmlFor={`model-price-${name}`}>{t(`settings.models.price.${name}`)}</FieldLabel>
+          <EditableNumber
+            id={`model-price-${name}`}
+            className="w-full"
+            min={0}
+            changeOnBlur
+            value={texts[name] ? Number(texts[name]) : null}
+            onChange={(price) => savePrice(name, price)}
+          />
+        </Field>
       ))}
     </div>
   )
@@ -215,7 +218,7 @@ function EditModelForm({ provider, model }: { provider: Provider; model: Model }
 
 /** A price that nobody knows stays unknown: nothing typed is not the same as free. */
 function toPricing(model: Model, texts: Texts, currency: string): ModelPricing | null {
-  const tier = (text: string) => ({ perMillionTokens: text ? Math.max(0, Number(text)) : null, currency })
+  const tier = (text: string) => ({ perMillionTokens: text ? Number(text) : null, currency })
   const { input, output, cacheRead } = texts
   const others = Object.keys(model.pricing ?? {}).some(
     (name) => !['input', 'output', 'cacheRead'].includes(name),
