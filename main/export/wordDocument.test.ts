@@ -37,7 +37,7 @@ it.each([
   ['one\ntwo  \nthree<br>four', '<p>one two<br />three<br />four</p>'],
   ['1 450 000,00 ₽', '<p>1\u00A0450\u00A0000,00\u00A0₽</p>'],
   ['# 标题\n\n中文\u0007 text', '<h1>标题</h1><p>中文 text</p>'],
-  ['- [x] done\n- next\n  1. inner', '<p>☑\tdone</p><ul><li>next</li></ul><ol><li>inner</li></ol>'],
+  ['- [x] done\n- next\n  1. inner', '<p>☑\tdone</p><ul><li>next<ol><li>inner</li></ol></li></ul>'],
   ['$a_1\\,b_1$ for $5 or $6', '<p>$a_1\\,b_1$ for $5 or $6</p>'],
   [
     '10<sup>6</sup>\n\n<details><summary>More</summary>\n\nb\n\n</details>',

@@ -56,6 +56,8 @@ const MOST_WIDE = 600
 const MOST_HIGH = 800
 /** In twentieths of a point. */
 const INDENT = 720
+/** Counted from 0. */
+const DEEPEST_LEVEL = 8
 /** Below a block, and between the items of a list. */
 const [GAP, ITEM_GAP] = [160, 60]
 /** Beside Arial. Word would take one with serifs, and Chinese letters for Japanese ones. */
@@ -207,9 +209,16 @@ function convertList(list: List, text: Text, frame: Frame, gap: number): FileChi
   const indent = { left, hanging: INDENT / 2 }
   // Each list counts for itself.
   const reference = `list-${text.numberings.length}`
-  const [format, sign] = list.ordered ? [LevelFormat.DECIMAL, '%1.'] : [LevelFormat.BULLET, '•']
-  const level = { level: 0, format, text: sign, start: list.start ?? 1, style: { paragraph: { indent } } }
-  text.numberings.push({ reference, levels: [level] })
+  // Looks come from the indent alone, but other programs and screen readers go by the level.
+  const level = Math.min(Math.floor(left / INDENT) - 1, DEEPEST_LEVEL)
+  const levels = Array.from({ length: level + 1 }, (_, at) => ({
+    level: at,
+    format: list.ordered ? LevelFormat.DECIMAL : LevelFormat.BULLET,
+    text: list.ordered ? `%${at + 1}.` : '•',
+    start: list.start ?? 1,
+    style: { paragraph: { indent } },
+  }))
+  text.numberings.push({ reference, levels })
   return list.children.flatMap(({ checked, children: [first, ...rest] }, index) => {
     const after = index === list.children.length - 1 ? gap : ITEM_GAP
     const words = first?.type === 'paragraph' ? processInlineTokens(first.children, false, text) : []
@@ -217,7 +226,7 @@ function convertList(list: List, text: Text, frame: Frame, gap: number): FileChi
     const box = isTask ? [new TextRun({ children: [checked ? '☑' : '☐', new Tab()] })] : []
     const head = paragraph([...box, ...words], {
       ...(first && directionOf(first)),
-      numbering: isTask ? undefined : { reference, level: 0 }, // Its box is its mark.
+      numbering: isTask ? undefined : { reference, level }, // Its box is its mark.
       indent,
       spacing: { after: rest.length > 0 ? ITEM_GAP : after },
     })
