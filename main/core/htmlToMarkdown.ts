@@ -11,6 +11,7 @@ function service(): TurndownService {
     headingStyle: 'atx',
     codeBlockStyle: 'fenced',
     bulletListMarker: '-',
+    emDelimiter: '*',
     // An empty cell still holds its column.
     blankReplacement: (_content, node) => {
       if (isCell(node)) return cell('', node)
@@ -54,11 +55,15 @@ function service(): TurndownService {
   return turndown
 }
 
-/** Within a word an underscore means nothing, and people search for names and addresses as they are. */
+/**
+ * Within a word an underscore means nothing, and people search for names and addresses as they are. Several of them are a line to
+ * write on.
+ */
 const unescapeNames = (text: string): string =>
   text
     .replace(/(?<=\S )\\\*(?= )/g, '*')
     .replace(/(?<=[\p{L}\p{N}])(?:\\_)+(?=[\p{L}\p{N}])/gu, (marks) => marks.replaceAll('\\', ''))
+    .replace(/(?<=^|\s)(?:\\_)+(?=$|[\s.,;:!?])/g, (marks) => marks.replaceAll('\\', ''))
     .replace(/https?:\/\/\S+/g, (address) => address.replace(/\\([^a-z\d\s])/gi, '$1'))
 
 /** "[date]" is a link only with an address behind it, and people would see a formula where models repeat "\[date\]". */
