@@ -105,6 +105,27 @@ describe('a double click', () => {
     await expect.element(getByRole('textbox')).toHaveValue('Dear')
   })
 
+  it('selects a word of what is being written, also within a row or a link', async () => {
+    const { getByRole, getByText } = await render(
+      <>
+        <div role="treeitem" tabIndex={0}>
+          <input aria-label="Name" defaultValue="Holiday" />
+        </div>
+        <p contentEditable suppressContentEditableWarning>
+          A <a href="#rome">journey</a>
+        </p>
+      </>,
+    )
+    for (const [text, word] of [
+      [getByRole('textbox', { name: 'Name' }), 'Holiday'],
+      [getByText('journey'), 'journey'],
+    ] as const) {
+      await text.click()
+      await text.dblClick()
+      expect(String(getSelection())).toBe(word)
+    }
+  })
+
   it('opens a menu, a dialog or a folder and leaves it open, and still is one for a row', async () => {
     const onDoubleClick = vi.fn()
     const { getByRole } = await render(

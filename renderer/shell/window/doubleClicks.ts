@@ -47,8 +47,10 @@ export function leaveDoubleClicksToFirst(): void {
   listen('mousedown', (event) => {
     if (isStray) return swallow(event)
     if (!held) {
-      // The first click may have led the keyboard to a field, and people type on.
-      if (first && event.detail > 1 && document.activeElement?.matches(FIELDS)) event.preventDefault()
+      // The first click may have led the keyboard to a field elsewhere, and people type on.
+      const { activeElement } = document
+      const isLedAway = activeElement?.matches(FIELDS) && !activeElement.contains(event.target as Node)
+      if (first && event.detail > 1 && isLedAway) event.preventDefault()
       return
     }
     isSecond = event.detail > 1
