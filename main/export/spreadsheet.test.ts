@@ -13,6 +13,7 @@ it('keeps texts as they are', () => {
     ['Name', '=1+1'],
     ['007', '3-1'],
     ['40702810900000012345', '12.05.2026'],
+    ['+48 601 234 567', '+49 171 234 567'],
   ]
   const sheet = readBack(rows)
   expect(sheet['B1']).toMatchObject({ t: 's', v: '=1+1' })

@@ -40,6 +40,8 @@ const numberPattern = (sign: DecimalSign) =>
 const NUMBERS = { '.': numberPattern('.'), ',': numberPattern(',') }
 /** More get lost in a spreadsheet. */
 const MOST_DIGITS = 15
+/** With the code of the country. */
+const FEWEST_OF_PHONE = 10
 
 function readNumber(text: string, sign: DecimalSign | undefined): CellObject | undefined {
   if (!sign) {
@@ -51,6 +53,8 @@ function readNumber(text: string, sign: DecimalSign | undefined): CellObject | u
   const [, plusOrMinus = '', before = '', whole = '', gap, fraction = '', after = ''] = found
   const digits = whole.replace(/\D/g, '')
   if (digits.length + fraction.length > MOST_DIGITS) return undefined
+  // "+48 601 234 567" is called, not reckoned with.
+  if (plusOrMinus === '+' && /\s/.test(gap ?? '') && digits.length >= FEWEST_OF_PHONE) return undefined
   const size = Number(`${digits}.${fraction}e${/%/.test(before + after) ? -2 : 0}`)
   const form = [
     quote(before),
