@@ -24,13 +24,16 @@ export function RequestFrame({ topicId, title, children, ...rest }: RequestFrame
         <section
           {...rest}
           aria-labelledby={titleId}
-          className="flex flex-col gap-2 rounded-2xl border border-input bg-field p-2 shadow-md"
+          className="relative flex flex-col gap-2 rounded-2xl border border-input bg-field p-2 shadow-md"
         >
-          <div className="flex h-7 items-center justify-between pl-3 text-xs text-muted-foreground">
-            <h4 id={titleId}>{title}</h4>
+          <h4 id={titleId} className="flex h-7 items-center px-3 pr-10 text-xs text-muted-foreground">
+            {title}
+          </h4>
+          {children}
+          {/* Behind the answers, so that Tab and Enter don't end the work. */}
+          <div className="absolute top-2 right-2 flex h-7 items-center text-xs text-muted-foreground">
             <StopButton topicId={topicId} />
           </div>
-          {children}
         </section>
       </div>
     </div>
