@@ -54,7 +54,9 @@ export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent, cop
   const isCode = $from.parent.type.spec.code
   if (isCode && text) return insertText(editor, text)
   if (clipboardData.getData('text/html').includes(` ${OWN_COPY}=`)) {
-    if (!isInTable(editor.state) || findCells(copied)) return insertAbove(editor, copied)
+    if (!isInTable(editor.state))
+      return insertAbove(editor, copied) || (isClosed(copied) && insertWithLine(editor, copied))
+    if (findCells(copied)) return insertAbove(editor, copied)
     return insert(editor, new Slice(Fragment.from(toLines(copied.content.content, editor.schema)), 0, 0))
   }
   const image = [...clipboardData.items].find(({ type }) => type.startsWith('image/'))?.getAsFile()
@@ -74,10 +76,19 @@ function insertAbove({ view }: Editor, copied: Slice): boolean {
   if (!isAtStart || copied.content.childCount < 2 || !copied.content.firstChild!.isBlock) return false
   const place = $from.before()
   tr.replace(place, place, copied)
-  tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(place)), -1))
+  tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(place)), isClosed(copied) ? 1 : -1))
   view.dispatch(tr.setMeta('uiEvent', 'paste').scrollIntoView())
   return true
 }
+
+/** Whether it ends with a table or code, where nobody wants to go on writing. */
+function isClosed({ content: { lastChild }, openEnd }: Slice): boolean {
+  return openEnd === 0 && (lastChild?.type.name === 'table' || !!lastChild?.type.spec.code)
+}
+
+/** The line below takes the cursor, and what stands behind it. */
+const insertWithLine = (editor: Editor, { content, openStart }: Slice): boolean =>
+  insert(editor, new Slice(content.addToEnd(editor.schema.nodes.paragraph!.create()), openStart, 1))
 
 /** Pictures are kept where they are dropped. */
 export function dropInto(editor: Editor, event: DragEvent): boolean {
@@ -108,7 +119,7 @@ function insertMarkdown(editor: Editor, text: string): boolean {
     // Paragraphs at the ends go on with what stands there.
     const [start, end] = [blocks[0], blocks.at(-1)].map((block) => (block?.type.name === 'paragraph' ? 1 : 0))
     const slice = new Slice(Fragment.from(blocks), start!, end!)
-    return insertAbove(editor, slice) || insert(editor, slice)
+    return insertAbove(editor, slice) || (isClosed(slice) ? insertWithLine : insert)(editor, slice)
   }
   const inline = pickInlinePasteContent(blocks)
   if (!inline) return insertText(editor, text)

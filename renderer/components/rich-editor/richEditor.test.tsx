@@ -283,6 +283,20 @@ it('puts cut blocks above the heading at whose beginning they are pasted', async
     .toMatch(/^## Two\n\n- a\n  - b\n\n> said\n\n+# One\n\nText\n/)
 })
 
+it.each(['| a | b |\n| --- | --- |\n| c | d |', '```\ncode\n```'])(
+  'goes on below what is pasted: %s',
+  async (pasted) => {
+    const { onChange } = await open('One\n\n## Two\n')
+    await page.getByText('One').click()
+    await userEvent.keyboard('{End}{Enter}')
+    const clipboard = new DataTransfer()
+    clipboard.setData('text/plain', pasted)
+    withClipboard(clipboard, 'paste')
+    await userEvent.keyboard('after')
+    await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe(`One\n\n${pasted}\n\nafter\n\n## Two\n`)
+  },
+)
+
 it('copies paragraphs, lists and tables as plain lines and cells for programs without formats', async () => {
   await open(
     'Hello\n\nHow are\nyou?\n\n- one\n  - two $x$\n- three\n\n| a | b |\n| - | - |\n| c<br>d | e |\n',
