@@ -32,14 +32,15 @@ const QUOTES = ['""', "''", '“”', '‘’', '„“', '„”', '«»', '»�
 /** Quotes around all of it go, and those without a partner. "《红楼梦》的作者" keeps its own. */
 function withoutQuotes(line: string): string {
   const text = line.replace(/^[\s#>_]+|[\s_.。,;:]+$/g, '')
-  const inner = text.slice(0, -1)
+  // An apostrophe, as in "what's", is none.
+  const signs = text.replaceAll(/(?<=\p{L})['’](?=\p{L})/gu, '_')
   const opened = QUOTES.filter(([open]) => text.startsWith(open!))
   const closed = QUOTES.filter(([, close]) => text.endsWith(close!))
-  const hasEnd = opened.some(([, close]) => text.slice(1).includes(close!))
-  const hasStart = closed.some(([open]) => inner.includes(open!))
+  const hasEnd = opened.some(([, close]) => signs.includes(close!, 1))
+  const hasStart = closed.some(([open]) => signs.slice(0, -1).includes(open!))
   if (opened.length > 0 && !hasEnd) return withoutQuotes(text.slice(1))
-  if (closed.length > 0 && !hasStart) return withoutQuotes(inner)
-  const isWhole = opened.some(([, close]) => text.indexOf(close!, 1) === text.length - 1)
+  if (closed.length > 0 && !hasStart) return withoutQuotes(text.slice(0, -1))
+  const isWhole = opened.some(([, close]) => signs.indexOf(close!, 1) === text.length - 1)
   return isWhole ? withoutQuotes(text.slice(1, -1)) : text
 }
 

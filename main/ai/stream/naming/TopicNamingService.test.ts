@@ -148,6 +148,7 @@ it('names the sessions of agents, too', async () => {
 it.each([
   ['<think>{"role": 1}\nWell.</think>\n\n# "A title"', 'A title'],
   ['« Un titre »', 'Un titre'],
+  ["'What's new in Rome'", "What's new in Rome"],
   ['标题。', '标题'],
   ['《红楼梦》的作者与《三体》', '《红楼梦》的作者与《三体》'],
   ['「“Hamlet” and more.」', '“Hamlet” and more'],
