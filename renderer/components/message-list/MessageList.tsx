@@ -240,7 +240,6 @@ function AnswerReader() {
   return <ReadOut coming={coming} getMarkdown={(id) => getRenderableText(readState().partsByMessageId[id])} />
 }
 
-/** Answers beside each other may be wider than the view. */
 /** Until the search has closed, which hides the page from screen readers, and the page has its keyboard back. */
 const SEARCH_CLOSING_MS = 400
 
@@ -253,6 +252,7 @@ function goOnReading(message: HTMLElement): void {
   }, SEARCH_CLOSING_MS)
 }
 
+/** Answers beside each other may be wider than the view. */
 function scrollAcross(message: Element): void {
   const row = message.closest('[data-layout=horizontal]')
   if (!row) return
