@@ -2,8 +2,7 @@ import type { MessagePart } from '@shared/data/message'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 
 import { createComposerRichClipboardContentFromPartGroups } from '@renderer/components/composer/clipboard'
-import { formatCitations } from '@renderer/components/message/citations/formatCitations'
-import { toExportableCitations } from '@renderer/components/message/citations/toolCitations'
+import { withListedSources } from '@renderer/components/message/citations/formatCitations'
 import { markdownToPlainHtml } from '@renderer/components/message/markdown/copyMarkdown'
 
 import { textOf } from './textOf'
@@ -19,7 +18,7 @@ export async function copyMessages(
   asked: readonly SaidMessage[],
   { copyText, copyRichContent }: MessageListActions,
 ): Promise<unknown> {
-  const messages = asked.map((message) => (message.role === 'assistant' ? withNumbers(message) : message))
+  const messages = asked.map((message) => (message.role === 'assistant' ? withSources(message) : message))
   const groups = messages.map(({ parts }) => parts)
   const rich = copyRichContent && createComposerRichClipboardContentFromPartGroups(groups, '\n\n')
   const texts = groups.map((parts) => textOf(parts).trim()).filter(Boolean)
@@ -38,13 +37,10 @@ export async function copyMessages(
   await copyRichContent({ ...rich, plainText, html: html.join('\n') })
 }
 
-/** Sources are named by numbers, as on the screen, and what these mean stands at the end. */
-function withNumbers({ role, parts }: SaidMessage): SaidMessage {
-  const { content, cited } = toExportableCitations(textOf(parts), parts)
-  const named = cited.filter(({ number }) => content.includes(`[${number}]`))
-  const text = [content.trimEnd(), formatCitations(named)].filter(Boolean).join('\n\n')
-  return { role, parts: [{ type: 'text', text }] }
-}
+const withSources = ({ role, parts }: SaidMessage): SaidMessage => ({
+  role,
+  parts: [{ type: 'text', text: withListedSources(textOf(parts), parts) }],
+})
 
 /** A question is no Markdown: its signs mean themselves. */
 function toParagraphs(text: string): string {

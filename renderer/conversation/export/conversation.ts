@@ -2,8 +2,7 @@ import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 
 import { copyBy } from '@renderer/components/kit'
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
-import { formatCitations } from '@renderer/components/message/citations/formatCitations'
-import { toExportableCitations } from '@renderer/components/message/citations/toolCitations'
+import { withListedSources } from '@renderer/components/message/citations/formatCitations'
 import { markdownToPlainDocument } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import i18n from '@renderer/i18n'
 
@@ -30,9 +29,7 @@ async function conversationToPlainText({ name, getMessages }: ExportedConversati
   const texts = told.map((message) => {
     const text = getComposerTextFromMessage(message, getMainTextContent(message))
     if (message.role === 'user') return `${i18n.t('common.user')}:\n${text.trim()}`
-    const { content, cited } = toExportableCitations(text, message.parts)
-    const sources = formatCitations(cited.filter(({ number }) => content.includes(`[${number}]`)))
-    const answer = [content, sources].filter(Boolean).join('\n\n')
+    const answer = withListedSources(text, message.parts)
     return `${i18n.t('common.assistant')}:\n${markdownToPlainDocument(toPlainMarkdown(answer))}`
   })
   return [name, ...texts].join('\n\n')

@@ -1,3 +1,7 @@
+import type { MessagePart } from '@shared/data/message'
+
+import { toExportableCitations } from './toolCitations'
+
 interface ListedCitation {
   number: number
   url: string
@@ -15,3 +19,10 @@ export const formatCitations = (citations: readonly ListedCitation[]): string =>
       return `[${number}] ${url ? `[${name}](${url.slice(0, MAX_LENGTH)})` : name}`
     })
     .join('\n\n')
+
+/** An answer that names its sources by numbers, as on the screen, with what these mean at its end. */
+export function withListedSources(answer: string, parts: readonly MessagePart[]): string {
+  const { content, cited } = toExportableCitations(answer, parts)
+  const named = cited.filter(({ number }) => content.includes(`[${number}]`))
+  return [content.trimEnd(), formatCitations(named)].filter(Boolean).join('\n\n')
+}
