@@ -1,6 +1,6 @@
 import { type AppWindow, dialogs, type FileFilter } from '@runtime'
 
-import { sanitizeFilename } from '@shared/data/file'
+import { sanitizeFilename, toFileTitle } from '@shared/data/file'
 
 import { atomicWriteFile } from '../core/atomicFiles/atomicWrite'
 import { t } from '../core/i18n'
@@ -39,7 +39,11 @@ async function exportDocument(
 ): Promise<boolean> {
   try {
     const { filePath } = await dialogs.showSaveDialog(
-      { title: t('dialog.save_file'), defaultPath: sanitizeFilename(fileName), filters: [filter] },
+      {
+        title: t('dialog.save_file'),
+        defaultPath: sanitizeFilename(toFileTitle(fileName)),
+        filters: [filter],
+      },
       window,
     )
     if (!filePath) return false

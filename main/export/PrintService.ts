@@ -4,7 +4,7 @@ import { pathToFileURL } from 'node:url'
 
 import { app, type AppWindow, dialogs } from '@runtime'
 
-import { sanitizeFilename } from '@shared/data/file'
+import { sanitizeFilename, toFileTitle } from '@shared/data/file'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { application } from '../core/application'
@@ -27,7 +27,7 @@ export async function exportToPdf(payload: PrintablePayload, window?: AppWindow)
   const { filePath } = await dialogs.showSaveDialog(
     {
       title: t('dialog.save_as_pdf'),
-      defaultPath: sanitizeFilename(payload.title.trim()) || 'Untitled',
+      defaultPath: sanitizeFilename(toFileTitle(payload.title.trim())) || 'Untitled',
       filters: [{ name: t('dialog.pdf_files'), extensions: ['pdf'] }],
     },
     window,

@@ -3,7 +3,7 @@ import path from 'node:path'
 
 import { dialogs, type Page } from '@runtime'
 
-import { type FileMetadata, sanitizeFilenameBefore } from '@shared/data/file'
+import { type FileMetadata, sanitizeFilenameBefore, toFileTitle } from '@shared/data/file'
 import type { FileDialogOptions } from '@shared/ipc/fileBridge'
 
 import { application } from '../core/application'
@@ -98,7 +98,7 @@ export async function saveImage(page: Page, name: string, image: string): Promis
   const filters = [{ name: t('dialog.png_image'), extensions: ['png'] }]
   try {
     const bytes = Buffer.from(image.replace(/^data:[^,]*,/, ''), 'base64')
-    const defaultPath = sanitizeFilenameBefore(name, '.png')
+    const defaultPath = sanitizeFilenameBefore(toFileTitle(name), '.png')
     return (await save(page, { defaultPath, filters }, bytes)) !== undefined
   } catch (error) {
     logger.error('[IPC - Error] An error occurred saving the image:', error as Error)

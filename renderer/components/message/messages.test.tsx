@@ -423,7 +423,7 @@ it.each<[string, object]>([
   await page.getByRole('button', { name: 'My map: 2.png' }).click({ button: 'right' })
   await page.getByRole('menuitem', { name: 'Save' }).click()
   await vi.waitFor(() =>
-    expect(saveImage).toHaveBeenCalledWith('My map_ 2', expect.stringMatching(/^data:image\/png;/)),
+    expect(saveImage).toHaveBeenCalledWith('My map: 2', expect.stringMatching(/^data:image\/png;/)),
   )
 })
 

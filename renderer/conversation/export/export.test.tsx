@@ -147,7 +147,7 @@ it('saves one export at a time, where the user says or has said before', async (
   mainProcess.serve('GET', '/topics/t/messages', () => ({ items: [], activeNodeId: null }))
   await saveConversation({ name: 'My: topic', getMessages: () => getTopicMessagesForExport('t') })
   expect(files.mock.calls[1]).toEqual([
-    expect.stringMatching(/^\/exports\/My topic \d{4}(-\d\d){5}\.md$/),
+    expect.stringMatching(/^\/exports\/My – topic \d{4}(-\d\d){5}\.md$/),
     '# My: topic',
   ])
 })

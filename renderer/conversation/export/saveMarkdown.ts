@@ -1,4 +1,4 @@
-import { sanitizeFilename } from '@shared/data/file'
+import { sanitizeFilename, toFileTitle } from '@shared/data/file'
 
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
@@ -34,7 +34,7 @@ export async function saveMarkdown({ title, markdown }: Document, failureText: s
   try {
     const folder = await preferenceService.get('data.export.markdown.path')
     if (folder) way = 'preconf'
-    const name = sanitizeFilename(await resolve(title), '')
+    const name = sanitizeFilename(toFileTitle(await resolve(title)), '')
     if (folder) {
       const fileName = `${name} ${formatTime(undefined, '-')}.md`
       await window.api.file.write(`${folder}/${fileName}`, await resolve(markdown))

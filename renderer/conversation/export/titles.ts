@@ -24,9 +24,7 @@ export function getTitleFromString(text: string, length = 80): string {
     .map((each) => each.replace(/https?:\/\/\S+/g, '').trim())
     .find(Boolean)
   const [sentence] = SENTENCES.segment(line ?? '')
-  const title = (sentence?.segment ?? '').replace(/[.:。：\s]+$/, '')
-  // Most titles become names of files, which can't have colons: mails begin with "Subject: ".
-  return cutAtWord(title.replaceAll(/\s*:\s+/g, ' – '), length)
+  return cutAtWord((sentence?.segment ?? '').replace(/[.:。：\s]+$/, ''), length)
 }
 
 export async function getMessageTitle(message: ExportedMessage, length = 60): Promise<string> {

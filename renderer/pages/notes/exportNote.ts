@@ -1,4 +1,3 @@
-import { sanitizeFilename } from '@shared/data/file'
 import { NOTE_SERVICES, type NoteServiceId } from '@shared/ipc/noteServices'
 import { beginsWithTitle } from '@shared/markdown/beginsWithTitle'
 
@@ -37,7 +36,7 @@ const EXPORTS: Record<NotePlatform, Export> = {
     const markdown = toReadableText(text)
     return saveDocument('export.word.from_markdown', {
       markdown: beginsWithTitle(markdown, name) ? markdown : `# ${name}\n\n${markdown}`,
-      fileName: sanitizeFilename(name),
+      fileName: name,
       sourcePath: path,
     })
   },

@@ -45,6 +45,20 @@ export function sanitizeFilename(fileName: string, replacement = '_'): string {
 export const sanitizeFilenameBefore = (stem: string, ending: string): string =>
   sanitizeFilename(cutToBytes(stem, MAX_LENGTH - byteLength(ending)) + ending)
 
+/**
+ * What people call a thing, without the signs that no file may have: "Trip: 9:30 / who?" is "Trip – 9.30 - who". For
+ * `sanitizeFilename`, which knows only one sign for all of them.
+ */
+export function toFileTitle(title: string): string {
+  const name = title
+    .replaceAll(/[¿?*"<>]/g, '')
+    .replace(/[\s:]+$/, '')
+    .replaceAll(/\s*:\s+/g, ' – ')
+    .replaceAll(/(?<=\d):(?=\d)/g, '.')
+    .replaceAll(/[:/\\|]/g, '-')
+  return name.trim() ? name : title
+}
+
 const TRAILING_BLANKS_AND_DOTS = /[\s.]+$/u
 
 const isForbidden = (char: string) => char < ' ' || FORBIDDEN_ON_WINDOWS.includes(char)

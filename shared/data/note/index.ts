@@ -1,5 +1,7 @@
 import { z } from 'zod'
 
+import { toFileTitle } from '../file/fileName'
+
 /** What is remembered of a note or folder beside its file. */
 export interface Note {
   rootPath: string
@@ -10,20 +12,8 @@ export interface Note {
   updatedAt: string
 }
 
-/**
- * What people call a note, without the signs that no file may have: "Trip: 9:30 / who?" is "Trip – 9.30 - who". Files
- * whose name begins with a dot are hidden, and a note called ".NET" would be gone.
- */
-export function toNoteName(title: string): string {
-  const name = title
-    .replace(/^\s*\.+/, '_')
-    .replaceAll(/[¿?*"<>]/g, '')
-    .replace(/[\s:]+$/, '')
-    .replaceAll(/\s*:\s+/g, ' – ')
-    .replaceAll(/(?<=\d):(?=\d)/g, '.')
-    .replaceAll(/[:/\\|]/g, '-')
-  return name.trim() ? name : title
-}
+/** Files whose name begins with a dot are hidden, and a note called ".NET" would be gone. */
+export const toNoteName = (title: string): string => toFileTitle(title.replace(/^\s*\.+/, '_'))
 
 const path = z.string().min(1)
 

@@ -1,5 +1,3 @@
-import { sanitizeFilename } from '@shared/data/file'
-
 import type { CommandMenuExtraItem } from '@renderer/command'
 import { copyImage } from '@renderer/components/image-preview/copyImage'
 import { toast } from '@renderer/components/kit'
@@ -39,5 +37,5 @@ function getImageSaveName(src: string, alt: string): string {
   const { protocol, pathname = '' } = URL.parse(src) ?? {}
   const last = protocol === 'data:' ? '' : decodeURIComponent(pathname.split('/').at(-1)!)
   const name = (alt.trim() || last).replace(/\.(?:avif|bmp|gif|heic|jpe?g|png|svg|webp)$/i, '')
-  return sanitizeFilename(name) || 'image'
+  return name || 'image'
 }

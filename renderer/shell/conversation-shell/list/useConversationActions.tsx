@@ -1,4 +1,3 @@
-import { sanitizeFilename } from '@shared/data/file'
 import {
   CopyIcon,
   FileDownIcon,
@@ -112,8 +111,7 @@ export function useConversationActions(app: Parameters<typeof useConversationNav
   }
   const exportAsWord = async (sharing: Sharing) => {
     const markdown = await conversationToMarkdown(sharing)
-    const fileName = sanitizeFilename(sharing.name, '')
-    await saveDocument('export.word.from_markdown', { markdown, fileName })
+    await saveDocument('export.word.from_markdown', { markdown, fileName: sharing.name })
   }
   /** The settings say which exports are offered. */
   const sharingOf = (sharing: Sharing): ResolvedAction[] => {
