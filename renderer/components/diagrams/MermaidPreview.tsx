@@ -1,52 +1,35 @@
+import { ThemeMode } from '@shared/data/preference'
 import { memo, useCallback, useEffect, useRef, useState } from 'react'
 
-import { uuid } from '@renderer/components/kit'
+import { useTheme } from '@renderer/hooks/useTheme'
 
+import { drawMermaid } from './drawMermaid'
 import { TransparentHost } from './hosts'
 import { ImagePreviewLayout } from './ImagePreviewLayout'
 import { renderSvgInShadowHost } from './renderSvgInShadowHost'
 import type { DiagramPreviewProps } from './SvgPreview'
 import { type RenderAction, useDebouncedRender } from './useDebouncedRender'
-import { useMermaid } from './useMermaid'
-
-/** Some diagrams place an element at a point that they never worked out. */
-const MISPLACED = /translate\(undefined,\s*NaN\)/g
 
 export const MermaidPreview = memo(function MermaidPreview({
   children = '',
   enableToolbar = false,
   ref,
 }: DiagramPreviewProps) {
-  const [id] = useState(() => `mermaid-${uuid().slice(0, 6)}`)
-  const { mermaid, isLoading: isLibraryLoading, error: libraryError, forceRenderKey } = useMermaid()
+  const isDark = useTheme().theme === ThemeMode.dark
   const [isInSight, setIsInSight] = useState(false)
 
   const render = useCallback<RenderAction>(
     async (source, container, signal) => {
-      await mermaid!.parse(source)
       const { width } = container.getBoundingClientRect()
-      const measure = document.createElement('div')
-      Object.assign(measure.style, {
-        position: 'absolute',
-        left: '-9999px',
-        top: '-9999px',
-        width: `${width}px`,
-      })
-      document.body.append(measure)
-      try {
-        const { svg } = await mermaid!.render(id, source, measure)
-        if (!signal.aborted) renderSvgInShadowHost(svg.replaceAll(MISPLACED, 'translate(0, 0)'), container)
-      } finally {
-        measure.remove()
-      }
+      const drawing = await drawMermaid(source, width, isDark)
+      if (!signal.aborted) renderSvgInShadowHost(drawing, container)
     },
-    // The theme is a setting of the library, which is always the same object.
+    // It is drawn as soon as it is in sight.
     // oxlint-disable-next-line react/exhaustive-deps
-    [mermaid, id, forceRenderKey, isInSight],
+    [isDark, isInSight],
   )
-  const isReady = mermaid !== undefined && !isLibraryLoading && isInSight
   const { containerRef, error, isLoading } = useDebouncedRender(children, render, {
-    shouldRender: () => isReady,
+    shouldRender: () => isInSight,
   })
 
   const hasBeenSeen = useRef(false)
@@ -67,8 +50,8 @@ export const MermaidPreview = memo(function MermaidPreview({
   return (
     <ImagePreviewLayout
       source="mermaid"
-      loading={isLibraryLoading || isLoading}
-      error={libraryError ?? error}
+      loading={isLoading}
+      error={error}
       enableToolbar={enableToolbar}
       ref={ref}
       imageRef={containerRef}

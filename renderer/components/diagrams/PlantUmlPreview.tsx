@@ -3,8 +3,8 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, Input } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
-import { ipcApi } from '@renderer/services/ipcApi'
 
+import { drawPlantUml } from './drawPlantUml'
 import { WhiteHost } from './hosts'
 import { ImagePreviewLayout } from './ImagePreviewLayout'
 import { renderSvgInShadowHost } from './renderSvgInShadowHost'
@@ -37,10 +37,8 @@ function Drawing({ children = '', enableToolbar = false, ref, server, onChangeSe
   const { t } = useTranslation()
   const render = useCallback<RenderAction>(
     async (source, container, signal) => {
-      const answer = await ipcApi.request('diagram.draw_plantuml', { server, source })
-      if (signal.aborted) return
-      if (answer.status !== 200) throw new Error(explain(answer))
-      renderSvgInShadowHost(answer.svg, container)
+      const drawing = await drawPlantUml(server, source)
+      if (!signal.aborted) renderSvgInShadowHost(drawing, container)
     },
     [server],
   )
@@ -62,16 +60,6 @@ function Drawing({ children = '', enableToolbar = false, ref, server, onChangeSe
       )}
     </ImagePreviewLayout>
   )
-}
-
-function explain({ status, statusText }: { status: number; statusText: string }): string {
-  if (status === 400) {
-    return 'Diagram rendering failed (400): This is likely due to a syntax error in the diagram. Please check your code.'
-  }
-  if (status >= 500) {
-    return `Diagram rendering failed (${status}): The PlantUML server is temporarily unavailable. Please try again later.`
-  }
-  return `Diagram rendering failed, server returned: ${status} ${statusText}`
 }
 
 /** Nobody hears of a diagram before the user has said who may draw it. */

@@ -5,7 +5,7 @@ import { page } from 'vitest/browser'
 
 import { renderUi, stopClock } from '@renderer/components/kit/testing'
 
-import { GraphvizPreview, renderSvgInShadowHost, SvgPreview } from '.'
+import { drawDiagram, GraphvizPreview, MermaidPreview, renderSvgInShadowHost, SvgPreview } from '.'
 
 const EVIL = 'https://evil.example'
 
@@ -119,4 +119,24 @@ it('moves and zooms the picture, and puts it back', async () => {
   expect(transform()).toBe('translate(20px, 0px) scale(1.1)')
   await page.getByRole('button', { name: 'Reset view' }).click()
   expect(transform()).toBe('translate(0px, 0px) scale(1)')
+})
+
+it('draws for a dark page and for white paper at the same time', async () => {
+  const draw = (isDark: boolean) =>
+    drawDiagram({
+      kind: 'mermaid',
+      source: 'graph LR\n  one --> two',
+      width: 600,
+      isDark,
+      plantUmlServer: '',
+      signal: new AbortController().signal,
+    })
+  await renderUi(<MermaidPreview>{'graph LR\n  three --> four'}</MermaidPreview>)
+  const [dark, light, again] = await Promise.all([draw(true), draw(false), draw(true)])
+  const look = (svg: string) => svg.replaceAll(/mermaid-\w+/g, '')
+  expect(look(dark)).toBe(look(again))
+  expect(look(light)).not.toBe(look(dark))
+  await expect
+    .poll(() => document.querySelector('.mermaid')?.shadowRoot?.textContent)
+    .toMatch(/three[^]*four/)
 })

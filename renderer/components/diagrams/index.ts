@@ -1,4 +1,5 @@
 export { download, getExtensionFromMimeType } from './download'
+export { drawDiagram, drawPicture } from './drawDiagram'
 export { GraphvizPreview } from './GraphvizPreview'
 export { ImagePreviewLayout, type ImagePreviewLayoutProps, type PreviewHandle } from './ImagePreviewLayout'
 export { ImageToolbar } from './ImageToolbar'

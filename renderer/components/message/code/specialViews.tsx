@@ -21,13 +21,17 @@ const SPECIAL_VIEWS = {
   svg: SvgPreview,
 }
 
-type SpecialKind = keyof typeof SPECIAL_VIEWS
+export type SpecialKind = keyof typeof SPECIAL_VIEWS
 
 export function getSpecialKind(language: string, code: string): SpecialKind | undefined {
   const name = language.toLowerCase()
   if (Object.hasOwn(SPECIAL_VIEWS, name)) return name as SpecialKind
   return name === 'xml' && /^\s*(?:<\?xml[^>]*>\s*)?<svg[\s>]/i.test(code) ? 'svg' : undefined
 }
+
+/** PlantUML is drawn by a server, if the user has chosen one. */
+export const canBeDrawn = (kind: SpecialKind, plantUmlServer: string): boolean =>
+  plantUmlServer !== '' || !/^p(?:lant)?uml$/.test(kind)
 
 /** The picture that the code describes. */
 export function SpecialView({ kind, ...rest }: DiagramPreviewProps & { kind: SpecialKind }) {

@@ -6,6 +6,7 @@ import type { EditorView } from '@tiptap/pm/view'
 import { NoteCodeBlock } from '../nodes'
 import { outsideCells } from '../tables/keepOutOfCells'
 import { createCodeBlockView } from './codeBlockView'
+import { createCursorPlugin } from './cursorInCode'
 import { createHighlightPlugin } from './highlightPlugin'
 
 interface CodeBlockShikiOptions extends CodeBlockOptions {
@@ -61,7 +62,12 @@ export const CodeBlockShiki = NoteCodeBlock.extend<CodeBlockShikiOptions>({
         },
       },
     })
-    return [...(this.parent?.() ?? []), createHighlightPlugin(this.name, this.options.theme), events]
+    return [
+      ...(this.parent?.() ?? []),
+      createHighlightPlugin(this.name, this.options.theme),
+      createCursorPlugin(this.editor, this.type),
+      events,
+    ]
   },
 })
 

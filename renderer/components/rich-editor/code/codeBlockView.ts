@@ -2,6 +2,10 @@ import type { NodeViewRenderer } from '@tiptap/core'
 
 import i18n from '@renderer/i18n'
 
+import { getSpecialKind } from '../../message/code/specialViews'
+import { DiagramNodeView } from '../views/DiagramNodeView'
+import { holdsCursor } from './cursorInCode'
+
 const LANGUAGES_ID = 'note-code-languages'
 
 /** The names that can be chosen; loaded when somebody looks for one. */
@@ -14,8 +18,8 @@ async function offerLanguages(): Promise<void> {
   list.append(...bundledLanguagesInfo.map(({ id, name }) => new Option(name, id)))
 }
 
-/** The code, with its language in the corner. */
-export const createCodeBlockView: NodeViewRenderer = ({ node, editor, getPos }) => {
+/** The code, with its language in the corner. It shows as the picture that it describes while the cursor is elsewhere. */
+export const createCodeBlockView: NodeViewRenderer = ({ node, editor, getPos, decorations }) => {
   const dom = document.createElement('div')
   dom.className = 'codeBlockShiki'
   const language = document.createElement('input')
@@ -25,11 +29,33 @@ export const createCodeBlockView: NodeViewRenderer = ({ node, editor, getPos }) 
   const pre = document.createElement('pre')
   pre.spellcheck = false
   const contentDOM = pre.appendChild(document.createElement('code'))
-  dom.append(language, pre)
+  // Arrows would stop at it on their way through the text.
+  const corner = document.createElement('div')
+  corner.contentEditable = 'false'
+  corner.append(language)
+  dom.append(corner, pre)
 
   const show = ({ attrs }: typeof node) => {
     if (document.activeElement !== language) language.value = String(attrs.language ?? '')
     language.readOnly = !editor.isEditable
+  }
+  const portals = editor.storage.portals.store
+  let drawing: number | undefined
+  let drawn: typeof node | undefined
+  const draw = (next: typeof node, around: typeof decorations) => {
+    // Nobody needs a picture of half the code.
+    if (holdsCursor(around) || next === drawn) return
+    drawn = next
+    const isDiagram = getSpecialKind(String(next.attrs.language ?? ''), next.textContent) !== undefined
+    if (drawing !== undefined && isDiagram) portals.update(drawing, next)
+    else if (isDiagram)
+      drawing = portals.add({ node: next, editor, getPos, element: dom, Component: DiagramNodeView })
+    else stopDrawing()
+  }
+  const stopDrawing = () => {
+    if (drawing !== undefined) portals.remove(drawing)
+    drawing = undefined
+    dom.removeAttribute('data-drawn')
   }
   const store = () => {
     const position = getPos()
@@ -44,15 +70,19 @@ export const createCodeBlockView: NodeViewRenderer = ({ node, editor, getPos }) 
     if (key === 'Enter' || key === 'Escape') editor.view.focus()
   })
   show(node)
+  draw(node, decorations)
   return {
     dom,
     contentDOM,
-    update: (next) => {
+    update: (next, around) => {
       if (next.type !== node.type) return false
       show(next)
+      draw(next, around)
       return true
     },
-    stopEvent: ({ target }) => target === language,
+    destroy: stopDrawing,
+    // The picture has its events for itself.
+    stopEvent: ({ target }) => target instanceof Node && target !== dom && !pre.contains(target),
     ignoreMutation: ({ target }) => !contentDOM.contains(target),
   }
 }
