@@ -45,3 +45,15 @@ it.each([
   const html = buildPrintableHtml({ title, markdown, language: 'fr-FR' })
   expect(html.split('<h1')).toHaveLength(headings + 1)
 })
+
+it('prints the picture of a diagram in the place of its code, also in a list', () => {
+  const address = 'data:image/svg+xml;base64,AAAA'
+  const drawings = [{ language: 'dot', code: 'digraph {}', address, width: 90 }]
+  const html = renderMarkdown(
+    'a\n```dot\ndigraph {}\n```\n\n- b\n  ```dot\n  digraph {}\n  ```\n\n```text\ndigraph {}\n```\n',
+    'mathml',
+    drawings,
+  )
+  expect(html.split(`<img src="${address}" alt="dot" width="90">`)).toHaveLength(3)
+  expect(html).toContain('<code class="language-text">digraph {}')
+})

@@ -8,9 +8,11 @@ import rehypeStringify from 'rehype-stringify'
 import remarkRehype from 'remark-rehype'
 import { unified } from 'unified'
 
+import type { Drawing } from '../../shared/ipc/export.ts'
 import { joinFigures } from '../../shared/markdown/figures.ts'
 import { PLAIN_FOOTNOTES } from '../../shared/markdown/footnotes.ts'
 import { readMarkdown } from '../../shared/markdown/readMarkdown.ts'
+import { showDrawings } from './drawings.ts'
 
 const { href, src } = defaultSchema.protocols!
 /** HTML in a text shows, as far as it only shows something; pictures may lie on this computer. */
@@ -41,9 +43,13 @@ const renderer = (output: FormulaOutput) =>
 /** "html" needs the styles of the pages, "mathml" nothing but a browser. */
 type FormulaOutput = 'html' | 'mathml'
 
-export function renderMarkdown(markdown: string, formulas: FormulaOutput = 'mathml'): string {
+export function renderMarkdown(
+  markdown: string,
+  formulas: FormulaOutput = 'mathml',
+  drawings?: readonly Drawing[],
+): string {
   const writer = renderer(formulas)
-  return writer.stringify(writer.runSync(joinFigures(readMarkdown(markdown))))
+  return writer.stringify(writer.runSync(joinFigures(showDrawings(readMarkdown(markdown), drawings))))
 }
 
 const TURNED = new Set(['ul', 'ol', 'table', 'blockquote'])

@@ -1,6 +1,7 @@
 import path from 'node:path'
 import { pathToFileURL } from 'node:url'
 
+import type { Drawing } from '../../shared/ipc/export.ts'
 import { beginsWithTitle } from '../../shared/markdown/beginsWithTitle.ts'
 import { escapeMarkup } from '../../shared/utils/escapeMarkup.ts'
 import { describeEmojiFonts, withEmojis } from './emojiFont.ts'
@@ -12,6 +13,8 @@ export interface PrintablePayload {
   markdown: string
   /** The file that the text comes from; addresses of pictures may be relative to it. */
   sourcePath?: string
+  /** What stands in the place of code. */
+  drawings?: readonly Drawing[]
 }
 
 export interface PrintableDocument extends PrintablePayload {
@@ -87,7 +90,7 @@ p, li, h1, h2, h3, h4, h5, h6, th, td { unicode-bidi: plaintext; }
 th:not([align]) { text-align: start; }
 th { background: #f6f8fa; font-weight: 600; }
 /* Whole on one page. */
-img { max-width: 100%; max-height: 250mm; }
+img { max-width: 100%; max-height: 250mm; object-fit: contain; }
 /* Its gap would make an empty page where the text ends with one. */
 article > h1:first-child { margin-top: 0; }
 article > :last-child { margin-bottom: 0; }
@@ -98,10 +101,16 @@ article > :last-child { margin-bottom: 0; }
 hr { margin: 1.8em 0 0.9em; border: 0; border-top: 1px solid #d8dee4; }
 `
 
-export function buildPrintableHtml({ title, markdown, sourcePath, language }: PrintableDocument): string {
+export function buildPrintableHtml({
+  title,
+  markdown,
+  sourcePath,
+  drawings,
+  language,
+}: PrintableDocument): string {
   const name = escapeMarkup(title.trim() || 'Untitled')
   const formulas = readFormulaStyles()
-  const text = renderMarkdown(markdown, formulas ? 'html' : 'mathml')
+  const text = renderMarkdown(markdown, formulas ? 'html' : 'mathml', drawings)
   return `<!DOCTYPE html>
 <html lang="${language}">
 <head>

@@ -35,15 +35,19 @@ import type {
 } from 'mdast'
 
 import { PROGRAM_NAME } from '../core/program.ts'
+import type { Drawing } from '../../shared/ipc/export.ts'
 import { joinFigures } from '../../shared/markdown/figures.ts'
 import { sourceOfFormula } from '../../shared/markdown/formulas.ts'
 import type { Tagged } from '../../shared/markdown/readTags.ts'
 import { readWithoutHtml } from '../../shared/markdown/withoutHtml.ts'
+import { showDrawings } from './drawings.ts'
 
 export interface WordPayload {
   markdown: string
   /** The file that the text comes from; addresses of pictures may be relative to it. */
   sourcePath?: string
+  /** What stands in the place of code. */
+  drawings?: readonly Drawing[]
   /** Of the program. */
   language?: string
 }
@@ -112,8 +116,10 @@ interface Text {
 }
 type Numbering = INumberingOptions['config'][number]
 
-export function convertMarkdownToDocxElements({ markdown, sourcePath }: WordPayload) {
-  const root = joinFigures(readWithoutHtml(markdown.toWellFormed().replace(FORBIDDEN, '')))
+export function convertMarkdownToDocxElements({ markdown, sourcePath, drawings }: WordPayload) {
+  const root = joinFigures(
+    showDrawings(readWithoutHtml(markdown.toWellFormed().replace(FORBIDDEN, '')), drawings),
+  )
   const text: Text = { sourcePath, definitions: new Map(), notes: new Map(), named: [], numberings: [] }
   collectDefinitions(root, text)
   const elements = convertBlocks(root.children, text)
@@ -290,7 +296,7 @@ export function processInlineTokens(
       case 'linkReference':
         return link(text.definitions.get(token.identifier)?.url, token.children)
       case 'image':
-        return [picture(token.url, token.alt ?? '', style, text)]
+        return [picture(token.url, token.alt ?? '', style, text, Number(token.data?.hProperties?.['width']))]
       case 'imageReference':
         return [picture(text.definitions.get(token.identifier)?.url ?? '', token.alt ?? '', style, text)]
       case 'footnoteReference': {
@@ -315,12 +321,18 @@ const PICTURE_TYPES: Record<string, 'png' | 'jpg' | 'gif' | 'bmp'> = {
 }
 
 /** Pictures of this computer come into the document; of all others it names the place. */
-function picture(address: string, name: string, style: IRunOptions, { sourcePath }: Text): ParagraphChild {
+function picture(
+  address: string,
+  name: string,
+  style: IRunOptions,
+  { sourcePath }: Text,
+  wantedWidth?: number,
+): ParagraphChild {
   const data = readPicture(address, sourcePath)
   const { type: kind = '', width, height } = data ? measure(data) : {}
   const type = PICTURE_TYPES[kind]
   if (data && type && width && height) {
-    const scale = Math.min(1, MOST_WIDE / width, MOST_HIGH / height)
+    const scale = Math.min((wantedWidth || width) / width, MOST_WIDE / width, MOST_HIGH / height)
     const transformation = { width: Math.round(width * scale), height: Math.round(height * scale) }
     return new ImageRun({ type, data, transformation, altText: { name, title: name, description: name } })
   }

@@ -2,11 +2,24 @@ import { z } from 'zod'
 
 import { defineRoute, nothing } from './define'
 
+const drawingSchema = z.object({
+  /** Of the code block that describes it. */
+  language: z.string(),
+  code: z.string(),
+  /** It holds the whole picture. */
+  address: z.string().startsWith('data:image/'),
+  /** In pixels of the screen; a sharp picture has more of its own. */
+  width: z.number(),
+})
+export type Drawing = z.infer<typeof drawingSchema>
+
 const printableSchema = z.object({
   title: z.string(),
   markdown: z.string(),
   /** The file that the text comes from; addresses of pictures may be relative to it. */
   sourcePath: z.string().optional(),
+  /** What stands in the place of code. */
+  drawings: z.array(drawingSchema).optional(),
 })
 
 const obsidianEntrySchema = z.object({

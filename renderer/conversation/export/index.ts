@@ -14,6 +14,7 @@ export {
   exportConversationTo,
   exportMessageTo,
 } from './destinations'
+export { drawDiagramsOf } from './drawings'
 export { exportToNoteService } from './noteServices'
 export { saveDocument } from './saveDocument'
 export * from './saveMarkdown'

@@ -12,7 +12,7 @@ import { useTranslation } from 'react-i18next'
 import { type CommandMenuExtraItem, MoreMenu, useCommandHandler, useResolvedCommand } from '@renderer/command'
 import { copyBy } from '@renderer/components/kit'
 import { copyMarkdown } from '@renderer/components/message/markdown/copyMarkdown'
-import { saveDocument } from '@renderer/conversation/export'
+import { drawDiagramsOf, saveDocument } from '@renderer/conversation/export'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { telling } from '@renderer/services/tellFailure'
@@ -48,10 +48,11 @@ export function NoteMenu({ path, name }: NoteMenuProps) {
     markdown: toReadableText(await readNote(path)),
     sourcePath: path,
   })
-  const print = telling(
-    async () => ipcApi.request('export.print.markdown', await getPrintable()),
-    'chat.topics.export.failed',
-  )
+  const print = telling(async () => {
+    const printable = await getPrintable()
+    const drawings = await drawDiagramsOf(printable.markdown, 'svg')
+    await ipcApi.request('export.print.markdown', { ...printable, drawings })
+  }, 'chat.topics.export.failed')
   useCommandHandler('notes.print', print)
 
   const item = (
