@@ -12,6 +12,10 @@ it.each([
   ['> one<br>two\n>\n> | a |\n> |---|\n> | 1 |', '> one\n> two\n>\n> ```\n> a\n> -\n> 1\n> ```'],
   ['| 名称 | 数 |\n|---|---|\n| a | 1 |', '```\n名称 | 数\n-----|---\na    | 1 \n```'],
   [
+    '| Hall |\n|---|\n| [A](https://a.example/?q=(1)) |\n| https://b.example |',
+    '```\nHall             \n-----------------\nA                \nhttps://b.example\n```\n[A](<https://a.example/?q=(1)>)',
+  ],
+  [
     '<ruby>漢字<rt>かんじ</rt></ruby>と<ruby>字<rp>(</rp><rt>じ</rt><rp>)</rp></ruby>',
     '漢字(かんじ)と字(じ)',
   ],

@@ -3,7 +3,7 @@ import { readMarkdown } from '@shared/markdown/readMarkdown'
 import { CJK } from '@shared/markdown/remarkCjk'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { blockToMarkdown, bracketOf, readPlainMarkdown, toPlainWords } from '@shared/markdown/withoutHtml'
-import type { Nodes, Parent, Table } from 'mdast'
+import type { Link, Nodes, Parent, Table } from 'mdast'
 
 /** What sets the dialects of the platforms apart. All know bold, italics, struck text and code by the same marks. */
 interface ChatDialect {
@@ -97,7 +97,7 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
           })
           .join('\n')
       case 'table':
-        return fenced(escapeCode(tableAsText(node)))
+        return [fenced(escapeCode(tableAsText(node))), ...hiddenLinks(node).map(write)].join('\n')
       case 'root':
         return blocks(node.children)
       case 'footnoteReference':
@@ -135,6 +135,12 @@ function tableAsText({ children }: Table): string {
   return [line(head), widths.map((width) => '-'.repeat(width)).join('-|-'), ...body.map(line)].join('\n')
 }
 
+/** Letters of one width can't be clicked, so the links of a table follow it, unless their words are the address. */
+function hiddenLinks(node: Nodes): Link[] {
+  if (node.type === 'link') return node.url.endsWith(plainTextOf(node)) ? [] : [node]
+  return 'children' in node ? node.children.flatMap(hiddenLinks) : []
+}
+
 /** Letters of the same width: those of Chinese, Japanese and Korean take two. */
 const widthOf = (text = ''): number =>
   Array.from(text).reduce((width, letter) => width + (CJK.test(letter) ? 2 : 1), 0)
@@ -154,7 +160,10 @@ function rewrite(node: Nodes, text: string, parent?: Parent): string {
   const isTag = source.startsWith('<')
   const [quote = ''] = /^(?: *>)+ ?/.exec(text.slice(start.offset! - start.column + 1, start.offset)) ?? []
   const inQuote = (words: string) => words.replaceAll('\n', `\n${quote}`)
-  if (node.type === 'table') return inQuote(fenced(tableAsText(node)))
+  if (node.type === 'table') {
+    const links = hiddenLinks(node).map((link) => `[${plainTextOf(link)}](<${link.url}>)`)
+    return inQuote([fenced(tableAsText(node)), ...links].join('\n'))
+  }
   if (node.type === 'html') {
     const bracket = parent && bracketOf(node, parent)
     if (bracket) return bracket
