@@ -15,10 +15,6 @@ export const isComposerDraftTokenKind = isOneOf(...DRAFT_TOKEN_KINDS)
 export const isComposerInputTokenKind = isComposerDraftTokenKind
 /** Kept with the sent message; a variable has become text by then. */
 export const isComposerMessageTokenKind = isOneOf<ComposerMessageTokenKind>(...MESSAGE_TOKEN_KINDS)
-/** A chip takes the place of its text in a sent message; a file has none. */
-export const isComposerMessageTextTokenKind = isOneOf(
-  ...MESSAGE_TOKEN_KINDS.filter((kind) => kind !== 'file'),
-)
 /** What the chip stands for is sent to the model. */
 export const isComposerPromptTokenKind = isOneOf(
   'link',

@@ -94,7 +94,7 @@ it('remembers what it wrote, for systems that keep only texts', async () => {
 
 it('gives a question as text for exports', () => {
   expect(getComposerTextFromMessage({ role: 'user', parts: question }, '')).toBe(
-    'Use The skill on  and https://a.example',
+    'Use The skill on The file and https://a.example',
   )
   expect(getComposerTextFromMessage({ role: 'assistant', parts: question }, 'answer')).toBe('answer')
   const tokens = [token('quote', 'q', 0, { promptText: '> said\n\n' })]

@@ -1,7 +1,6 @@
 import { type ComposerMessageToken, type MessagePart, readZentriMeta } from '@shared/data/message'
 
 import type { ComposerToken } from '../document/composerToken'
-import { isComposerMessageTextTokenKind } from '../tokenPolicy'
 import { getDisplayComposerTokens, splitAtComposerTokens } from '../tokens/messageTokens'
 
 /** Sent messages as plain text, with their tokens written out. */
@@ -30,9 +29,8 @@ const getComposerTextFromParts = (
   parts
     .flatMap((part) => (part.type === 'text' ? part : []))
     .map((part) => {
-      const tokens = getDisplayComposerTokens(readZentriMeta(part)?.composer).filter(({ kind }) =>
-        isComposerMessageTextTokenKind(kind),
-      )
+      // Files, too: "Which one is better?" says nothing without their names.
+      const tokens = getDisplayComposerTokens(readZentriMeta(part)?.composer)
       return splitAtComposerTokens(part.text, tokens)
         .map((stretch) =>
           stretch.type === 'text' ? stretch.text : getTokenText(stretch.token, stretch.position),
