@@ -20,6 +20,18 @@ const is = (letters: RegExp, code: Code) =>
 const isBlank = (code: Code) => code === null || code < 0 || code === 32
 
 /**
+ * Asterisks that multiply, as in "12*8*10 mm", "2**3" and "(140-a)*w*0.85". The standard takes them for the marks of italic
+ * and bold words, and 12810 mm would be left.
+ */
+export const MULTIPLICATION =
+  /(?<=\d)\*{1,2}(?=\d)|(?<=[\p{Script=Latin})])\*(?=\d)|(?<=\d)\*(?=[\p{Script=Latin}(])/gu
+const multiplies = (before: Code, length: number, after: Code) =>
+  [before, after].every((code) => code !== null && code > 0) &&
+  `${String.fromCharCode(before!)}${'*'.repeat(length)}${String.fromCharCode(after!)}`.search(
+    MULTIPLICATION,
+  ) === 1
+
+/**
  * The standard decides by blanks whether asterisks begin or end bold text, and tildes struck text. Chinese, Japanese and
  * Korean have none, so that "**重要（注意）**的" would show its asterisks.
  */
@@ -38,6 +50,8 @@ function marksWithoutBlanks(mark: number, name: 'attention' | 'strikethrough'): 
           run._open ||= !isBlank(after)
           run._close ||= !isBlank(before)
         }
+        if (mark === ASTERISK && multiplies(before, run.end.offset - run.start.offset, after))
+          run._open = run._close = false
         return ok(after)
       }
       return standard.tokenize.call(this, effects, end, nok)

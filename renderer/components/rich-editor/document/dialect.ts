@@ -1,4 +1,4 @@
-import { CJK, CJK_PUNCTUATION } from '@shared/markdown/remarkCjk'
+import { CJK, CJK_PUNCTUATION, MULTIPLICATION } from '@shared/markdown/remarkCjk'
 import type { JSONContent } from '@tiptap/core'
 import { MarkdownManager } from '@tiptap/markdown'
 import type { Node, Schema } from '@tiptap/pm/model'
@@ -34,7 +34,7 @@ function createDialect(): Dialect {
   const plain = new MarkdownManager({ extensions: [BlockMath, InlineMath] }).instance
   // "[^1]: Word" is a note at the foot, no address.
   const def = (source: string) => (/^ {0,3}\[\^/.test(source) ? undefined : false)
-  const { url: readAddress } = plain.Tokenizer.prototype
+  const { emStrong: readEmphasis, url: readAddress } = plain.Tokenizer.prototype
   const tokenizer = {
     def,
     del(this: InstanceType<typeof plain.Tokenizer>, source: string, masked: string, before = '') {
@@ -46,7 +46,13 @@ function createDialect(): Dialect {
     },
     emStrong(this: InstanceType<typeof plain.Tokenizer>, source: string, masked: string, before = '') {
       const marked = findCjkFormat(source, masked.slice(-source.length), before)
-      if (!marked || marked.type === 'del') return false
+      if (!marked || marked.type === 'del') {
+        const signs = (before + masked.slice(-source.length)).replace(MULTIPLICATION, (sign) =>
+          '+'.repeat(sign.length),
+        )
+        if (signs[before.length] === '+' && source[0] === '*') return undefined
+        return readEmphasis.call(this, source, signs.slice(before.length), before)
+      }
       const { text, type } = marked
       return { ...marked, type, tokens: this.lexer.inlineTokens(text) }
     },

@@ -162,6 +162,12 @@ it.each([
   expect(new NoteText(note.write(doc), schema).doc.textContent).toBe(text)
 })
 
+it('reads asterisks that multiply as such', () => {
+  const text = '12*8*10 mm, **2*3** and (140-a)*w*0.85/(72*c)\n'
+  const { doc } = new NoteText(text, schema)
+  expect(doc.textContent).toBe('12*8*10 mm, 2*3 and (140-a)*w*0.85/(72*c)')
+})
+
 const TEXT = (text: string, ...marks: string[]) =>
   schema.text(
     text,
