@@ -1,11 +1,11 @@
+import { formulaRanges } from './dollars.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges.ts'
 
 const TABLE = /^[^\n]*\n[ \t>]*\|?[ \t]*:?-+:?[ \t]*\|[-:| \t]*(?:\n[^\n]*\|[^\n]*)*$/gm
-const FORMULA = /\$\$[^$]+\$\$|\$(?!\s)[^$\n]*\n[^$\n]*(?<!\s)\$(?!\d)/g
 /** Lines that end by themselves: none but a mark, the title of an alert, headings, and what says already that it ends. */
 const ENDED = String.raw`[\s\\]|<br ?/?>|^[ \t>]*(?:[-=:|~$${'`'}]*|\[![a-z]+\]|#{1,6}[ \t][^\n]*)`
 /** With which nothing goes on that stands above it. */
-const BLOCK = String.raw`(?:[-+*]|\d{1,9}[.)]|#{1,6})[ \t]|[|<]|\[[^\]\n]+\]:|\$\$|~~~|${'`'}{3}|[-=:|\s]+$`
+const BLOCK = String.raw`(?:[-+*]|\d{1,9}[.)]|#{1,6})[ \t]|[|<]|\[[^\]\n]+\]:|\$\$|~~~|${'`'}{3}|[-=:| \t]+\r?$`
 /** Blanks that end no line: one alone, or any with a tab, as after the empty last cells of a copied table. */
 const BLANKS = String.raw`(?: *\t[ \t]*| ?)`
 /** What stands before it is looked at last: at the ends of lines alone, or long lines would take minutes. */
@@ -27,9 +27,9 @@ export function keepLines(written: string): string {
   if (text.search(LINE_END) < 0) return text
   const blocks = codeRanges(text).filter(([start, end]) => text.slice(start, end).includes('\n'))
   const searched = blankOut(text, blocks)
-  const prose = [TABLE, FORMULA].reduce(
-    (rest, pattern) => blankOut(rest, findRanges(rest, pattern)),
-    searched,
+  const withoutTables = blankOut(searched, findRanges(searched, TABLE))
+  const prose = replaceRanges(withoutTables, formulaRanges(withoutTables), (formula) =>
+    formula.replaceAll(formula.startsWith('$$') ? /[^]/g : '\n', ' '),
   )
   return replaceRanges(text, findRanges(prose, LINE_END), () => '  ')
 }

@@ -32,7 +32,10 @@ it.each([
     'custa $50 (cerca de R$ 250), raio $R$ 3, $2 \\pi R$ 3',
     'custa $50 (cerca de R$ 250), raio <R> 3, <2 \\pi R> 3',
   ],
-  ['from $100-$200', 'from $100-$200'],
+  ['from $100-$200, 3$\\times$4 m', 'from $100-$200, 3<\\times>4 m'],
+  ['100$, 200$, 5 US-$, 6 US-$, 5$US ou 6$US', '100$, 200$, 5 US-$, 6 US-$, 5$US ou 6$US'],
+  ['U$S 5 o U$S 6, $5/month or $6/year ($x$)', 'U$S 5 o U$S 6, $5/month or $6/year (<x>)'],
+  ['in $ and $x$, $HOME/$USER, the $ sign, the $ key', 'in $ and <x>, $HOME/$USER, the $ sign, the $ key'],
   ['So\n\n$$\\int x\n+ y', 'So<\\int x\n+ y>'],
   ['\\$x$ and $a\\$', '$x$ and $a$'],
   ['**重要（注意）**的', '**重要（注意）**的'],
@@ -73,6 +76,7 @@ it.each([
   ['**Sweets:**\n4. Cake\n5. Ice\n\n```\na\n2. b\n```', '**Sweets:**CakeIcea\n2. b'],
   ['```\na\nb\n```\nc `d\ne` f', 'a\nbc d\ne f'],
   ['$$\na\nb\n$$\nc $d\n/ e$', '<a\nb>c <d\n/ e>'],
+  ['$a$,\n**$b$**\nUS$5\nUS$ 6', '<a>,/**<b>**/US$5/US$ 6'],
 ])('begins a new line where a model did: %j is %j', (text, result) => {
   expect(outline(readMarkdown(toPlainMarkdown(text)))).toBe(result)
 })
@@ -127,6 +131,7 @@ it.each([
   ['tags that are never closed', '<b><i>'.repeat(10_000)],
   ['cells that go over others', `<table>${'<tr><td rowspan=50 colspan=50>a'.repeat(5000)}`],
   ['quotes one after the other', '> a\n\n'.repeat(30_000)],
+  ['lines of nothing but signs', '=\n'.repeat(100_000)],
   ['blanks', ' '.repeat(200_000)],
 ])('reads %s as text when they have no end', (_, text) => {
   const start = process.threadCpuUsage()

@@ -2,19 +2,12 @@ import type { Code, Construct, State, Token } from 'micromark-util-types'
 import type { Processor } from 'unified'
 
 import { addSyntax } from './addSyntax.ts'
-import { CJK_LETTER, CJK_PUNCTUATION } from './remarkCjk.ts'
-import { isBetweenSums } from './sums.ts'
+import { isFormula } from './dollars.ts'
 
 const DOLLAR = 36
 const BACKSLASH = 92
 const BLANK = 32
-const COMMA = 44
-const POINT = 46
-/** Also those that don't break, as between a sum and its dollar. */
-const isBlank = (code: Code) => code === null || code < 0 || /\s/.test(String.fromCharCode(code))
 const isLineEnd = (code: Code) => code !== null && code < -2
-const isDigit = (code: Code) => code !== null && code >= 48 && code <= 57
-const isWord = (code: Code) => code !== null && code > 0 && /[\p{L}\p{N}]/u.test(String.fromCharCode(code))
 
 /**
  * Keeps sums of money out of the formulas, and lets formulas have some: "$x > \$5$". Belongs after `remark-math`, which
@@ -48,54 +41,31 @@ const severalDollars: Construct = {
     takeDollar(effects, code, (next) => (next === DOLLAR ? ok(next) : nok(next))),
 }
 
-/** Languages without blanks go on right behind a sum: "$10美元，其中$x$". */
-const goesOnAfterSum = (code: Code) =>
-  code !== null &&
-  code > 0 &&
-  [CJK_LETTER, CJK_PUNCTUATION].some((signs) => signs.test(String.fromCharCode(code)))
-
-const isCapital = (code: Code) => code !== null && code >= 65 && code <= 90
-
-/** A dollar whose next one ends a formula: "$x$" and "$ x $" do, "$5 and $10" or "5 $ and 10 $" don't. */
+/** A dollar whose next one ends a formula. */
 const beginsFormula: Construct = {
   partial: true,
   tokenize(effects, ok, nok) {
     const last = this.events.at(-1)?.[1]
-    const isAfterSum = isBlank(this.previous) && last !== undefined && /\d\s$/.test(this.sliceSerialize(last))
-    const isAfterWord = isWord(this.previous) || isAfterSum
-    let isPadded = false
-    /** Nothing but a number has come so far. */
-    let isSum: boolean | undefined
-    let previous: Code = null
-    const isCurrency = isCapital(this.previous)
+    const before = last ? this.sliceSerialize(last).slice(-2) : ''
     const start = this.now()
-    const begin: State = (code) => {
-      if (isCurrency && isDigit(code)) return nok(code)
-      isPadded = isBlank(code)
-      return isPadded && isAfterWord ? nok(code) : inside(code)
-    }
+    let tex = ''
+    let after = ''
+    let isEscaped = false
     const inside: State = (code) => {
-      if (code === null || (isSum && goesOnAfterSum(code))) return nok(code)
-      isSum = isSum !== false && (isDigit(code) || (isSum === true && (code === COMMA || code === POINT)))
-      const isEscaped = previous === BACKSLASH
+      if (code === null) return nok(code)
       const isClosing = code === DOLLAR && !isEscaped
-      if (isClosing && isBlank(previous) !== isPadded) return nok(code)
-      const isNextSum =
-        isClosing &&
-        (isPadded || isCapital(previous)) &&
-        isBetweenSums('', this.sliceSerialize({ start, end: this.now() }).slice(1))
+      if (isClosing) tex = this.sliceSerialize({ start, end: this.now() }).slice(1)
+      isEscaped = code === BACKSLASH && !isEscaped
       effects.consume(code)
-      previous = isEscaped ? 0 : code
-      if (isNextSum) return endBeforeSum
-      return isClosing ? end : inside
+      return isClosing ? behind : inside
     }
-    const endBeforeSum: State = (code) => {
-      if (!isBlank(code) || code === null) return end(code)
+    const behind: State = (code) => {
+      if (code === null || after.length === 2) return isFormula(before, tex, after) ? ok(code) : nok(code)
+      after += code < 0 ? ' ' : String.fromCharCode(code)
       effects.consume(code)
-      return end
+      return behind
     }
-    const end: State = (code) => (isDigit(code) || code === DOLLAR ? nok(code) : ok(code))
-    return (code) => takeDollar(effects, code, begin)
+    return (code) => takeDollar(effects, code, inside)
   },
 }
 

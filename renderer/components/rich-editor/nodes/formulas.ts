@@ -1,6 +1,6 @@
 import { InputRule, Node } from '@tiptap/core'
 
-import { isBetweenSums } from '@shared/markdown/sums'
+import { isFormula } from '@shared/markdown/dollars'
 
 /** A formula that stands by itself: `$$…$$`. */
 export const BlockMath = Node.create({
@@ -46,7 +46,7 @@ export const InlineMath = Node.create({
   renderText: ({ node }) => writeInline(node.attrs),
   addInputRules() {
     const handler: InputRule['handler'] = ({ state, range, match }) => {
-      if (isBetweenSums(match[1]!, match[2]!)) return
+      if (!isFormula(match[1]!, match[2]!, '')) return
       const start = range.from + match[1]!.length
       state.tr.replaceWith(start, range.to, this.type.create({ latex: match[2] }))
     }
@@ -60,15 +60,11 @@ export const InlineMath = Node.create({
     tokenize: (source, tokens) => {
       const displayed = /^\$\$((?:\\[^]|[^$\\])+)\$\$(?!\$)/.exec(source)
       if (displayed) return { type: 'inlineMath', raw: displayed[0], text: displayed[1]!, isDisplayed: true }
-      const before = tokens.at(-1)?.raw ?? ''
-      const match =
-        /^\$(?!\s)((?:\\.|[^$\\\n])*(?:\\\S|[^$\\\s]))\$(?![\d$])/.exec(source) ??
-        // Some models write "$ x $". "5 $ or 10 $" is no formula.
-        (/[\p{L}\p{N}]$|\d\s$/u.test(before)
-          ? null
-          : /^\$([ \t](?:\\.|[^$\\\n])*[ \t])\$(?![\d$])/.exec(source))
-      const isSum = match && isBetweenSums(before, match[1]!)
-      return match && !isSum ? { type: 'inlineMath', raw: match[0], text: match[1]! } : undefined
+      const match = /^\$((?:\\[^]|[^$\\])+)\$(?!\$)/.exec(source)
+      if (!match) return undefined
+      const [raw, text = ''] = match
+      const isRead = isFormula(tokens.at(-1)?.raw ?? '', text, source.slice(raw.length, raw.length + 2))
+      return isRead ? { type: 'inlineMath', raw, text } : undefined
     },
   },
   parseMarkdown: ({ text = '', isDisplayed = false }, { createNode }) =>
