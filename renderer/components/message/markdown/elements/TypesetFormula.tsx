@@ -1,4 +1,5 @@
 import 'katex/dist/katex.min.css'
+import './typesetFormula.css'
 import 'katex/contrib/mhchem'
 
 import katex from 'katex'
