@@ -67,6 +67,30 @@ it('begins Arabic at the right', async () => {
   ])
 })
 
+it('lets signs and columns run the way of their text', async () => {
+  const markdown =
+    'قال **نعم** (see Word 2021)!\n\nThe word كتاب 1 (book).\n\n| أ | b |\n|--:|---|\n| ج | d |'
+  const files = await JSZip.loadAsync(await buildWordDocument({ markdown }))
+  const content = await files.file('word/document.xml')!.async('string')
+  const runs = content.split('<w:tbl>')[0]!.match(/<w:r>.*?<\/w:r>/g)!
+  const fromRight = runs.map(
+    (run) => `${run.includes('<w:rtl/>') ? '<' : '>'}${run.replaceAll(/<[^>]*>/g, '')}`,
+  )
+  expect(fromRight).toEqual([
+    '<قال ',
+    '<نعم',
+    '< (',
+    '>see Word 2021',
+    '<)!',
+    '>The word ',
+    '<كتاب 1',
+    '> (book).',
+  ])
+  expect(content).toContain('<w:bidiVisual/>')
+  // Word takes "left" for where the line begins.
+  expect(content).toContain('<w:bidi/><w:jc w:val="left"/>')
+})
+
 it('takes in pictures of this computer, and names the others', async () => {
   const folder = mkdtempSync(path.join(os.tmpdir(), 'word-test-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))

@@ -29,6 +29,7 @@ import type {
   FootnoteDefinition,
   List,
   Nodes,
+  Parents,
   PhrasingContent,
   RootContent,
   Table as TableNode,
@@ -126,10 +127,11 @@ export function convertMarkdownToDocxElements({ markdown, sourcePath, drawings }
   // A note may name another one.
   for (const [index, name] of text.named.entries()) {
     const [first, ...rest] = text.notes.get(name)?.children ?? []
-    const words = first?.type === 'paragraph' ? first.children : []
+    const words = first?.type === 'paragraph' ? convertWords(first, text) : []
     elements.push(
       new Paragraph({
-        children: [new TextRun(`${index + 1}. `), ...processInlineTokens(words, false, text)],
+        ...(first && directionOf(first)),
+        children: [new TextRun(`${index + 1}. `), ...words],
       }),
     )
     elements.push(...convertBlocks(first && words.length === 0 ? [first, ...rest] : rest, text))
@@ -159,14 +161,12 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}, gap
             ...directionOf(block),
             heading,
             spacing: { before: 2 * GAP, after: GAP / 2 },
-            children: processInlineTokens(block.children, false, text),
+            children: convertWords(block, text),
           }),
         ]
       }
       case 'paragraph':
-        return [
-          paragraph(processInlineTokens(block.children, false, text), { ...frame, ...directionOf(block) }),
-        ]
+        return [paragraph(convertWords(block, text), { ...frame, ...directionOf(block) })]
       case 'blockquote': {
         const left = Number(frame.indent?.left ?? 0) + INDENT / 2
         return convertBlocks(block.children, text, {
@@ -195,11 +195,15 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}, gap
   })
 }
 
+/** Arabic, Hebrew and their relatives. */
+const FROM_RIGHT = '\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc'
 /** Its first letter tells the direction of a text, as in pages. */
-const BEGINS_AT_RIGHT = /^\P{L}*[\u0590-\u08ff\ufb1d-\ufdff\ufe70-\ufefc]/u
+const BEGINS_AT_RIGHT = new RegExp(`^\\P{L}*[${FROM_RIGHT}]`, 'u')
+
+const beginsAtRight = (block: Nodes): boolean => BEGINS_AT_RIGHT.test(plainTextOf(block))
 
 const directionOf = (block: Nodes): IParagraphOptions => ({
-  bidirectional: BEGINS_AT_RIGHT.test(plainTextOf(block)) || undefined,
+  bidirectional: beginsAtRight(block) || undefined,
 })
 
 function plainTextOf(node: Nodes): string {
@@ -227,7 +231,7 @@ function convertList(list: List, text: Text, frame: Frame, gap: number): FileChi
   text.numberings.push({ reference, levels })
   return list.children.flatMap(({ checked, children: [first, ...rest] }, index) => {
     const after = index === list.children.length - 1 ? gap : ITEM_GAP
-    const words = first?.type === 'paragraph' ? processInlineTokens(first.children, false, text) : []
+    const words = first?.type === 'paragraph' ? convertWords(first, text) : []
     const isTask = typeof checked === 'boolean'
     const box = isTask ? [new TextRun({ children: [checked ? '☑' : '☐', new Tab()] })] : []
     const head = paragraph([...box, ...words], {
@@ -241,17 +245,19 @@ function convertList(list: List, text: Text, frame: Frame, gap: number): FileChi
   })
 }
 
-function convertTable({ children: rows, align }: TableNode, text: Text): Table {
+function convertTable(table: TableNode, text: Text): Table {
+  const { children: rows, align } = table
   return new Table({
     width: { size: 100, type: WidthType.PERCENTAGE },
+    visuallyRightToLeft: beginsAtRight(table) || undefined,
     rows: rows.map(({ children: cells }, row) => {
       const isHeader = row === 0
       const children = cells.map((cell, column) => {
-        const alignment = ALIGNMENTS[align?.[column] ?? 'left']
+        const side = align?.[column]
         const content = new Paragraph({
           ...directionOf(cell),
-          alignment,
-          children: processInlineTokens(cell.children, isHeader, text),
+          alignment: side ? ALIGNMENTS[side] : undefined,
+          children: convertWords(cell, text, isHeader ? { bold: true } : {}),
         })
         return new TableCell({ children: [content], shading: isHeader ? { fill: 'F6F8FA' } : undefined })
       })
@@ -262,14 +268,30 @@ function convertTable({ children: rows, align }: TableNode, text: Text): Table {
 
 // ---- words ----------------------------------------------------------------------------------------------
 
-export function processInlineTokens(
-  tokens: PhrasingContent[],
-  isHeaderRow: boolean,
-  text: Text,
-  style: IRunOptions = isHeaderRow ? { bold: true } : {},
-): ParagraphChild[] {
+const convertWords = (block: Parents, text: Text, style: IRunOptions = {}): ParagraphChild[] =>
+  convertInline(block.children as PhrasingContent[], text, {
+    ...style,
+    rightToLeft: beginsAtRight(block) || undefined,
+  })
+
+const FROM_LEFT = `[^\\P{L}${FROM_RIGHT}]`
+/** Words that run against their line, with the signs and numbers between and behind them. */
+const AGAINST_LEFT = new RegExp(`([${FROM_RIGHT}](?:[\\P{L}${FROM_RIGHT}]*[${FROM_RIGHT}\\p{N}])?)`, 'u')
+const AGAINST_RIGHT = new RegExp(`(${FROM_LEFT}(?:[^${FROM_RIGHT}]*(?:${FROM_LEFT}|\\p{N}))?)`, 'u')
+
+/** Word lets signs run as their run does: without runs of its own, an Arabic sentence would begin with its full stop. */
+function convertText(value: string, style: IRunOptions): TextRun[] {
+  const isFromRight = style.rightToLeft === true
+  const stretches = value.split(isFromRight ? AGAINST_RIGHT : AGAINST_LEFT)
+  return stretches.flatMap((text, index) => {
+    const rightToLeft = isFromRight !== (index % 2 === 1) || undefined
+    return text ? [new TextRun({ ...style, rightToLeft, text })] : []
+  })
+}
+
+function convertInline(tokens: PhrasingContent[], text: Text, style: IRunOptions): ParagraphChild[] {
   const convert = (children: PhrasingContent[], more: IRunOptions) =>
-    processInlineTokens(children, isHeaderRow, text, { ...style, ...more })
+    convertInline(children, text, { ...style, ...more })
   const link = (address: string | undefined, children: PhrasingContent[]) =>
     address && URL.canParse(address)
       ? [new ExternalHyperlink({ link: address, children: convert(children, LINK) })]
@@ -278,11 +300,11 @@ export function processInlineTokens(
   return tokens.flatMap((token): ParagraphChild[] => {
     switch (token.type) {
       case 'text':
-        return [new TextRun({ ...style, text: token.value.replaceAll('\n', ' ') })]
+        return convertText(token.value.replaceAll('\n', ' '), style)
       case 'inlineMath': // As it was written: Word's own editor of formulas reads it.
-        return [new TextRun({ ...style, text: sourceOfFormula(token) })]
+        return [new TextRun({ ...style, rightToLeft: undefined, text: sourceOfFormula(token) })]
       case 'inlineCode':
-        return [new TextRun({ ...style, ...CODE, text: token.value })]
+        return [new TextRun({ ...style, ...CODE, rightToLeft: undefined, text: token.value })]
       case 'strong':
         return convert(token.children, { bold: true })
       case 'emphasis':
