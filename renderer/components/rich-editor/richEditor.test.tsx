@@ -511,3 +511,15 @@ it('draws the diagrams of a note, and shows their source to whoever writes in th
   await expect.poll(shown).toBe('0 0 30 9')
   expect(onChange.mock.lastCall?.[0]()).toBe(text.replace(diagram(20), diagram(30)))
 })
+
+it('goes the way of Arabic in its lists and tables, but not in its formulas', async () => {
+  await open('- المعادلة $a = b$\n\n| أ | ب |\n| --- | --- |\n| ج | د |\n')
+  await expect.poll(() => document.querySelectorAll('.katex-html .mathnormal')).toHaveLength(2)
+  const places = (selector: string) =>
+    [...document.querySelectorAll(selector)].map((element) => element.getBoundingClientRect().x)
+  const [a, b] = places('.katex-html .mathnormal')
+  expect(a).toBeLessThan(b!)
+  const [first, second] = places('th')
+  expect(first).toBeGreaterThan(second!)
+  expect(getComputedStyle(document.querySelector('.note-text li')!).direction).toBe('rtl')
+})
