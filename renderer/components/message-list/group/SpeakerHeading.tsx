@@ -6,7 +6,7 @@ export const SpeakerHeading = ({ name }: { name: string }) => (
       aria-level={1}
       data-ui="chat.speaker"
       // Above the text: on its height Orca would take both for one line, and leave out the text.
-      className="sr-only bottom-1 select-none"
+      className="sr-only bottom-3 select-none"
     >
       {name}
     </div>
