@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { useCommandHandler } from '@renderer/command'
 import { Button, cn, Scrollbar } from '@renderer/components/kit'
 import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
+import { getEndText } from '@renderer/components/message/layout/endText'
 import { ReadOut } from '@renderer/components/message/ReadOut'
 import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import { copySelection } from '@renderer/components/message/selection'
@@ -225,6 +226,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
 }
 
 function AnswerReader() {
+  const { t } = useTranslation()
   const readState = useMessageListReader()
   // An answer that has failed shows nothing until its stored message has taken its place.
   const coming = useMessageListState(({ messages, getMessageActivityState, streamingLayers }) =>
@@ -237,7 +239,14 @@ function AnswerReader() {
       .map(({ id }) => id)
       .join(' '),
   )!
-  return <ReadOut coming={coming} getMarkdown={(id) => getRenderableText(readState().partsByMessageId[id])} />
+  const getMarkdown = (id: string) => {
+    const { messages, partsByMessageId } = readState()
+    const parts = partsByMessageId[id] ?? []
+    const message = messages.find((other) => other.id === id)
+    const endText = message && getEndText(message, parts)
+    return [getRenderableText(parts), endText && t(endText)].filter(Boolean).join('\n\n')
+  }
+  return <ReadOut coming={coming} getMarkdown={getMarkdown} />
 }
 
 /** Until the search has closed, which hides the page from screen readers, and the page has its keyboard back. */

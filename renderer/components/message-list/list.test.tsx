@@ -230,6 +230,10 @@ it('has screen readers say an answer once, when it is complete, and go from mess
   await expect.element(status).toMatchTextContent(/^It is \$x_1\$\. - -/)
   await expect.element(status).toBeEmptyDOMElement()
   await vi.waitFor(() => expect(document.querySelector('math > [role=none] > mrow')).not.toBeNull())
+
+  await view.rerender(<Conversation turns={3} lastAnswer=" " comingId="a2-Ada" />)
+  await view.rerender(<Conversation turns={3} lastAnswer=" " />)
+  await expect.element(status).toMatchTextContent(/^The model answered with nothing/)
 })
 
 it('copies and deletes several messages, in the order of the conversation', async () => {

@@ -2,6 +2,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
+import { getEndText } from '@renderer/components/message/layout/endText'
 import { getMessageListItemModelName } from '@renderer/services/messages/messageListItem'
 
 import { useMessageListState, useMessageParts, useMessageRenderConfig } from '../context'
@@ -65,10 +66,9 @@ function AnswerToolbar({ message, isNamed }: AnswerToolbarProps) {
   const { t } = useTranslation()
   const parts = useMessageParts(message.id)
   const name = isNamed ? '' : getMessageListItemModelName(message)
-  // Tomorrow nobody will remember why it ends in the middle. A failure has a part that tells the reason.
-  const hasReason = parts.some(({ type }) => type === 'data-error')
+  // Tomorrow nobody will remember why it ends in the middle.
   const hasText = parts.some((part) => part.type === 'text' && part.text)
-  const cut = hasText && !hasReason ? CUT[message.status] : undefined
+  const cut = hasText ? getEndText(message, parts) : undefined
   return (
     <MessageToolbar message={message} isKept={cut !== undefined}>
       {(name || cut) && (
@@ -79,10 +79,4 @@ function AnswerToolbar({ message, isNamed }: AnswerToolbarProps) {
       <MessageTokens message={message} />
     </MessageToolbar>
   )
-}
-
-/** How an answer can end before its end. */
-const CUT: Record<string, string> = {
-  paused: 'message.chat.completion.paused',
-  error: 'message.chat.completion.interrupted',
 }

@@ -8,6 +8,7 @@ import { MessageContentEntryView } from '../parts/MessageContentEntryView'
 import { isPotentiallyVisibleEntry } from '../parts/partViews'
 import type { PartRenderOptions, ShownMessage } from '../parts/types'
 import { MessageReportArtifacts } from '../tools/views/MessageReportArtifacts'
+import { getEndText } from './endText'
 import { MessageProcess } from './MessageProcess'
 import { PlaceholderBlock } from './PlaceholderBlock'
 import { getProcessingPlaceholderStatus } from './placeholderStatus'
@@ -83,23 +84,6 @@ export const MessagePartsRendererContent = memo(function MessagePartsRendererCon
     </div>
   )
 })
-
-/** Of an answer that has nothing to show. */
-function getEndText({ role, status }: ShownMessage, parts: readonly MessagePart[]): string | undefined {
-  switch (status) {
-    case 'paused':
-      return 'message.chat.completion.paused'
-    case 'error':
-      // A failure has a part that tells the reason; the end of the program leaves none.
-      return 'message.chat.completion.interrupted'
-    case 'success':
-      // Some services withhold an answer without a word. Tools and notes of our own are no such silence.
-      return role === 'assistant' && parts.every(isWord) ? 'message.chat.completion.empty' : undefined
-  }
-  return undefined
-}
-
-const isWord = ({ type }: MessagePart) => ['step-start', 'text', 'reasoning'].includes(type)
 
 const STATUS_DISPLAY = {
   enabled: true,
