@@ -98,8 +98,9 @@ function createDialect(): Dialect {
         .trimEnd()
     },
     show: (text, definitions) =>
-      plain
-        .parse(withDefinitions(text.replaceAll(EMPTY_ITEM, '$1'), definitions), { async: false })
+      endFormats(
+        plain.parse(withDefinitions(text.replaceAll(EMPTY_ITEM, '$1'), definitions), { async: false }),
+      )
         // Whether items of a list stand close to each other is a matter of looks.
         .replaceAll(/<\/p>\s*<p>/g, '¶')
         .replaceAll(/<\/?p>/g, ' ')
@@ -137,6 +138,22 @@ function findCjkFormat(source: string, masked: string, before: string) {
   if (mark === '~~') return { type: 'del' as const, raw, text }
   if (mark === '***') return { type: 'em' as const, raw, text: `**${text}**` }
   return { type: mark === '**' ? ('strong' as const) : ('em' as const), raw, text }
+}
+
+/** Formulas, footnotes, pictures and new lines look the same in bold words, and the editor has them between these. */
+function endFormats(html: string): string {
+  const open: string[] = []
+  const between =
+    /<(\/?)(strong|em|del|s)>|<code inlineMath>[^<]*<\/code>|<(?:br|img)\b[^>]*>|\[\^[^\]\s]+\]/gi
+  return html
+    .replaceAll(between, (found, isEnd: string | undefined, tag: string | undefined) => {
+      if (tag && isEnd) open.pop()
+      else if (tag) open.push(tag)
+      if (tag) return found
+      const ends = open.map((name) => `</${name}>`).toReversed()
+      return [...ends, found, ...open.map((name) => `<${name}>`)].join('')
+    })
+    .replaceAll(/<(strong|em|del|s)>(?:\s|<(strong|em|del|s)>\s*<\/\2>)*<\/\1>/gi, ' ')
 }
 
 const ADDRESSES = new RegExp(`${ADDRESS.start}([^]*?)${ADDRESS.end}`, 'g')

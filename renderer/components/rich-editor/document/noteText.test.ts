@@ -283,7 +283,15 @@ it.each([
   ['1.\n2. b\n', 'orderedList(listItem(paragraph), listItem(paragraph("b")))'],
   ['- a\n  - &nbsp;\n', 'bulletList(listItem(paragraph("a"), bulletList(listItem(paragraph))))'],
   ['1. ![a](b.png) 2\\. c\n', 'orderedList(listItem(paragraph(image, " 2. c")))'],
-])('shows lists with empty items, and pictures in numbered ones: %j', (text, shown) => {
+  [
+    '1. Run\n   ```\n   a\n   ```\n   then\n',
+    'orderedList(listItem(paragraph("Run"), codeBlock("a"), paragraph("then")))',
+  ],
+  [
+    '- **a ($b$[^1]):** c\n',
+    'bulletList(listItem(paragraph(bold("a ("), inlineMath, inlineSource, bold("):"), " c")))',
+  ],
+])('shows lists as answers do: %j', (text, shown) => {
   expect(new NoteText(text, schema).doc.firstChild!.toString()).toBe(shown)
 })
 

@@ -1,7 +1,7 @@
-import type { Extensions } from '@tiptap/core'
+import type { Extensions, MarkdownToken } from '@tiptap/core'
 import { Code } from '@tiptap/extension-code'
 import { CodeBlock } from '@tiptap/extension-code-block'
-import { OrderedList, TaskItem, TaskList } from '@tiptap/extension-list'
+import { ListItem, OrderedList, TaskItem, TaskList } from '@tiptap/extension-list'
 import { Paragraph } from '@tiptap/extension-paragraph'
 import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
 import { StarterKit } from '@tiptap/starter-kit'
@@ -43,6 +43,19 @@ const NoteOrderedList = OrderedList.extend({
   markdownTokenizer: { name: 'orderedList', level: 'block', start: () => -1, tokenize: () => undefined },
 })
 
+/** In an item whose lines stand close together, the framework takes the text below some code or a formula for no paragraph. */
+const NoteListItem = ListItem.extend({
+  parseMarkdown(token, helpers) {
+    const isText = ({ type }: MarkdownToken) => type === 'text'
+    const { tokens = [] } = token
+    const items =
+      tokens.filter(isText).length > 1
+        ? tokens.map((part) => (isText(part) ? { ...part, type: 'paragraph' } : part))
+        : tokens
+    return this.parent!({ ...token, tokens: items }, helpers)
+  },
+})
+
 const NoteKit = StarterKit.extend({
   addExtensions() {
     return (this.parent?.() ?? []).map(asNoteFormat)
@@ -51,7 +64,14 @@ const NoteKit = StarterKit.extend({
 
 /** All that a note can be made of. */
 export const noteNodes: Extensions = [
-  NoteKit.configure({ paragraph: false, code: false, codeBlock: false, link: false, orderedList: false }),
+  NoteKit.configure({
+    paragraph: false,
+    code: false,
+    codeBlock: false,
+    link: false,
+    listItem: false,
+    orderedList: false,
+  }),
   Subscript,
   Superscript,
   NoteCode,
@@ -63,6 +83,7 @@ export const noteNodes: Extensions = [
   TableRow,
   TableHeader,
   TableCell,
+  NoteListItem,
   NoteOrderedList,
   TaskList,
   TaskItem.configure({ nested: true }),
