@@ -42,7 +42,11 @@ export function PaintingStrip({
   const newLabel = t('paintings.button.new.image')
 
   const askToDelete = async (painting: PaintingData) => {
-    const isSure = await popup.confirmDeletion({ title: t('paintings.button.delete.image.confirm') })
+    const title =
+      painting.files.length > 1
+        ? t('paintings.button.delete.image.confirm_versions')
+        : t('paintings.button.delete.image.confirm')
+    const isSure = await popup.confirmDeletion({ title })
     if (isSure) onDeletePainting(painting)
   }
 
