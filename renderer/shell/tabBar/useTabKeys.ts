@@ -10,11 +10,13 @@ export function useTabKeys(): void {
   const { tabs, activeTabId, setActiveTab, closeTab, openTab } = useTabs()
   const isByKey = useRef(false)
   const sayTab = useEffectEvent(() => {
-    // The keyboard goes on within the page, which has no name.
-    if (isByKey.current) say(tabs.find(({ id }) => id === activeTabId)?.title ?? '')
+    // Where the keyboard goes on within the page, nobody names that. A page that takes it itself is named by it.
+    const isNamed = document.activeElement?.matches('[data-slot=page]')
+    if (isByKey.current && !isNamed) say(tabs.find(({ id }) => id === activeTabId)?.title ?? '')
     isByKey.current = false
   })
-  useEffect(() => sayTab(), [activeTabId])
+  // Once the page has taken it.
+  useEffect(() => queueMicrotask(sayTab), [activeTabId])
   const handle = useEffectEvent((event: KeyboardEvent) => {
     if (event.defaultPrevented) return
     const { key, ctrlKey, metaKey, shiftKey, altKey } = event

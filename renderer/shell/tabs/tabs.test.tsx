@@ -213,7 +213,16 @@ it('is at home on the keyboard', async () => {
   await expect.element(tab('Notes')).toHaveFocus()
   await userEvent.keyboard('{Control>}w{/Control}')
   expect(shownTabs()).toEqual(['Files'])
-  await expect.poll(() => document.querySelector('body > [aria-live]')?.textContent).toBe('Files')
+  // The page has the keyboard itself and is named with that: nobody says it a second time.
+  await expect.poll(() => document.activeElement?.ariaLabel).toBe('Files')
+  const said = () => document.querySelector('body > [aria-live]')?.textContent
+  expect(said()).toBeUndefined()
+  await page.getByLabelText('Note').click()
+  openRoute('/settings')
+  await expect.element(page.getByText('All settings')).toBeVisible()
+  await userEvent.keyboard('{Control>}w{/Control}')
+  await expect.element(page.getByLabelText('Note')).toHaveFocus()
+  await expect.poll(said).toBe('Files')
   // On a Greek keyboard.
   document.activeElement!.dispatchEvent(
     new KeyboardEvent('keydown', { key: 'ς', code: 'KeyW', ctrlKey: true, bubbles: true, cancelable: true }),
