@@ -41,6 +41,7 @@ import { joinFigures } from '../../shared/markdown/figures.ts'
 import { sourceOfFormula } from '../../shared/markdown/formulas.ts'
 import type { Tagged } from '../../shared/markdown/readTags.ts'
 import { readWithoutHtml } from '../../shared/markdown/withoutHtml.ts'
+import { beginsAtRight, LETTERS_FROM_RIGHT as FROM_RIGHT } from '../../shared/utils/beginsAtRight.ts'
 import { showDrawings } from './drawings.ts'
 
 export interface WordPayload {
@@ -195,16 +196,9 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}, gap
   })
 }
 
-/** Arabic, Hebrew and their relatives. */
-const FROM_RIGHT = '\\u0590-\\u08ff\\ufb1d-\\ufdff\\ufe70-\\ufefc'
-/** Its first letter tells the direction of a text, as in pages. */
-const BEGINS_AT_RIGHT = new RegExp(`^\\P{L}*[${FROM_RIGHT}]`, 'u')
+const isFromRight = (block: Nodes): boolean => beginsAtRight(plainTextOf(block))
 
-const beginsAtRight = (block: Nodes): boolean => BEGINS_AT_RIGHT.test(plainTextOf(block))
-
-const directionOf = (block: Nodes): IParagraphOptions => ({
-  bidirectional: beginsAtRight(block) || undefined,
-})
+const directionOf = (block: Nodes): IParagraphOptions => ({ bidirectional: isFromRight(block) || undefined })
 
 function plainTextOf(node: Nodes): string {
   if ('children' in node) return node.children.map(plainTextOf).join('')
@@ -249,7 +243,7 @@ function convertTable(table: TableNode, text: Text): Table {
   const { children: rows, align } = table
   return new Table({
     width: { size: 100, type: WidthType.PERCENTAGE },
-    visuallyRightToLeft: beginsAtRight(table) || undefined,
+    visuallyRightToLeft: isFromRight(table) || undefined,
     rows: rows.map(({ children: cells }, row) => {
       const isHeader = row === 0
       const children = cells.map((cell, column) => {
@@ -271,7 +265,7 @@ function convertTable(table: TableNode, text: Text): Table {
 const convertWords = (block: Parents, text: Text, style: IRunOptions = {}): ParagraphChild[] =>
   convertInline(block.children as PhrasingContent[], text, {
     ...style,
-    rightToLeft: beginsAtRight(block) || undefined,
+    rightToLeft: isFromRight(block) || undefined,
   })
 
 const FROM_LEFT = `[^\\P{L}${FROM_RIGHT}]`
@@ -281,10 +275,10 @@ const AGAINST_RIGHT = new RegExp(`(${FROM_LEFT}(?:[^${FROM_RIGHT}]*(?:${FROM_LEF
 
 /** Word lets signs run as their run does: without runs of its own, an Arabic sentence would begin with its full stop. */
 function convertText(value: string, style: IRunOptions): TextRun[] {
-  const isFromRight = style.rightToLeft === true
-  const stretches = value.split(isFromRight ? AGAINST_RIGHT : AGAINST_LEFT)
+  const isTurned = style.rightToLeft === true
+  const stretches = value.split(isTurned ? AGAINST_RIGHT : AGAINST_LEFT)
   return stretches.flatMap((text, index) => {
-    const rightToLeft = isFromRight !== (index % 2 === 1) || undefined
+    const rightToLeft = isTurned !== (index % 2 === 1) || undefined
     return text ? [new TextRun({ ...style, rightToLeft, text })] : []
   })
 }

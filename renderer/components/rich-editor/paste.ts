@@ -5,6 +5,7 @@ import { DOMSerializer, Fragment, type Node, type Schema, Slice } from '@tiptap/
 import { Selection } from '@tiptap/pm/state'
 import { __pastedCells as findCells, isInTable } from '@tiptap/pm/tables'
 
+import { sayDirections } from '../message/selection/sayDirections'
 import { OWN_COPY } from '../message/selection/selectionHtml'
 import { NoteText } from './document/noteText'
 import { pasteImage } from './images/requests'
@@ -18,9 +19,19 @@ export class CopySerializer extends DOMSerializer {
 
   override serializeFragment(...[fragment, options, target]: Parameters<DOMSerializer['serializeFragment']>) {
     const copy = super.serializeFragment(fragment, options, target)
-    if (!target) copy.firstElementChild?.setAttribute(OWN_COPY, '')
+    if (!target) {
+      sayDirections(copy)
+      copy.firstElementChild?.setAttribute(OWN_COPY, '')
+    }
     return copy
   }
+}
+
+/** A paragraph of a note goes the way of what is written in it next, not of what it said when it was copied. */
+export function forgetDirections(html: string): string {
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  for (const element of body.querySelectorAll('[dir]')) element.removeAttribute('dir')
+  return body.innerHTML
 }
 
 /**

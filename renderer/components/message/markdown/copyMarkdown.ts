@@ -1,9 +1,14 @@
 import type { Element } from 'hast'
 
+import { sayDirections } from '../selection/sayDirections'
+
 /** As others than this page want it: without its colours. */
 export async function markdownToPlainHtml(markdown: string): Promise<string> {
   const { markdownToHtml } = await import('../code/highlight/markdownToHtml')
-  return markdownToHtml(markdown, writeCode)
+  const page = document.createElement('template')
+  page.innerHTML = await markdownToHtml(markdown, writeCode)
+  sayDirections(page.content)
+  return page.innerHTML
 }
 
 const writeCode = (code: string): Promise<Element> => {

@@ -1,6 +1,7 @@
 import '@renderer/services/testing'
 import '@renderer/components/kit/testing'
 
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { getSchema } from '@tiptap/core'
 import { DOMParser } from '@tiptap/pm/model'
 import { expect, it, vi } from 'vitest'
@@ -14,6 +15,7 @@ import { noteNodes } from '../../rich-editor/nodes'
 import { CodeStyleProvider } from '../code/CodeStyleProvider'
 import { copySelection } from '../selection'
 import { ChatMarkdown, type ChatMarkdownProps } from './ChatMarkdown'
+import { markdownToPlainHtml } from './copyMarkdown'
 
 const Answer = ({ status = 'success', content, ...rest }: AnswerProps) => (
   <CodeStyleProvider>
@@ -270,6 +272,36 @@ it('gives notes what was selected of an answer with all its formats', async () =
   copy.innerHTML = clipboardData.getData('text/html')
   const schema = getSchema(noteNodes)
   expect(new NoteText('', schema).write(DOMParser.fromSchema(schema).parse(copy))).toBe(text)
+})
+
+it('copies an answer for other programs without what only this one has', async () => {
+  const answer =
+    'Is \\(E =\nmc^2\\), **注意：**见 https://a.b/c，后面[^1] ![x](y.png) ![z](data:image/png;base64,eg==) [in](#here)\n\n\\[\n1 \\\\\n2\n\\]\n\n' +
+    '| a | b |\n|-|-|\n| `a|b` | 1<br>2 |\n\n- [x] ~~go~~\n\n[^1]: A <u>note</u>'
+  const html = await markdownToPlainHtml(toPlainMarkdown(answer))
+  expect(html).toContain(
+    '<p>Is $E =\nmc^2$, <strong>注意：</strong>见 <a href="https://a.b/c">https://a.b/c</a>，后面',
+  )
+  expect(html).toContain(
+    '<img alt="x"> <img src="data:image/png;base64,eg==" alt="z"> <a>in</a></p>\n<p>$$\n1 \\\\\n2\n$$</p>',
+  )
+  expect(html).toContain('<td><code>a|b</code></td>\n<td>1<br>\n2</td>')
+  expect(html).toContain('☑ <s>go</s>')
+  expect(html).toContain('A <u>note</u>')
+  expect(html).not.toMatch(/(?:href|src)="(?!https:|data:)/)
+})
+
+it('tells other programs which parts of a copy begin at the right', async () => {
+  const text = 'قال Word!\n\nThe كتاب\n\n- واحد\n- two\n- 3'
+  const copied =
+    '<p dir="rtl">قال Word!</p><p>The كتاب</p><ul dir="rtl"><li dir="rtl">واحد</li><li dir="ltr">two</li><li>3</li></ul>'
+  expect((await markdownToPlainHtml(text)).replaceAll('\n', '')).toBe(copied)
+  await render(<Answer content={text} />)
+  getSelection()!.selectAllChildren(markdown())
+  const clipboardData = new DataTransfer()
+  copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
+  const html = clipboardData.getData('text/html').replaceAll(/\n| data-note-copy=""/g, '')
+  expect(html).toContain(copied)
 })
 
 it('copies a paragraph that was selected by three clicks, and nothing of the next one', async () => {

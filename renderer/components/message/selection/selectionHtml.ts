@@ -1,5 +1,6 @@
 import { findFormulas, shownSourceOf, showSources } from '../markdown/elements/formulaSources'
 import { withPlainBlanks } from '@shared/markdown/figures'
+import { sayDirections } from './sayDirections'
 
 /** Says in the HTML of a copy that it comes from this program, and that notes may take it as it is. */
 export const OWN_COPY = 'data-note-copy'
@@ -59,6 +60,7 @@ export function formatCopy(copy: Element): string {
       if (!MEANING.has(name) && !isLanguage) element.removeAttribute(name)
     }
   }
+  sayDirections(copy)
   copy.firstElementChild?.setAttribute(OWN_COPY, '')
   return copy.innerHTML
 }

@@ -1,10 +1,8 @@
 import { processLatexBrackets } from '@shared/markdown/latexBrackets'
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import katex from 'katex'
 import { fromMarkdown } from 'mdast-util-from-markdown'
 import { expect, it } from 'vitest'
 
-import { markdownToPlainHtml } from '../copyMarkdown'
 import { countEquations } from '../elements/equationNumbers'
 import { rewriteSvgReference } from '../html/svg'
 import { getCodeBlockId, updateCodeBlock } from './codeBlocks'
@@ -132,23 +130,6 @@ it('takes the marks out of a text and nothing else', () => {
   expect(markdownToPlainDocument(markdown)).toBe(
     'Version 1.2\n\nIt costs $5.00 (50%), see it.\n\n3. one\n   - a_b\n4. [x] two\n\na\tb\n1 2\t\n\nf(x)',
   )
-})
-
-it('copies an answer for other programs without what only this one has', async () => {
-  const answer =
-    'Is \\(E =\nmc^2\\), **注意：**见 https://a.b/c，后面[^1] ![x](y.png) ![z](data:image/png;base64,eg==) [in](#here)\n\n\\[\n1 \\\\\n2\n\\]\n\n' +
-    '| a | b |\n|-|-|\n| `a|b` | 1<br>2 |\n\n- [x] ~~go~~\n\n[^1]: A <u>note</u>'
-  const html = await markdownToPlainHtml(toPlainMarkdown(answer))
-  expect(html).toContain(
-    '<p>Is $E =\nmc^2$, <strong>注意：</strong>见 <a href="https://a.b/c">https://a.b/c</a>，后面',
-  )
-  expect(html).toContain(
-    '<img alt="x"> <img src="data:image/png;base64,eg==" alt="z"> <a>in</a></p>\n<p>$$\n1 \\\\\n2\n$$</p>',
-  )
-  expect(html).toContain('<td><code>a|b</code></td>\n<td>1<br>\n2</td>')
-  expect(html).toContain('☑ <s>go</s>')
-  expect(html).toContain('A <u>note</u>')
-  expect(html).not.toMatch(/(?:href|src)="(?!https:|data:)/)
 })
 
 it.each([
