@@ -77,6 +77,10 @@ function escapeCells(text: string): string {
       lines[at - 1] = escapeRow(lines[at - 1]!, columns)
       for (at += 1; at < lines.length && lines[at]!.includes('|'); at += 1)
         lines[at] = escapeRow(lines[at]!, columns)
+      // A text right below a table whose rows have borders at their ends is none of them.
+      const [prefix = ''] = /^[ \t>]*/.exec(lines[at] ?? '') ?? []
+      if (lines[at]?.trim() && /^[ \t>]*\|/.test(lines[at - 1]!))
+        lines[at] = `${prefix.trimEnd()}\n${lines[at]}`
     }
     return lines.join('\n')
   })

@@ -67,6 +67,9 @@ it.each([
   expect(outline(readMarkdown(text))).toBe(result)
 })
 
+/** As editors wrap them. */
+const LONG_LINE = 'the words of a text that is wrapped at seventy letters or so'
+
 it.each([
   ['Regards,\nAnn\n**Sales**\ntel. 5', 'Regards,/Ann/**Sales**/tel. 5'],
   ['三月\t\t\n四月\t\n五月 \n六月', '三月/四月/五月/六月'],
@@ -76,6 +79,19 @@ it.each([
   ['**Sweets:**\n4. Cake\n5. Ice\n\n```\na\n2. b\n```', '**Sweets:**CakeIcea\n2. b'],
   ['```\na\nb\n```\nc `d\ne` f', 'a\nbc d\ne f'],
   ['$$\na\nb\n$$\nc $d\n/ e$', '<a\nb>c <d\n/ e>'],
+  ['Ann\n<a@b.c>\n1998. c\n[1]: d', 'Ann/(a@b.c)/1998. c/[1]: d'],
+  ['| a |\n|-|\n| b |\nc\nd', 'abc/d'],
+  [
+    `${LONG_LINE} in
+${LONG_LINE}.
+${LONG_LINE}.
+End
+here`,
+    `${LONG_LINE} in
+${LONG_LINE}.
+${LONG_LINE}.
+End/here`,
+  ],
   ['$a$,\n**$b$**\nUS$5\nUS$ 6', '<a>,/**<b>**/US$5/US$ 6'],
 ])('begins a new line where a model did: %j is %j', (text, result) => {
   expect(outline(readMarkdown(toPlainMarkdown(text)))).toBe(result)

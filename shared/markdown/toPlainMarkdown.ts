@@ -18,5 +18,5 @@ export function toPlainMarkdown(text: string, { isGrowing, singleDollarMath = tr
   // Where a single dollar is a dollar, three mark a formula within a line.
   const formulas = processLatexBrackets(mendMarkdown(text, { isGrowing }), singleDollarMath ? '$' : '$$$')
   // Last, since a bracket with a backslash would begin a formula.
-  return limitMarks(keepLines(formulas))
+  return limitMarks(keepLines(formulas, { joinsProse: true }))
 }
