@@ -39,7 +39,10 @@ export async function drawDiagram({
   }
 }
 
-/** The same as a file of its own, for white paper. */
+/** Pixels of a picture for one of the screen. */
+const SHARPNESS = 3
+
+/** The same as a file of its own, for white paper; `width` is that on the screen. */
 export async function drawPicture(
   drawing: Drawing,
   format: 'svg' | 'png',
@@ -49,9 +52,14 @@ export async function drawPicture(
   document.body.append(host)
   try {
     renderSvgInShadowHost(await drawDiagram(drawing), host)
-    const svg = toStandaloneSvg(host.shadowRoot!.querySelector('svg')!)
-    const picture = await (format === 'svg' ? svgToSvgBlob(svg) : svgToPngBlob(svg))
-    return { picture, width: Number(svg.getAttribute('width')) }
+    const shown = host.shadowRoot!.querySelector('svg')!
+    const { width } = shown.getBoundingClientRect()
+    const svg = toStandaloneSvg(shown)
+    // As on the screen, unless it says more.
+    if (!svg.hasAttribute('font-family')) svg.setAttribute('font-family', 'sans-serif')
+    const scale = (SHARPNESS * width) / Number(svg.getAttribute('width'))
+    const picture = await (format === 'svg' ? svgToSvgBlob(svg) : svgToPngBlob(svg, scale))
+    return { picture, width }
   } finally {
     host.remove()
   }

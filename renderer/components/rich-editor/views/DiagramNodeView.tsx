@@ -7,6 +7,7 @@ import { useTheme } from '@renderer/hooks/useTheme'
 import { PaperHost, TransparentHost, WhiteHost } from '../../diagrams/hosts'
 import { type RenderAction, useDebouncedRender } from '../../diagrams/useDebouncedRender'
 import { canBeDrawn, getSpecialKind, type SpecialKind } from '../../message/code/specialViews'
+import { onDrawAllDiagrams } from '../code/drawAllDiagrams'
 import type { NodeViewProps } from './portals'
 
 const HOSTS: Partial<Record<SpecialKind, typeof WhiteHost>> = { mermaid: TransparentHost, svg: PaperHost }
@@ -32,7 +33,7 @@ export function DiagramNodeView({ node, editor, getPos, element }: NodeViewProps
     },
     [element, kind, isDark, plantUmlServer],
   )
-  const { containerRef } = useDebouncedRender(canDraw ? source : '', render)
+  const { containerRef, error } = useDebouncedRender(canDraw ? source : '', render)
 
   const isDrawn = isWanted && drawn === source
   useLayoutEffect(() => {
@@ -53,6 +54,7 @@ export function DiagramNodeView({ node, editor, getPos, element }: NodeViewProps
       ref={containerRef}
       className="note-diagram cursor-text"
       contentEditable={false}
+      data-waiting={(canDraw && drawn !== source && !error) || undefined}
       // Screen readers have the code, in which the cursor can go.
       aria-hidden
       onMouseDown={write}
@@ -62,7 +64,7 @@ export function DiagramNodeView({ node, editor, getPos, element }: NodeViewProps
   )
 }
 
-/** Whether it is in sight or will be soon. */
+/** Whether it is in sight or will be soon, or is wanted all the same. */
 function useIsNear(element: Element): boolean {
   const [isNear, setIsNear] = useState(false)
   useEffect(() => {
@@ -70,7 +72,11 @@ function useIsNear(element: Element): boolean {
       scrollMargin: '300px',
     })
     observer.observe(element)
-    return () => observer.disconnect()
+    const stopListening = onDrawAllDiagrams(() => setIsNear(true))
+    return () => {
+      observer.disconnect()
+      stopListening()
+    }
   }, [element])
   return isNear
 }
