@@ -36,7 +36,13 @@ export function ChannelDetail({ type }: { type: ChannelType }) {
     <SettingsContentColumn
       title={t(titleKey)}
       actions={
-        <Button size="sm" variant="outline" disabled={agents.length === 0} onClick={() => void add()}>
+        <Button
+          data-once
+          size="sm"
+          variant="outline"
+          disabled={agents.length === 0}
+          onClick={() => void add()}
+        >
           <PlusIcon aria-hidden />
           {t('agent.channels.add')}
         </Button>

@@ -168,6 +168,7 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
           </span>
         </button>
         <IconButton
+          data-once
           label={labelled(t('agent.tasks.run_now'), name)}
           onClick={() => {
             setAreRunsShown(true) // That is where its answer comes.
