@@ -10,6 +10,8 @@ it.each([
   ['L’Œuvre', "l'oeuvre"],
   ['İstanbul', 'istanbul'],
   ['２０２７ ｶﾞ', '2027 ガ'],
+  ['أحمد كِتَابٌ آخر', 'احمد كتاب اخر'],
+  ['שָׁלוֹם', 'שלום'],
   // Other letters, not accents.
   ['हिन्दी 한국어', 'हिन्दी 한국어'],
 ])('folds "%s" to "%s"', (text, folded) => {

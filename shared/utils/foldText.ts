@@ -13,6 +13,14 @@ const OTHER_LETTERS: Record<string, string> = {
 }
 
 /**
+ * The vowel signs of Hebrew and Arabic, which few people write, with the hamza above a letter and the line that makes words longer.
+ * For a class of a regular expression.
+ */
+export const VOWEL_SIGNS = '\u0591-\u05BD\u05BF\u05C1\u05C2\u05C7\u0640\u064B-\u0655\u0670'
+// oxlint-disable-next-line no-misleading-character-class -- each sign is meant by itself.
+const MARKS = new RegExp(`[\u0300-\u036F${VOWEL_SIGNS}]`, 'g')
+
+/**
  * A text as it is compared with what somebody has typed into a search: without letter case, accents and widths, so that
  * "muller" finds "Müller", "αθηνα" finds "Αθήνα" and "２０２７" finds "2027".
  */
@@ -23,8 +31,8 @@ export function foldText(text: string): string {
   return (
     lower
       .normalize('NFKD')
-      // Only the accents: the marks of other scripts make other letters.
-      .replaceAll(/[\u0300-\u036f]/g, '')
+      // Only these: the marks of other scripts make other letters.
+      .replaceAll(MARKS, '')
       .replaceAll(/[ßςıđłøæœ‘’ʼ]/g, (letter) => OTHER_LETTERS[letter]!)
       .normalize()
   )

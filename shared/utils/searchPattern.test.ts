@@ -15,6 +15,11 @@ it.each([
   // As a Vietnamese keyboard writes it, and as others do.
   ['ngo\u0323n', 'Ngọn hải đăng', 'Ngọn'],
   ['ngọn', 'Ngo\u0323n ha\u0309i', 'Ngo\u0323n'],
+  ['المستاجر', 'قال المستأجر', 'المستأجر'],
+  ['كِتاب', 'كتاب', 'كتاب'],
+  ['كتاب', 'هذا كِتَابٌ جديد', 'كِتَابٌ'],
+  ['שלום', 'שָׁלוֹם!', 'שָׁלוֹם'],
+  ['ً', 'جداً', 'ً'],
   ['a.b', 'axb', undefined],
 ])('finds "%s" in "%s"', (searched, text, found) => {
   expect(new RegExp(searchPattern(searched), 'iu').exec(text)?.[0]).toBe(found)

@@ -1,10 +1,11 @@
 import { escapePattern } from './escapePattern.ts'
-import { foldText } from './foldText.ts'
+import { foldText, VOWEL_SIGNS } from './foldText.ts'
 
-/** Latin, Greek and Cyrillic letters with accents, and apostrophes. */
+/** Latin, Greek and Cyrillic letters with accents, Arabic ones with a hamza, and apostrophes. */
 const ACCENTED = [
   [0xc0, 0x24f],
   [0x370, 0x45f],
+  [0x622, 0x626],
   [0x1e00, 0x1fff],
   [0x2bc, 0x2bc],
   [0x2018, 0x2019],
@@ -30,18 +31,25 @@ const JOINED: Record<string, string> = { oe: 'œ', ae: 'æ' }
 
 /** Some keyboards and systems write a letter and its accents as signs of their own. */
 const ACCENTS = '[\u0300-\u036F]*'
+const VOWELS = `[${VOWEL_SIGNS}]*`
+const isVowelSign = (sign: string): boolean => new RegExp(`^${VOWELS}$`).test(sign)
 
 /** A pattern for the places where a text stands, whatever accents and widths its letters have there. */
 export const searchPattern = (text: string): string =>
+  isVowelSign(text) ? escapePattern(text) : patternOfWords(text)
+
+const patternOfWords = (text: string): string =>
   text.normalize().replaceAll(/oe|œ|ae|æ|[^]/giu, (sign) => {
     const joined = JOINED[foldText(sign)]
     return joined ? `(?:${Array.from(foldText(sign), patternOf).join('')}|${joined})` : patternOf(sign)
   })
 
 function patternOf(letter: string): string {
+  if (isVowelSign(letter)) return ''
   accented ??= listAccented()
   const plain = foldText(letter)
   const forms = accented.get(plain) ?? ''
-  if (plain.length !== 1 || (plain === letter && !forms)) return escapePattern(letter)
-  return `[${escapePattern(letter + plain)}${forms}]${forms && ACCENTS}`
+  const marks = /[\u05D0-\u06D3]/.test(plain) ? VOWELS : forms && ACCENTS
+  if (plain.length !== 1 || (plain === letter && !forms)) return escapePattern(letter) + marks
+  return `[${escapePattern(letter + plain)}${forms}]${marks}`
 }
