@@ -108,6 +108,7 @@ export function showPdf(
       const target = [null, { name: 'XYZ' }, place.left, place.top, null]
       viewer.scrollPageIntoView({ pageNumber: place.pageNumber, destArray: target })
     }
+    namePages(viewer)
     events.onPages(viewer.pagesCount)
     events.onPage(viewer.currentPageNumber)
   })
@@ -159,5 +160,15 @@ export function showPdf(
     zoomOut: () => viewer.decreaseScale(delayed),
     resetZoom: () => void (viewer.currentScaleValue = DEFAULT_PDF_SCALE),
     close: end,
+  }
+}
+
+/** The viewer names them in English only. Screen readers hear what the toolbar shows. */
+function namePages(viewer: PDFViewer) {
+  for (let page = 0; page < viewer.pagesCount; page += 1) {
+    const { div } = viewer.getPageView(page) as { div: HTMLElement }
+    div.removeAttribute('data-l10n-id')
+    div.removeAttribute('data-l10n-args')
+    div.ariaLabel = `${page + 1} / ${viewer.pagesCount}`
   }
 }
