@@ -8,6 +8,7 @@ import { useLatest } from '@renderer/hooks/useLatest'
 import { CHAT_MARKDOWN_COMPONENTS } from './elements'
 import { useRawHtml } from './html/useRawHtml'
 import { useSoftArrival } from './reveal/useSoftArrival'
+import { selectParagraph } from './selectParagraph'
 import { completeMarkdown } from './source/completeMarkdown'
 import { MarkdownWriter, type WriterOptions } from './tree/MarkdownWriter'
 
@@ -104,7 +105,7 @@ function MarkdownCore({
 
   return (
     <MarkdownBlockContext value={block}>
-      <div ref={container} className={cn('markdown', className)}>
+      <div ref={container} className={cn('markdown', className)} onClick={selectParagraph}>
         {stretches}
       </div>
     </MarkdownBlockContext>

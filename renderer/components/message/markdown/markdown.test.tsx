@@ -314,6 +314,15 @@ it('copies a paragraph that was selected by three clicks, and nothing of the nex
   expect(clipboardData.getData('text/html').match(/<p/g)).toHaveLength(1)
 })
 
+it('selects a whole paragraph by three clicks, whatever formulas it has', async () => {
+  await render(<Answer content={'Take $\\frac{1}{2}$ of it\n\nnow'} />)
+  await vi.waitFor(() => expect(document.querySelector('.katex')).not.toBeNull())
+  await userEvent.tripleClick(document.querySelector('p')!, { position: { x: 5, y: 10 } })
+  const clipboardData = new DataTransfer()
+  copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
+  expect(clipboardData.getData('text/plain')).toBe('Take $\\frac{1}{2}$ of it')
+})
+
 it('copies how a word is read behind it', async () => {
   await render(<Answer content={'<ruby>漢字<rt>かんじ</rt></ruby>を読む'} />)
   await vi.waitFor(() => expect(document.querySelector('rt')).not.toBeNull())
