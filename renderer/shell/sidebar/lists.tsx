@@ -23,7 +23,7 @@ export function IconList({ entries, active, onReorder, onContextMenuOpenChange }
       items={entries}
       itemKey={keyOf}
       onReorder={onReorder}
-      className="flex flex-col items-center gap-1"
+      className="flex flex-col items-center gap-1 [@media(max-height:480px)]:gap-0"
     >
       {(entry, guardClick) => {
         const isActive = entry.isActive(active)
