@@ -72,7 +72,7 @@ li > ul, li > ol { margin: 0; }
 .task-list-item { list-style: none; }
 .task-list-item > input, .task-list-item > p > input { width: 1em; margin-inline: -1.4em 0.4em; }
 a { color: #0969da; text-decoration: underline; }
-blockquote { padding-left: 12pt; border-left: 3px solid #d8dee4; color: #57606a; }
+blockquote { padding-inline-start: 12pt; border-inline-start: 3px solid #d8dee4; color: #57606a; }
 code {
   padding: 0.1em 0.25em; border-radius: 3px; background: #f6f8fa;
   font-family: ${PRINT_CODE_FONT_FAMILY}; font-size: 0.9em;

@@ -69,7 +69,7 @@ it('begins Arabic at the right', async () => {
 
 it('lets signs and columns run the way of their text', async () => {
   const markdown =
-    'قال **نعم** (see Word 2021)!\n\nThe word كتاب 1 (book).\n\n| أ | b |\n|--:|---|\n| ج | d |'
+    'قال **نعم** (see Word 2021)! Word (2021).\n\nThe word كتاب 1 (book).\n\n| أ | b |\n|--:|---|\n| ج | d |'
   const files = await JSZip.loadAsync(await buildWordDocument({ markdown }))
   const content = await files.file('word/document.xml')!.async('string')
   const runs = content.split('<w:tbl>')[0]!.match(/<w:r>.*?<\/w:r>/g)!
@@ -81,7 +81,9 @@ it('lets signs and columns run the way of their text', async () => {
     '<نعم',
     '< (',
     '>see Word 2021',
-    '<)!',
+    '<)! ',
+    '>Word (2021)',
+    '<.',
     '>The word ',
     '<كتاب 1',
     '> (book).',

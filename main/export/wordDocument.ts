@@ -41,7 +41,7 @@ import { joinFigures } from '../../shared/markdown/figures.ts'
 import { sourceOfFormula } from '../../shared/markdown/formulas.ts'
 import type { Tagged } from '../../shared/markdown/readTags.ts'
 import { readWithoutHtml } from '../../shared/markdown/withoutHtml.ts'
-import { beginsAtRight, LETTERS_FROM_RIGHT as FROM_RIGHT } from '../../shared/utils/beginsAtRight.ts'
+import { beginsAtRight, LETTERS_FROM_RIGHT } from '../../shared/utils/beginsAtRight.ts'
 import { showDrawings } from './drawings.ts'
 
 export interface WordPayload {
@@ -268,10 +268,14 @@ const convertWords = (block: Parents, text: Text, style: IRunOptions = {}): Para
     rightToLeft: isFromRight(block) || undefined,
   })
 
-const FROM_LEFT = `[^\\P{L}${FROM_RIGHT}]`
-/** Words that run against their line, with the signs and numbers between and behind them. */
-const AGAINST_LEFT = new RegExp(`([${FROM_RIGHT}](?:[\\P{L}${FROM_RIGHT}]*[${FROM_RIGHT}\\p{N}])?)`, 'u')
-const AGAINST_RIGHT = new RegExp(`(${FROM_LEFT}(?:[^${FROM_RIGHT}]*(?:${FROM_LEFT}|\\p{N}))?)`, 'u')
+/** Words that run against their line, with the signs and numbers between and behind them, and whole pairs of brackets. */
+function againstLine(own: string, other: string): RegExp {
+  const sign = `(?:(?!${other})[^()])`
+  const pair = `\\(${sign}*\\)`
+  return new RegExp(`(${own}(?:(?:${sign}|${pair})*(?:${own}|\\p{N}|${pair}))?)`, 'u')
+}
+const [FROM_RIGHT, FROM_LEFT] = [`[${LETTERS_FROM_RIGHT}]`, `[^\\P{L}${LETTERS_FROM_RIGHT}]`]
+const [AGAINST_LEFT, AGAINST_RIGHT] = [againstLine(FROM_RIGHT, FROM_LEFT), againstLine(FROM_LEFT, FROM_RIGHT)]
 
 /** Word lets signs run as their run does: without runs of its own, an Arabic sentence would begin with its full stop. */
 function convertText(value: string, style: IRunOptions): TextRun[] {
