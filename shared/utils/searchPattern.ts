@@ -44,11 +44,13 @@ const patternOfWords = (text: string): string =>
     return joined ? `(?:${Array.from(foldText(sign), patternOf).join('')}|${joined})` : patternOf(sign)
   })
 
-function patternOf(letter: string): string {
+/** The letters that stand for a plain one when accents don't matter. */
+export const accentedForms = (plain: string): string => (accented ??= listAccented()).get(plain) ?? ''
+
+export function patternOf(letter: string): string {
   if (isVowelSign(letter)) return ''
-  accented ??= listAccented()
   const plain = foldText(letter)
-  const forms = accented.get(plain) ?? ''
+  const forms = accentedForms(plain)
   const marks = /[\u05D0-\u06D3]/.test(plain) ? VOWELS : forms && ACCENTS
   if (plain.length !== 1 || (plain === letter && !forms)) return escapePattern(letter) + marks
   return `[${escapePattern(letter + plain)}${forms}]${marks}`

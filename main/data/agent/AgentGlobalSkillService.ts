@@ -4,7 +4,7 @@ import { and, eq, or } from 'drizzle-orm'
 
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { defaultHandlersFor, withSqliteErrors } from '../db/constraints'
-import { applicationDatabase, containsName, type DataSource, isOneOf, orderOfNames } from '../db/dataSource'
+import { applicationDatabase, containsText, type DataSource, isOneOf, orderOfNames } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { timesOf } from '../db/rows'
 import { agentGlobalSkillTable, agentSkillTable } from '../db/schema'
@@ -43,7 +43,7 @@ export class AgentGlobalSkillService {
     const rows = db
       .select()
       .from(agentGlobalSkillTable)
-      .where(search ? or(containsName(db, name, search), containsName(db, description, search)) : undefined)
+      .where(search ? or(containsText(db, name, search), containsText(db, description, search)) : undefined)
       .orderBy(orderOfNames(db, name), agentGlobalSkillTable.id)
       .all()
     if (agentId === undefined) return rows.map(rowToSkill)

@@ -18,7 +18,7 @@ import { Emitter } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { defaultHandlersFor, withSqliteErrors } from '../db/constraints'
-import { applicationDatabase, containsName, type DataSource, isOneOf } from '../db/dataSource'
+import { applicationDatabase, containsText, type DataSource, isOneOf } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { moveRows } from '../db/moveRows'
 import { insertWithOrderKey } from '../db/orderKeys'
@@ -396,8 +396,8 @@ const hasRole = (role: string): SQL =>
 function buildAgentSearchPredicate(db: DbOrTx, text: string): SQL | undefined {
   const isBuiltinMeant = foldText(describeBuiltinAssistant()).includes(foldText(text))
   return or(
-    containsName(db, agentTable.name, text),
-    containsName(db, agentTable.description, text),
+    containsText(db, agentTable.name, text),
+    containsText(db, agentTable.description, text),
     isBuiltinMeant
       ? and(sql`coalesce(${agentTable.description}, '') = ''`, hasRole(ASSISTANT_ROLE))
       : undefined,

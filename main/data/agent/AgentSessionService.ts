@@ -15,7 +15,7 @@ import { v4 } from 'uuid'
 import { Emitter } from '../../core/lifecycle'
 import { loggerService } from '../../core/logger'
 import { notifyDataApiDataChange } from '../api/dataChange'
-import { applicationDatabase, containsName, type DataSource, isOneOf, prepareOnce } from '../db/dataSource'
+import { applicationDatabase, containsText, type DataSource, isOneOf, prepareOnce } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { leaveIndexToUpkeepTx } from '../db/fullText'
 import { moveRows } from '../db/moveRows'
@@ -99,7 +99,7 @@ export class AgentSessionService {
       .from(agentSessionTable)
       .leftJoin(agentTable, and(eq(agentTable.id, agentSessionTable.agentId), isLiveAgent))
       .where(
-        and(containsName(db, agentSessionTable.name, q), gte(agentSessionTable.updatedAt, updatedAtFrom)),
+        and(containsText(db, agentSessionTable.name, q), gte(agentSessionTable.updatedAt, updatedAtFrom)),
       )
       .orderBy(desc(agentSessionTable.updatedAt), agentSessionTable.id)
       .limit(Math.min(limit, MAX_LIMIT))

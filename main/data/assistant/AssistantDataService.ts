@@ -13,7 +13,7 @@ import { and, asc, count, desc, eq, gte, or, sql } from 'drizzle-orm'
 import { loggerService } from '../../core/logger'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { withSqliteErrors } from '../db/constraints'
-import { applicationDatabase, containsName, type DataSource } from '../db/dataSource'
+import { applicationDatabase, containsText, type DataSource } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { moveRows } from '../db/moveRows'
 import { insertWithOrderKey } from '../db/orderKeys'
@@ -274,7 +274,7 @@ export const assistantDataService = new AssistantDataService()
 registerDataService('AssistantDataService', assistantDataService)
 
 const isNamed = (db: DbOrTx, text: string) =>
-  or(containsName(db, assistantTable.name, text), containsName(db, assistantTable.description, text))
+  or(containsText(db, assistantTable.name, text), containsText(db, assistantTable.description, text))
 
 function assertModelIsRegistered(tx: Tx, id: string): void {
   if (modelService.existsByIdTx(tx, id)) return

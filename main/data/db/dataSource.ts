@@ -1,7 +1,6 @@
 import type Database from 'better-sqlite3'
 import { type AnyColumn, type Placeholder, type SQL, sql } from 'drizzle-orm'
 
-import { foldSpelling } from '@shared/data/search'
 import { foldText } from '@shared/utils/foldText'
 
 import { application } from '../../core/application'
@@ -55,18 +54,12 @@ export const idList = (ids: Iterable<string>): string => JSON.stringify([...ids]
 const withSearch = new WeakSet<object>()
 
 /**
- * Whether a text contains another in any letter case of any alphabet; SQLite's own LIKE folds only A to Z.
- * An empty text is contained in every other.
+ * Whether a text contains another in any letter case and with any accents, which hardly anybody types into a search:
+ * "muller" is in "Müller". SQLite's own LIKE folds only A to Z. An empty text is contained in every other.
  */
 export function containsText(db: DbOrTx, column: AnyColumn, text: string | Placeholder): SQL {
   prepareSearch(connectionOf(db))
   return sql`contains_text(${column}, ${text})`
-}
-
-/** The same for names and other short texts, whose accents nobody types: "muller" is in "Müller". */
-export function containsName(db: DbOrTx, column: AnyColumn, name: string | Placeholder): SQL {
-  prepareSearch(connectionOf(db))
-  return sql`contains_name(${column}, ${name})`
 }
 
 /** As people order names; SQLite alone puts "apple" behind "Zebra", and "file10" before "file2". */
@@ -78,12 +71,9 @@ export function orderOfNames(db: DbOrTx, column: AnyColumn): SQL {
 function prepareSearch(connection: Database.Database): void {
   if (withSearch.has(connection)) return
   withSearch.add(connection)
-  const offer = (name: string, fold: (text: string) => string) =>
-    connection.function(name, { deterministic: true }, (value: string | null, part: string) =>
-      Number(fold(value ?? '').includes(fold(part))),
-    )
-  offer('contains_text', foldSpelling)
-  offer('contains_name', foldText)
+  connection.function('contains_text', { deterministic: true }, (value: string | null, part: string) =>
+    Number(foldText(value ?? '').includes(foldText(part))),
+  )
   connection.function(
     'order_of_name',
     { deterministic: true },

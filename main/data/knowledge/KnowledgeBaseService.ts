@@ -18,7 +18,7 @@ import { loggerService } from '../../core/logger'
 import { agentService } from '../agent/AgentService'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { withSqliteErrors } from '../db/constraints'
-import { applicationDatabase, containsName, type DataSource, orderOfNames } from '../db/dataSource'
+import { applicationDatabase, containsText, type DataSource, orderOfNames } from '../db/dataSource'
 import type { DbOrTx, Tx } from '../db/DbService'
 import { changesOf, nullsToUndefined, timesOf, timestampToISO } from '../db/rows'
 import { knowledgeBaseTable, knowledgeItemTable as items } from '../db/schema'
@@ -248,7 +248,7 @@ function getRow(db: DbOrTx, id: string): KnowledgeBaseRow {
 
 const isFound = (db: DbOrTx, text: string | undefined, updatedAtFrom: number | undefined) =>
   and(
-    text ? containsName(db, knowledgeBaseTable.name, text) : undefined,
+    text ? containsText(db, knowledgeBaseTable.name, text) : undefined,
     updatedAtFrom === undefined ? undefined : gte(knowledgeBaseTable.updatedAt, updatedAtFrom),
   )
 

@@ -5,7 +5,7 @@ import { eq, or } from 'drizzle-orm'
 
 import { loggerService } from '../../core/logger'
 import { notifyDataApiDataChange } from '../api/dataChange'
-import { applicationDatabase, containsName, containsText, type DataSource } from '../db/dataSource'
+import { applicationDatabase, containsText, type DataSource } from '../db/dataSource'
 import { moveRows } from '../db/moveRows'
 import { insertWithOrderKey } from '../db/orderKeys'
 import { timesOf } from '../db/rows'
@@ -22,7 +22,7 @@ export class PromptService {
   list({ search = '' }: { search?: string } = {}): Prompt[] {
     const db = this.database.getDb()
     const isFound = or(
-      containsName(db, promptTable.title, search),
+      containsText(db, promptTable.title, search),
       containsText(db, promptTable.content, search),
     )
     return db

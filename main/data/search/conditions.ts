@@ -1,4 +1,5 @@
-import { spellingsOfTerm } from '@shared/data/search'
+import { isPlain, spellingsOfTerm } from '@shared/data/search'
+import { accentedForms } from '@shared/utils/searchPattern'
 import { and, or, type SQL, sql } from 'drizzle-orm'
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core'
 
@@ -25,7 +26,9 @@ interface IndexSearch {
 export function splitForIndex(db: DbOrTx, index: string, terms: readonly string[]): IndexSearch {
   const search: IndexSearch = { phrases: [], others: [] }
   for (const term of terms.slice(0, MAX_CONDITIONS)) {
-    const phrases = isIndexed(term) ? spellingsOfTerm(term).filter(isIndexed) : findSequences(db, index, term)
+    const phrases = isIndexed(term)
+      ? addAccents(db, index, spellingsOfTerm(term).filter(isIndexed))
+      : findSequences(db, index, term)
     if (phrases) search.phrases.push(phrases)
     else search.others.push(term)
   }
@@ -36,6 +39,39 @@ export function toIndexQuery(phrases: readonly string[][]): string {
   const quoted = (phrase: string) => `"${phrase.replaceAll('"', '""')}"`
   return phrases.map((alternatives) => `(${alternatives.map(quoted).join(' OR ')})`).join(' AND ')
 }
+
+/** With the accents that people leave out where they search: letter by letter, as far as the index holds such sequences. */
+function addAccents(db: DbOrTx, index: string, spellings: readonly string[]): string[] {
+  const lastSequence = (text: string) => Array.from(text).slice(-INDEXED_LENGTH).join('')
+  const keepIndexed = (texts: readonly string[]) => {
+    const sequences = JSON.stringify([...new Set(texts.map(lastSequence))])
+    const rows = db.all<{ value: string }>(sql`
+      select value from json_each(${sequences}) where exists (
+        select 1 from ${sql.identifier(`${index}_terms`)}
+        where term >= value and term < value || ${'\u{10ffff}'})`)
+    const indexed = new Set(rows.map(({ value }) => value))
+    return texts.filter((text) => indexed.has(lastSequence(text)))
+  }
+  const marks = keepIndexed(ACCENTS)
+  const formsOfLetter = (letter: string): string[] => {
+    if (!isPlain(letter)) return [letter]
+    const accented = new Set(accentedForms(letter).toLowerCase())
+    return [letter, ...accented, ...(accented.size ? marks.map((mark) => letter + mark) : [])]
+  }
+  const found = spellings.flatMap((spelling) => {
+    let beginnings = ['']
+    for (const letter of spelling.replaceAll('ς', 'σ')) {
+      const forms = formsOfLetter(letter)
+      const longer = beginnings.flatMap((beginning) => forms.map((form) => beginning + form))
+      beginnings = keepIndexed(longer).slice(0, MAX_SEQUENCES)
+    }
+    return beginnings
+  })
+  return [...new Set([...spellings, ...found])]
+}
+
+/** Those that some systems write as signs of their own. */
+const ACCENTS = Array.from({ length: 0x70 }, (_, at) => String.fromCharCode(0x300 + at))
 
 /** The indexed sequences that begin with a short term. */
 function findSequences(db: DbOrTx, index: string, term: string): string[] | undefined {

@@ -86,6 +86,8 @@ describe('the search for messages', () => {
     ['d’œufs', "pas d'oeufs"],
     ['ΟΔΟΣ', 'η οδός; οδος'],
     ['İstanbul', 'bir gün İstanbul'],
+    ['ΓΗΠΕΔΩΝ', 'Ώρες γηπέδων'],
+    ['eleve', 'un ÉLÈVE'],
     ['量子', '解释量子'],
     ['яД', 'Яд'],
     ['100%', 'at 100% now'],
@@ -113,6 +115,15 @@ describe('the search for messages', () => {
     for (const [index, q] of ['µs', 'µA', 'ÇA', 'ας', 'té', 'ÉTÉ'].entries()) {
       expect(await searchAllPages(q, 2), q).toEqual([`00000${Math.min(index, 4)}-0`])
     }
+  })
+
+  it('finds words through the index without their accents', async () => {
+    const { id } = await createTopic('')
+    const texts = ['Ώρες γηπέδων', 'un ÉLÈVE', 'un e\u0301le\u0300ve', 'bún chả ở Hà Nội']
+    write(id, [...texts, ...Array<string>(2500).fill('nothing')])
+    expect(await searchAllPages('γηπεδων ΩΡΕΣ', 2)).toEqual(['000000-0'])
+    expect(await searchAllPages('eleve', 2)).toEqual(['000002-0', '000001-0'])
+    expect(await searchAllPages('cha noi', 2)).toEqual(['000003-0'])
   })
 
   it('leaves out what nobody sees: addresses behind links, topics that only a view holds', async () => {

@@ -13,7 +13,7 @@ import { assertActiveAssistantTx } from '../assistant/assistantRows'
 import { withSqliteErrors } from '../db/constraints'
 import {
   applicationDatabase,
-  containsName,
+  containsText,
   type DataSource,
   idList,
   isOneOf,
@@ -308,7 +308,7 @@ const queries = prepareOnce((db) => {
   const { placeholder } = sql
   const topics = () => db.select().from(topicTable).$dynamic()
   const ids = () => db.select({ id: topicTable.id }).from(topicTable).$dynamic()
-  const matches = containsName(db, topicTable.name, placeholder('q'))
+  const matches = containsText(db, topicTable.name, placeholder('q'))
   const isTopicPin = eq(pinTable.entityType, 'topic')
   const after = sql`(${placeholder('orderKey')}, ${placeholder('id')})`
   const count = placeholder('count')

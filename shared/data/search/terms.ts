@@ -1,4 +1,6 @@
 import { escapePattern } from '../../utils/escapePattern.ts'
+import { foldText } from '../../utils/foldText.ts'
+import { patternOf } from '../../utils/searchPattern.ts'
 
 /** Phrases stand in quotes, whose closing one may be missing; a quote inside a word is part of it. */
 const TOKEN = /"([^"]*)"?|'([^']*)'?|(\S+)/g
@@ -17,22 +19,21 @@ const toLowerCase = (term: string): string => term.normalize().toLowerCase().rep
 // Keyboards have neither the apostrophes nor the "œ" of printed texts, and some systems write a letter and its accents as
 // signs of their own.
 
-/** A text as it is compared with terms. */
-export const foldSpelling = (text: string): string =>
-  text.toLowerCase().normalize().replaceAll('œ', 'oe').replaceAll(/[‘’ʼ]/g, "'")
-
-/** A pattern for a term, however a text writes it. */
+/** A pattern for a term, however a text writes it. A letter typed without its accent finds it with any, not the other way round. */
 export const termPattern = (term: string): string =>
   term.replaceAll(/oe|œ|['‘’ʼ]|[^]/giu, (sign) => {
-    if (/^(?:oe|œ)$/i.test(sign)) return '(?:oe|œ)'
+    if (/^(?:oe|œ)$/i.test(sign)) return `(?:${patternOf('o')}${patternOf('e')}|œ)`
     if (/^['‘’ʼ]$/.test(sign)) return "['‘’ʼ]"
+    if (isPlain(sign)) return patternOf(sign)
     const apart = sign.normalize('NFD')
     return apart === sign ? escapePattern(sign) : `(?:${sign}|${apart})`
   })
 
-/** The ways in which texts write a term mostly. */
+export const isPlain = (letter: string): boolean => foldText(letter) === letter.toLowerCase()
+
+/** The ways in which texts write a term mostly, apart from accents that it lacks. */
 export function spellingsOfTerm(term: string): string[] {
-  const plain = foldSpelling(term)
+  const plain = term.toLowerCase().normalize().replaceAll('œ', 'oe').replaceAll(/[‘’ʼ]/g, "'")
   const printed = [plain, plain.replaceAll("'", '’')].flatMap((text) => [text, text.replaceAll('oe', 'œ')])
   return [...new Set(printed.flatMap((text) => [text, text.normalize('NFD')]))]
 }
