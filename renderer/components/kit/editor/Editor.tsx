@@ -32,6 +32,7 @@ import { useLatest } from '@renderer/hooks/useLatest'
 import { cn } from '../classes'
 import { prepareCodeChanges } from './changes'
 import { type CodeEditorProps, DEFAULT_FONT_SIZE, type TextPlace } from './CodeEditor'
+import { followDirection } from './direction'
 import * as framework from './framework'
 import { followIndentation } from './indentation'
 import {
@@ -211,6 +212,7 @@ export default function Editor({
       }),
       sizing,
       followIndentation(language),
+      followDirection(language),
       languageExtensions,
       leaving,
       growing,

@@ -116,3 +116,13 @@ it('colours the text and marks mistakes in JSON', async () => {
   const colourOf = (locator: Locator) => getComputedStyle(locator.element()).color
   await expect.poll(() => colourOf(page.getByText('"a"'))).not.toBe(colourOf(text))
 })
+
+it.each([
+  ['markdown', 'rtl'],
+  ['javascript', 'ltr'],
+])('has Arabic lines begin where their letters do, in %s', async (language, direction) => {
+  await renderUi(<CodeEditor value={'// مرحبا!\nHello'} language={language} />)
+  await expect.element(page.getByText('Hello')).toBeVisible()
+  const found = [...document.querySelectorAll('.cm-line')].map((line) => getComputedStyle(line).direction)
+  expect(found).toEqual([direction, 'ltr'])
+})
