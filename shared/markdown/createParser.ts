@@ -2,6 +2,7 @@ import './quickEdits.ts'
 
 import type { Root } from 'mdast'
 import { type Extension, fromMarkdown, type Options } from 'mdast-util-from-markdown'
+import type { Extension as MicromarkExtension } from 'micromark-util-types'
 import { type PluggableList, unified } from 'unified'
 
 interface ParserData {
@@ -11,10 +12,21 @@ interface ParserData {
 
 /**
  * The parser looks for addresses without brackets at the beginning of every word, and goes through the whole tree for them
- * once more: a third of its work. Most texts have none. Signs may be written as references.
+ * once more: half of its work, and minutes in a long text of nothing but marks. Most texts have none. Signs may be written as
+ * references.
  */
 const MAY_HAVE_BARE_LINKS = /@|www|http|&/i
-const BARE_LINKS = ['wwwAutolink', 'protocolAutolink', 'emailAutolink']
+const BARE_LINKS = new Set(['wwwAutolink', 'protocolAutolink', 'emailAutolink', 'bareLinkInSentence'])
+
+const withoutBareLinks = ({ text = {}, ...others }: MicromarkExtension): MicromarkExtension => ({
+  ...others,
+  text: Object.fromEntries(
+    Object.entries(text).map(([code, constructs]) => [
+      code,
+      [constructs ?? []].flat().filter(({ name = '' }) => !BARE_LINKS.has(name)),
+    ]),
+  ),
+})
 
 /** The plug-ins say what a text may hold, such as tables or formulas. */
 export function createParser(plugins: PluggableList): (source: string) => Root {
@@ -22,7 +34,7 @@ export function createParser(plugins: PluggableList): (source: string) => Root {
   const { micromarkExtensions: extensions = [], fromMarkdownExtensions: mdastExtensions = [] } = data
   // Nothing but such links is looked for afterwards.
   const withoutTransforms = mdastExtensions.flat().map((extension) => ({ ...extension, transforms: [] }))
-  const withoutLinks = [...extensions, { disable: { null: BARE_LINKS } }]
+  const withoutLinks = extensions.map(withoutBareLinks)
   return (source) =>
     MAY_HAVE_BARE_LINKS.test(source)
       ? fromMarkdown(source, { extensions, mdastExtensions })

@@ -24,7 +24,7 @@ type Exception = readonly [before: RegExp, between: RegExp, after: RegExp]
 const ANY = /^/
 const NO_SIGNS = String.raw`[^\\^_={}+*<>]*`
 const SUM_IN_CJK = new RegExp(String.raw`^\d[\d.,]*(?:${CJK_LETTER.source}|${CJK_PUNCTUATION.source})`, 'u')
-const WORDS = /^(?![^]*[\\^_={}+*<>])[^]*(?:\p{Ll}{3}|\p{Lo})/u
+const WORDS = /^(?![^]*[\\^_={}+*<>])[^]*(?:\p{L}\p{Ll}{2}|\p{Lo})/u
 /** A sum, words, and the letters of a currency. "5 N" is a force. */
 const OTHER_CURRENCY = new RegExp(String.raw`^\d${NO_SIGNS}(?<!\d)[\s(][A-Z]{1,3}$`)
 
@@ -49,23 +49,62 @@ const TIGHT: readonly Exception[] = [
   [ANY, /^[,;:.)!?]\s/, ANY], // 5 US-$, 6 US-$
 ]
 
+/** Between several dollars. Signs of TeX make formulas of words, too. */
+const DISPLAYED: readonly Exception[] = [
+  [ANY, /^\s*(?:[),;:!?–—]|[.|]\s)|(?:[(–—]|\s\||\n[ \t>]*[-+*])\s*$/, ANY], // Luigi ($$) and Le Chef ($$)
+  [ANY, /^(?![^]*[\\^_={}])(?=[^]*(?:\p{L}\p{Ll}{2}|\p{Lo}))\s*\S+\s+\S/u, ANY], // $$ is a process, kill $$ ends it
+  [ANY, /^\s*=\s*\p{L}{3}[^\\]*$/u, ANY], // $$ = moderate
+  [/[^\s>*+.)-]\s?$/, /\n[ \t>]*\n/, ANY], // In two paragraphs
+]
+
+/** The same for two or more dollars, which also say how expensive a restaurant is. */
+export const isDisplayedFormula = (before: string, tex: string): boolean =>
+  !DISPLAYED.some(([start, middle]) => start.test(before) && middle.test(tex))
+
+/** What stands behind two dollars at the beginning of a line, and goes on below it. */
+export const isFormulaStart = (line: string): boolean => !WORDS.test(line) && isDisplayedFormula('', line)
+
 // ---- in a text --------------------------------------------------------------------------------------------
 
-const DISPLAYED = /\$\$[^$]+\$\$/g
-const SINGLE = /(?<!(?<!\\)(?:\\\\)*\\)\$+/g
+/** But those behind a backslash. */
+const DOLLARS = /(?<!(?<!\\)(?:\\\\)*\\)\$+/g
 
 /** Where a text without code holds formulas, in order. */
 export function formulaRanges(text: string): TextRange[] {
-  if (!text.includes('$')) return []
-  const displayed = findRanges(text, DISPLAYED)
-  const inline: TextRange[] = []
-  let start = -1
-  for (const [at, end] of findRanges(blankOut(text, displayed), SINGLE)) {
-    const tex = text.slice(start + 1, at)
-    const [before, after] = [text.slice(Math.max(0, start - 2), start), text.slice(end, end + 2)]
-    const isEnd = start >= 0 && end - at === 1 && !/\n[ \t>]*\n/.test(tex) && isFormula(before, tex, after)
-    if (isEnd) inline.push([start, end])
-    start = isEnd || end - at > 1 ? -1 : at
+  const displayed = displayedRanges(text)
+  const single = findFormulas(
+    blankOut(text, displayed),
+    1,
+    (tex, before, after) => !/\n[ \t>]*\n/.test(tex) && isFormula(before, tex, after),
+  )
+  return [...displayed, ...single].toSorted((a, b) => a[0] - b[0])
+}
+
+/** Those between two dollars. */
+export const displayedRanges = (text: string): TextRange[] =>
+  findFormulas(text, 2, (tex, before) => isDisplayedFormula(before, tex))
+
+function findFormulas(
+  text: string,
+  length: number,
+  isRead: (tex: string, before: string, after: string) => boolean,
+): TextRange[] {
+  const found: TextRange[] = []
+  if (!text.includes('$'.repeat(length))) return found
+  let start: number | undefined
+  for (const [at, end] of findRanges(text, DOLLARS)) {
+    // A price within a displayed formula doesn't end it.
+    if (end - at < length) continue
+    const isEnd =
+      start !== undefined &&
+      end - at === length &&
+      isRead(
+        text.slice(start + length, at),
+        text.slice(Math.max(0, start - 2), start),
+        text.slice(end, end + 2),
+      )
+    if (isEnd) found.push([start!, end])
+    start = isEnd || end - at > length ? undefined : at
   }
-  return [...displayed, ...inline].toSorted((a, b) => a[0] - b[0])
+  return found
 }

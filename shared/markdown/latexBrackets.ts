@@ -1,10 +1,10 @@
+import { displayedRanges } from './dollars.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
 const HAS_LATEX = /\\[[(]|\$\$|\\begin\{/
 /** The text of a link may hold brackets one level deep. */
 const LINK = /\[(?:[^[\]]|\[[^[\]]*\])*\]\([^)]*\)/g
 
-const DISPLAYED = /\$\$(?!\$)(?:[^$]|\$(?!\$))+\$\$/g
 /** What begins a line without any mark around it; further in it is part of a formula. */
 const ENVIRONMENT =
   /\\begin\{(?<=^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*\\begin\{)((?:equation|align|alignat|gather|CD|array|aligned|alignedat|gathered|[pbBvV]?matrix|cases)\*?)\}[^]{0,5000}?\\end\{\1\}/gm
@@ -22,7 +22,7 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
   const withoutCode = blankOut(text, codeRanges(text))
   const searched = blankOut(withoutCode, findRanges(withoutCode, LINK))
   const brackets = findLatexMatches(searched, '\\[', '\\]')
-  const dollars = findRanges(blankOut(searched, brackets), DISPLAYED)
+  const dollars = displayedRanges(blankOut(searched, brackets))
   const marked = [...brackets, ...dollars].toSorted((a, b) => a[0] - b[0])
   const rest = blankOut(searched, marked)
   const inline = findLatexMatches(rest, '\\(', '\\)')

@@ -36,6 +36,8 @@ it.each([
   ['100$, 200$, 5 US-$, 6 US-$, 5$US ou 6$US', '100$, 200$, 5 US-$, 6 US-$, 5$US ou 6$US'],
   ['U$S 5 o U$S 6, $5/month or $6/year ($x$)', 'U$S 5 o U$S 6, $5/month or $6/year (<x>)'],
   ['in $ and $x$, $HOME/$USER, the $ sign, the $ key', 'in $ and <x>, $HOME/$USER, the $ sign, the $ key'],
+  ['Luigi ($$) and Tour ($$), $$$ is dear, $$$ cheap', 'Luigi ($$) and Tour ($$), $$$ is dear, $$$ cheap'],
+  ['$$ – moderate\n\n$$x$$', '$$ – moderate<x>'],
   ['So\n\n$$\\int x\n+ y', 'So<\\int x\n+ y>'],
   ['\\$x$ and $a\\$', '$x$ and $a$'],
   ['**重要（注意）**的', '**重要（注意）**的'],
@@ -81,6 +83,7 @@ it.each([
   ['$$\na\nb\n$$\nc $d\n/ e$', '<a\nb>c <d\n/ e>'],
   ['Ann\n<a@b.c>\n1998. c\n[1]: d', 'Ann/(a@b.c)/1998. c/[1]: d'],
   ['| a |\n|-|\n| b |\nc\nd', 'abc/d'],
+  ['$ = low\n$$ = fair\n$$$ = high\n\n- $$ a\n- $$ b', '$ = low/$$ = fair/$$$ = high$$ a$$ b'],
   [
     `${LONG_LINE} in
 ${LONG_LINE}.

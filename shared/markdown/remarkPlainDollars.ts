@@ -2,7 +2,7 @@ import type { Code, Construct, State, Token } from 'micromark-util-types'
 import type { Processor } from 'unified'
 
 import { addSyntax } from './addSyntax.ts'
-import { isFormula } from './dollars.ts'
+import { isDisplayedFormula, isFormula, isFormulaStart } from './dollars.ts'
 
 const DOLLAR = 36
 const BACKSLASH = 92
@@ -15,73 +15,124 @@ const isLineEnd = (code: Code) => code !== null && code < -2
  */
 export function remarkPlainDollars(this: Processor, { singleDollarMath = true } = {}): void {
   const { micromarkExtensions = [] } = this.data() as { micromarkExtensions?: MathExtension[] }
-  const resolve = micromarkExtensions.findLast(({ text }) => text?.[DOLLAR])?.text![DOLLAR]?.resolve
+  const { text, flow } = micromarkExtensions.findLast((extension) => extension.flow?.[DOLLAR])!
   addSyntax(this, {
-    text: { [DOLLAR]: [plainDollar(singleDollarMath), { ...formula, resolve }] },
-    disable: { null: ['mathText'] },
+    text: { [DOLLAR]: [plainDollars(singleDollarMath), { ...formula, resolve: text![DOLLAR]!.resolve }] },
+    flow: { [DOLLAR]: blockOf(flow![DOLLAR]!) },
+    disable: { null: ['mathText', 'mathFlow'] },
   })
 }
 
 interface MathExtension {
   text?: Record<number, Construct>
+  flow?: Record<number, Construct>
 }
 
-// ---- a dollar ---------------------------------------------------------------------------------------------
+// ---- dollars ----------------------------------------------------------------------------------------------
 
-/** Takes the dollar on which it stands. */
-const takeDollar = (effects: Parameters<Construct['tokenize']>[0], code: Code, next: State): State => {
-  effects.enter('data')
-  effects.consume(code)
-  return next
-}
-
-const severalDollars: Construct = {
-  partial: true,
-  tokenize: (effects, ok, nok) => (code) =>
-    takeDollar(effects, code, (next) => (next === DOLLAR ? ok(next) : nok(next))),
-}
-
-/** A dollar whose next one ends a formula. */
-const beginsFormula: Construct = {
+/** Dollars with which a formula begins, since there are as many at its end. */
+const beginsFormula = (mostPlain: number): Construct => ({
   partial: true,
   tokenize(effects, ok, nok) {
     const last = this.events.at(-1)?.[1]
     const before = last ? this.sliceSerialize(last).slice(-2) : ''
-    const start = this.now()
-    let tex = ''
-    let after = ''
+    let opened = 0
+    let closed = 0
     let isEscaped = false
+    let start = this.now()
+    let end = start
+    let after = ''
+    const open: State = (code) => {
+      if (code !== DOLLAR) {
+        start = this.now()
+        return opened > mostPlain ? inside(code) : nok(code)
+      }
+      effects.consume(code)
+      opened += 1
+      return open
+    }
     const inside: State = (code) => {
       if (code === null) return nok(code)
-      const isClosing = code === DOLLAR && !isEscaped
-      if (isClosing) tex = this.sliceSerialize({ start, end: this.now() }).slice(1)
+      if (code === DOLLAR && !isEscaped) {
+        end = this.now()
+        closed = 0
+        return close(code)
+      }
       isEscaped = code === BACKSLASH && !isEscaped
       effects.consume(code)
-      return isClosing ? behind : inside
+      return inside
+    }
+    const close: State = (code) => {
+      if (code === DOLLAR) {
+        effects.consume(code)
+        closed += 1
+        return close
+      }
+      if (closed === opened) return behind(code)
+      return opened === 1 ? nok(code) : inside(code)
     }
     const behind: State = (code) => {
-      if (code === null || after.length === 2) return isFormula(before, tex, after) ? ok(code) : nok(code)
+      if (code === null || after.length === 2) {
+        const tex = this.sliceSerialize({ start, end })
+        const isRead = opened === 1 ? isFormula(before, tex, after) : isDisplayedFormula(before, tex)
+        return isRead ? ok(code) : nok(code)
+      }
       after += code < 0 ? ' ' : String.fromCharCode(code)
       effects.consume(code)
       return behind
     }
-    return (code) => takeDollar(effects, code, inside)
+    return (code) => {
+      effects.enter('data')
+      return open(code)
+    }
+  },
+})
+
+const plainDollars = (hasFormulas: boolean): Construct => ({
+  name: 'plainDollars',
+  tokenize(effects, ok, nok) {
+    const take: State = (code) => {
+      if (code === DOLLAR) {
+        effects.consume(code)
+        return take
+      }
+      effects.exit('data')
+      return ok(code)
+    }
+    const asText: State = (code) => {
+      effects.enter('data')
+      return take(code)
+    }
+    return effects.check(beginsFormula(hasFormulas ? 0 : 1), nok, asText)
+  },
+})
+
+/** "$$ – moderate" at the beginning of a line; all that follows would be a formula. */
+const wordsBehindDollars: Construct = {
+  partial: true,
+  tokenize(effects, ok, nok) {
+    let line = ''
+    const inside: State = (code) => {
+      if (code === null || isLineEnd(code)) {
+        effects.exit('data')
+        return isFormulaStart(line.replace(/^\$+/, '')) ? nok(code) : ok(code)
+      }
+      line += code < 0 ? ' ' : String.fromCharCode(code)
+      effects.consume(code)
+      return inside
+    }
+    return (code) => {
+      effects.enter('data')
+      return inside(code)
+    }
   },
 }
 
-const plainDollar = (hasFormulas: boolean): Construct => ({
-  name: 'plainDollar',
+const blockOf = (standard: Construct): Construct => ({
+  ...standard,
+  name: 'formulaBlock',
   tokenize(effects, ok, nok) {
-    const asText: State = (code) =>
-      takeDollar(effects, code, (next) => {
-        effects.exit('data')
-        return ok(next)
-      })
-    return effects.check(
-      severalDollars,
-      nok,
-      hasFormulas ? effects.check(beginsFormula, nok, asText) : asText,
-    )
+    return effects.check(wordsBehindDollars, nok, standard.tokenize.call(this, effects, ok, nok))
   },
 })
 

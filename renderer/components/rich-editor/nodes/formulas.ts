@@ -1,6 +1,6 @@
 import { InputRule, Node } from '@tiptap/core'
 
-import { isFormula } from '@shared/markdown/dollars'
+import { isDisplayedFormula, isFormula } from '@shared/markdown/dollars'
 
 /** A formula that stands by itself: `$$…$$`. */
 export const BlockMath = Node.create({
@@ -27,7 +27,9 @@ export const BlockMath = Node.create({
     start: (source) => source.split('\n\n', 1)[0]!.search(/\n {0,3}\$\$[^$]/),
     tokenize: (source) => {
       const match = /^ {0,3}\$\$((?:\\[^]|[^$\\])+)\$\$[ \t]*(?:\n|$)/.exec(source)
-      return match ? { type: 'blockMath', raw: match[0], text: match[1]! } : undefined
+      return match && isDisplayedFormula('', match[1]!)
+        ? { type: 'blockMath', raw: match[0], text: match[1]! }
+        : undefined
     },
   },
   parseMarkdown: (token, { createNode }) => createNode('blockMath', { latex: (token.text ?? '').trim() }),
@@ -59,11 +61,14 @@ export const InlineMath = Node.create({
     start: (source) => source.indexOf('$'),
     tokenize: (source, tokens) => {
       const displayed = /^\$\$((?:\\[^]|[^$\\])+)\$\$(?!\$)/.exec(source)
-      if (displayed) return { type: 'inlineMath', raw: displayed[0], text: displayed[1]!, isDisplayed: true }
+      const before = tokens.at(-1)?.raw ?? ''
+      if (displayed && isDisplayedFormula(before, displayed[1]!)) {
+        return { type: 'inlineMath', raw: displayed[0], text: displayed[1]!, isDisplayed: true }
+      }
       const match = /^\$((?:\\[^]|[^$\\])+)\$(?!\$)/.exec(source)
       if (!match) return undefined
       const [raw, text = ''] = match
-      const isRead = isFormula(tokens.at(-1)?.raw ?? '', text, source.slice(raw.length, raw.length + 2))
+      const isRead = isFormula(before, text, source.slice(raw.length, raw.length + 2))
       return isRead ? { type: 'inlineMath', raw, text } : undefined
     },
   },
