@@ -83,7 +83,7 @@ it.each([
   ['$$\na\nb\n$$\nc $d\n/ e$', '<a\nb>c <d\n/ e>'],
   ['Ann\n<a@b.c>\n1998. c\n[1]: d', 'Ann/(a@b.c)/1998. c/[1]: d'],
   ['| a |\n|-|\n| b |\nc\nd', 'abc/d'],
-  ['$ = low\n$$ = fair\n$$$ = high\n\n- $$ a\n- $$ b', '$ = low/$$ = fair/$$$ = high$$ a$$ b'],
+  ['$ = low\n$$ = fair\n$$$ = high\n\n- $$ Bar\n- $$ Pub', '$ = low/$$ = fair/$$$ = high$$ Bar$$ Pub'],
   [
     `${LONG_LINE} in
 ${LONG_LINE}.
