@@ -64,9 +64,11 @@ export class ListViewport {
   private readonly heights = new Map<string, number>()
   private mode: Mode = 'reading'
   private isAway = false
+  /** Who asks for the start means that of the whole conversation: older rows come on the way. */
+  private isBoundForStart = false
   private held: HeldPlace | undefined
   private noted = { top: 0, height: 0, viewHeight: 0 }
-  private input: { at: number; direction: Direction } = { at: -Infinity, direction: 0 }
+  private input = { at: -Infinity, direction: 0 as Direction, isToStart: false }
   private isPressed = false
   /** Where the last scroll of the user went. */
   private heading: Direction = 0
@@ -132,6 +134,8 @@ export class ListViewport {
     this.measure()
     if (this.isDrawingElsewhere) return
     if (this.mode === 'following') this.follow()
+    // Otherwise the rows that are read would be far from the view, and go.
+    else this.stayAtPlace()
     this.redraw()
     this.tellMove()
   }
@@ -155,7 +159,9 @@ export class ListViewport {
 
   goToStart = (): void => {
     const [first] = this.rows.keys
-    if (first !== undefined) this.scrollToKey(first)
+    if (first === undefined) return
+    this.scrollToKey(first)
+    this.isBoundForStart = true
   }
 
   /** Brings a row into sight; false when the list has none with this key. */
@@ -253,6 +259,7 @@ export class ListViewport {
     } else if (isDeliberate && moved > 0 && rest <= AT_END) {
       this.setMode('following')
     }
+    if (isDeliberate) this.isBoundForStart = moved < 0 && this.input.isToStart && !this.isPressed
     this.hold()
     flushSync(() => this.redraw())
     this.note()
@@ -273,13 +280,8 @@ export class ListViewport {
     if (!this.scroller) return
     if (this.mode === 'following') {
       if (!this.isPressed) this.follow()
-    } else {
-      // Where somebody has scrolled, the event of it comes yet.
-      const { scrollTop } = this.scroller
-      const isUntouched = Math.abs(scrollTop - this.noted.top) <= 1 && !this.smoothScroll.isAnimating
-      const drift = isUntouched ? (this.held?.getDrift() ?? 0) : 0
-      if (Math.abs(drift) > 1) this.scrollTo(scrollTop + drift)
-      if (isUntouched) this.hold()
+    } else if (this.stayAtPlace()) {
+      this.hold()
     }
     this.tellAway()
     // Drawing at once would change the height again, and the browser complains about that. Mostly there is nothing to
@@ -298,7 +300,8 @@ export class ListViewport {
   }
 
   private onKeyDown = (event: KeyboardEvent): void => {
-    if (isKeyboardScrollIntent(event, this.scroller!)) this.noteInput(directionOfKey(event))
+    if (isKeyboardScrollIntent(event, this.scroller!))
+      this.noteInput(directionOfKey(event), event.key === 'Home')
   }
 
   /** Whoever marks a text wants it to stand still. */
@@ -447,6 +450,7 @@ export class ListViewport {
 
   private setMode(mode: Mode): void {
     this.mode = mode
+    this.isBoundForStart = false
     if (mode === 'reading' && this.scroller) this.hold()
     this.tellAway()
   }
@@ -483,6 +487,20 @@ export class ListViewport {
     else this.stickToEnd()
   }
 
+  /** Puts right what the browser did not hold; false where somebody has scrolled and the event of it comes yet. */
+  private stayAtPlace(): boolean {
+    const { scrollTop } = this.scroller!
+    if (this.smoothScroll.isAnimating) return false
+    if (this.isBoundForStart) {
+      this.scrollTo(0)
+      return true
+    }
+    if (Math.abs(scrollTop - this.noted.top) > 1) return false
+    const drift = this.held?.getDrift() ?? 0
+    if (Math.abs(drift) > 1) this.scrollTo(scrollTop + drift)
+    return true
+  }
+
   private stickToEnd(): void {
     if (this.scroller) this.scrollTo(this.scroller.scrollHeight)
   }
@@ -498,8 +516,8 @@ export class ListViewport {
     this.noted = { top, height, viewHeight }
   }
 
-  private noteInput(direction: Direction): void {
-    this.input = { at: performance.now(), direction }
+  private noteInput(direction: Direction, isToStart = false): void {
+    this.input = { at: performance.now(), direction, isToStart }
   }
 }
 

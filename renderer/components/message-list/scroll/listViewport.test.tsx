@@ -125,6 +125,21 @@ it('keeps the line that is read when rows come above it, also at the very start'
   expect(topOf(row)).toBeCloseTo(before, 0)
 })
 
+it('stays at the row that was looked for when many come above it, and goes to the very start with who asks for it', async () => {
+  const screen = await render(<List first={1000} count={100} />)
+  viewport.scrollToKey('1000')
+  await frame()
+  await screen.rerender(<List first={900} count={200} />)
+  for (let count = 0; count < 5; count++) await frame()
+  expect(reading().dataset['messageKey']).toBe('1000')
+
+  list().focus()
+  await userEvent.keyboard('{Home}')
+  await expect.poll(() => reading().dataset['messageKey']).toBe('900')
+  await screen.rerender(<List first={700} count={400} />)
+  await expect.poll(() => reading().dataset['messageKey']).toBe('700')
+})
+
 it('follows what is added until the reader turns the wheel up, and again from the end on', async () => {
   const screen = await render(<List count={100} />)
   await screen.rerender(<List count={103} />)
