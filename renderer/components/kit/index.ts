@@ -281,6 +281,7 @@ export { MarqueeText } from './text/MarqueeText'
 export { NoResults } from './text/NoResults'
 export { prepareCodeChanges } from './editor/changes'
 export { CodeEditor, type CodeEditorHandle, type TextPlace, usePreparedCodeEditor } from './editor/CodeEditor'
+export { isProse } from './editor/isProse'
 export {
   useBlurHandler,
   useHeightListener,

@@ -2,10 +2,9 @@ import { type Extension, type Range } from '@codemirror/state'
 import { Decoration, EditorView } from '@codemirror/view'
 import { beginsAtRight } from '@shared/utils/beginsAtRight'
 
-const PROSE = new Set(['markdown', 'md', 'text', 'txt', 'plaintext'])
+import { isProse } from './isProse'
 
-/** Each line of a text goes the way of its first letter. Code runs from the left, whatever its words say. */
-export const followDirection = (language: string): Extension => (PROSE.has(language) ? directionOfLines : [])
+export const followDirection = (language: string): Extension => (isProse(language) ? directionOfLines : [])
 
 const fromRight = Decoration.line({ attributes: { dir: 'rtl' } })
 const directionOfLines: Extension = [

@@ -2,7 +2,7 @@ import './code.css'
 
 import { type ClipboardEvent, type CSSProperties, memo, useEffect, useMemo, useRef, useState } from 'react'
 
-import { cn, uuid } from '@renderer/components/kit'
+import { cn, isProse, uuid } from '@renderer/components/kit'
 
 import { useCodeStyle } from './CodeStyleProvider'
 import { LinesInSight } from './LinesInSight'
@@ -74,6 +74,7 @@ export const CodeViewer = memo(function CodeViewer({
       className={cn('code-viewer', className)}
       data-expanded={expanded}
       data-wrapped={wrapped}
+      data-prose={isProse(language)}
       tabIndex={0}
       style={{
         ...frameStyle,

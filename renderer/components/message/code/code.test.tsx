@@ -55,6 +55,23 @@ it('shows 400 lines as they are, and copies them as they are', async () => {
   expect(getSelection()!.toString()).toBe(code)
 })
 
+it('keeps Arabic words of code in their order, and has Arabic texts begin at the right', async () => {
+  const show = (language: string) => (
+    <Themed>
+      <CodeViewer value={'["كتاب", "قلم"]'} language={language} />
+    </Themed>
+  )
+  const view = await render(show('json'))
+  await vi.waitFor(() => expect(colours().length).toBeGreaterThan(3))
+  await vi.waitFor(isColoured)
+  const tokens = [...lines()[0]!.children]
+  const leftOf = (word: string) =>
+    tokens.find(({ textContent }) => textContent.includes(word))!.getBoundingClientRect().left
+  expect(leftOf('كتاب')).toBeLessThan(leftOf('قلم'))
+  await view.rerender(show('text'))
+  expect(getComputedStyle(lines()[0]!).unicodeBidi).toBe('plaintext')
+})
+
 it('saves tables so that Excel reads their letters', async () => {
   const save = vi.fn().mockResolvedValue('/tmp/a.csv')
   window.api.file = { save } as unknown as typeof window.api.file
