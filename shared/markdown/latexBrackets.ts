@@ -43,7 +43,7 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
 }
 
 /** A mark that shares its line with a formula would not end before the next one that doesn't. */
-const joinLines = (tex: string): string =>
+export const joinLines = (tex: string): string =>
   tex.includes('\n') ? tex.replace(/(?<!\\)%.*$/gm, '').replace(/\s*\n[\s>]*/g, ' ') : tex
 
 /** The outermost pairs of two delimiters that begin with a backslash; one that is never closed is passed over. */

@@ -1,14 +1,16 @@
-import { codeRanges, replaceRanges, type TextRange } from '@shared/markdown/ranges'
+import { formulaRanges, isFormulaStart } from '@shared/markdown/dollars'
+import { joinLines } from '@shared/markdown/latexBrackets'
+import { blankOut, codeRanges, replaceRanges, type TextRange } from '@shared/markdown/ranges'
 
 /**
  * A last line of nothing but marks: a bullet, a rule, an underline that would turn the text above into a heading. Also
  * a link's target that is still being written.
  */
 const ONLY_MARKS =
-  /(?:^|\n)[ \t>]*(?:\[[^\]\n]+\]:.*|[-+*=#`~_$|:!<[ ]+|[-+*][ \t]+\[[ xX]\]?|\d{1,9}[.)][ \t]*)$/
+  /(?:^|\n)[ \t>]*(?:\[[^\]\n]+\]:.*|[-+*=#`~_$|:!<[ ]+|[-+*][ \t]+\[[ xX]\]?|\d{1,2}[.)][ \t]*)$/
 const PARTIAL_TAG = /<(?:\/?[a-z][\w-]*|\/|[a-z][\w-]*\s[^<>]*=["'][^<>]*)?$/i
-/** One that is complete, as no sum of money is. */
-const FORMULA = /(\$+)(?!\s)[^$\n]*[^\s$]\1(?![\d$])/y
+/** What comes next says whether it ends a formula or stands before a sum. */
+const LAST_DOLLAR = /(?<![\\$])\$$|(?<=[\sA-Z])\$\s$/
 /**
  * The beginning of a formula within a line, which is held back until it can be typeset. What goes on for longer is a
  * dollar or a bracket.
@@ -50,7 +52,7 @@ function completeParagraph(paragraph: string): string {
     if ((delimiter.match(/-[: \t]*\|/g)?.length ?? 0) >= cells) return paragraph
     return `${indent}${header}\n${indent}|${'-|'.repeat(Math.max(1, cells))}`
   }
-  return closeMarks(paragraph.replace(ONLY_MARKS, '').replace(PARTIAL_TAG, ''))
+  return closeMarks(paragraph.replace(LAST_DOLLAR, '').replace(ONLY_MARKS, '').replace(PARTIAL_TAG, ''))
 }
 
 /** Whoever opens more will not close them. */
@@ -66,26 +68,30 @@ function closeMarks(text: string): string {
   const open: OpenMark[] = []
   const cuts: TextRange[] = []
   let formula = ''
+  const formulas = new Map(formulaRanges(blankOut(text, codeRanges(text))))
   const next = /\\[^]|`+|\$+|\*+|_+|~~|!?\[|\]/g
   for (let found; (found = next.exec(text));) {
     const { 0: mark, index: at } = found
     const end = at + mark.length
     if (open.length > MOST_OPEN) open.shift()
+    const endOfFormula = formulas.get(at)
+    if (endOfFormula) {
+      next.lastIndex = endOfFormula
+      continue
+    }
     // Those of complete formulas have become dollars.
-    if (mark === '\\[') {
-      const tex = text.slice(end).replace(/\\$/, '').trim()
+    const isBare = mark === '\\b' && /(?:^|\n)[ \t>]*\\begin\{$/.test(text.slice(0, at + '\\begin{'.length))
+    if (mark === '\\[' || isBare || (mark === '$$' && isFormulaStart(text.slice(end)))) {
+      const tex = joinLines(text.slice(isBare ? at : end).replace(/\\$/, '')).trim()
       cuts.push([at, text.length])
-      formula = tex && ` $$${tex}$$`
+      // Two dollars may yet turn out to be a price.
+      if (mark !== '$$' || /[\\^_{}\d+]/.test(tex)) formula = tex && ` $$${closeEnvironments(tex)}$$`
       break
     }
     if (/^\$|^\\\(/.test(mark)) {
-      FORMULA.lastIndex = at
-      if (FORMULA.test(text)) next.lastIndex = FORMULA.lastIndex
-      else if (BEGUN_FORMULA.test(text.slice(at))) {
-        cuts.push([at, text.length])
-        break
-      }
-      continue
+      if (!BEGUN_FORMULA.test(text.slice(at))) continue
+      cuts.push([at, text.length])
+      break
     }
     if (mark.startsWith('\\')) continue
     if (mark.startsWith('`')) {
@@ -119,6 +125,16 @@ function closeMarks(text: string): string {
   }
   const inOrder = cuts.toSorted((a, b) => a[0] - b[0])
   return replaceRanges(text, inOrder, () => '').trimEnd() + closing.join('') + formula
+}
+
+/** So that the lines of a long equation appear one by one. */
+function closeEnvironments(tex: string): string {
+  const open: string[] = []
+  for (const [, word, name = ''] of tex.matchAll(/\\(begin|end)\{(\w+\*?)\}/g)) {
+    if (word === 'begin') open.unshift(name)
+    else open.shift()
+  }
+  return tex + open.map((name) => `\\end{${name}}`).join('')
 }
 
 const isBlank = (character: string | undefined) => character === undefined || /\s/.test(character)
