@@ -36,6 +36,7 @@ it.each([
   ['[the][1] [place]()\n\n[1]: https://a.example/', '<p><a href="https://a.example/">the</a> place</p>'],
   ['one\ntwo  \nthree<br>four', '<p>one two<br />three<br />four</p>'],
   ['1 450 000,00 ₽', '<p>1\u00A0450\u00A0000,00\u00A0₽</p>'],
+  ['+966 50 123 4567, 20 30', '<p>+966\u00A050\u00A0123\u00A04567, 20 30</p>'],
   ['# 标题\n\n中文\u0007 text', '<h1>标题</h1><p>中文 text</p>'],
   ['- [x] done\n- next\n  1. inner', '<p>☑\tdone</p><ul><li>next<ol><li>inner</li></ol></li></ul>'],
   ['$a_1\\,b_1$ for $5 or $6', '<p>$a_1\\,b_1$ for $5 or $6</p>'],

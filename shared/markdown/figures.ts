@@ -2,10 +2,10 @@ import type { Nodes } from 'mdast'
 
 import { forEachNode } from './forEachNode.ts'
 
-/** Between groups of digits, and before what is counted. */
-const GAP = /(?<=\d) (?=\d{3}(?!\d)|\p{Sc}|%)/gu
+/** Between groups of digits, before what is counted, and within phone numbers. */
+const GAP = /(?<=\d) (?=\d{3}(?!\d)|\p{Sc}|%)|(?<=\+\d[\d ]{0,20}) (?=\d)/gu
 
-/** "1 450 000,00 ₽" is one number: wherever a text is laid out, no line ends within it. */
+/** "1 450 000,00 ₽" is one number: wherever a text is laid out, no line ends within it, and Arabic doesn't turn its groups round. */
 export function joinFigures<Tree extends Nodes>(tree: Tree): Tree {
   forEachNode(tree, (node) => {
     if (node.type === 'text') node.value = node.value.replace(GAP, '\u00A0')
