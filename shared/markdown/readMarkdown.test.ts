@@ -41,6 +41,7 @@ it.each([
   ['So\n\n$$\\int x\n+ y', 'So<\\int x\n+ y>'],
   ['\\$x$ and $a\\$', '$x$ and $a$'],
   ['**重要（注意）**的', '**重要（注意）**的'],
+  ['**Name:**Ann, see:**b** c, *a:**b** c*, f(x)**n', '**Name:**Ann, see:**b** c, a:**b** c, f(x)**n'],
   ['**“引用”**说 **a** b', '**“引用”**说 **a** b'],
   ['~~删除。~~后面，原价~~￥199~~现价', '-删除。-后面，原价-￥199-现价'],
   ['价格为$5到$10美元。公式：$E=mc^2$，$5$，$2x$', '价格为$5到$10美元。公式：<E=mc^2>，<5>，<2x>'],
@@ -98,6 +99,14 @@ End/here`,
   ['$a$,\n**$b$**\nUS$5\nUS$ 6', '<a>,/**<b>**/US$5/US$ 6'],
 ])('begins a new line where a model did: %j is %j', (text, result) => {
   expect(outline(readMarkdown(toPlainMarkdown(text)))).toBe(result)
+})
+
+it.each([
+  ['Title\n---\na', ['heading', 'paragraph']],
+  ['Enjoy!\n---\na', ['paragraph', 'thematicBreak', 'paragraph']],
+  ['Regards\nAnn\n---', ['paragraph', 'thematicBreak']],
+])('takes the line in %j as it is meant', (text, types) => {
+  expect(readMarkdown(toPlainMarkdown(text)).children.map(({ type }) => type)).toEqual(types)
 })
 
 it('leaves single dollars alone where the user wants that', () => {
@@ -171,6 +180,7 @@ it('leaves long texts as they are, and code in those that have too much', () => 
 
 it.each([
   ['**注意：**请先备份', '**注意**：请先备份', '**注意**：请先备份'],
+  ['**Name:**Ann', '**Name**:Ann', '**Name**:Ann'],
   [
     '这是**“重点”**的，**重要（注意）**的',
     '这是“**重点**”的，**重要（注意**）的',

@@ -31,6 +31,12 @@ const multiplies = (before: Code, length: number, after: Code) =>
     MULTIPLICATION,
   ) === 1
 
+/** Where bold words end though no blank follows, as models write it: "**Name:**Ann". */
+export const LABEL_END = /^[.,:;!?"”]\p{L}/u
+const isLabelEnd = (...signs: Code[]) =>
+  signs.every((code) => code !== null && code > 0) &&
+  LABEL_END.test(String.fromCharCode(...(signs as number[])))
+
 /**
  * The standard decides by blanks whether asterisks begin or end bold text, and tildes struck text. Chinese, Japanese and
  * Korean have none, so that "**重要（注意）**的" would show its asterisks.
@@ -50,6 +56,7 @@ function marksWithoutBlanks(mark: number, name: 'attention' | 'strikethrough'): 
           run._open ||= !isBlank(after)
           run._close ||= !isBlank(before)
         }
+        if (mark === ASTERISK && isLabelEnd(before, after)) run._close = true
         if (mark === ASTERISK && multiplies(before, run.end.offset - run.start.offset, after))
           run._open = run._close = false
         return ok(after)

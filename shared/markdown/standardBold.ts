@@ -1,5 +1,5 @@
 import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges.ts'
-import { CJK } from './remarkCjk.ts'
+import { CJK, LABEL_END } from './remarkCjk.ts'
 
 const BOLD = /(?<![*\\])\*\*(?![*\s])(?:[^*\n]|(?<!\*)\*(?!\*))+(?<![\s*\\])\*\*(?!\*)/g
 const PAIRS = ['“”', '‘’', '（）', '()', '「」', '『』', '《》', '【】']
@@ -19,7 +19,9 @@ export function toStandardBold(text: string): string {
     const [start, end] = found[index]!
     const [before, after] = [text[start - 1], text[end]]
     let words = bold.slice(2, -2)
-    if (HAS_MARKS.test(words) || !CJK.test(`${before}${words[0]}${words.at(-1)}${after}`)) return bold
+    const isStandard =
+      !CJK.test(`${before}${words[0]}${words.at(-1)}${after}`) && !LABEL_END.test(`${words.at(-1)}${after}`)
+    if (HAS_MARKS.test(words) || isStandard) return bold
     let [opening, closing] = ['', '']
     while (words.length > 1) {
       const isOpenUnread = isSign(words[0]) && isWord(opening.at(-1) ?? before)

@@ -1,4 +1,4 @@
-import { CJK, CJK_PUNCTUATION, MULTIPLICATION } from '@shared/markdown/remarkCjk'
+import { CJK, CJK_PUNCTUATION, LABEL_END, MULTIPLICATION } from '@shared/markdown/remarkCjk'
 import type { JSONContent } from '@tiptap/core'
 import { MarkdownManager } from '@tiptap/markdown'
 import type { Node, Schema } from '@tiptap/pm/model'
@@ -134,7 +134,9 @@ function findCjkFormat(source: string, masked: string, before: string) {
   if (!index) return undefined
   const text = source.slice(mark.length, index)
   const raw = mark + text + mark
-  if (!CJK.test(before + text[0] + text.at(-1) + source.charAt(raw.length))) return undefined
+  const after = source.charAt(raw.length)
+  const isLabel = mark === '**' && LABEL_END.test(text.at(-1) + after)
+  if (!isLabel && !CJK.test(before + text[0] + text.at(-1) + after)) return undefined
   if (mark === '~~') return { type: 'del' as const, raw, text }
   if (mark === '***') return { type: 'em' as const, raw, text: `**${text}**` }
   return { type: mark === '**' ? ('strong' as const) : ('em' as const), raw, text }
