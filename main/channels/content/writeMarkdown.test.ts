@@ -16,11 +16,15 @@ it.each([
     '```\nHall             \n-----------------\nA                \nhttps://b.example\n```\n[A](<https://a.example/?q=(1)>)',
   ],
   [
+    '1. To do:\n   - [x] **a** [b]\n   - [ ] c[^1]\n\n![Map](https://a.example/b.png)\n\n[^1]: Or *d*.',
+    '1. To do:\n   - ☑ **a** [b]\n   - ☐ c[1]\n\n[Map](https://a.example/b.png)\n\n[1] Or *d*.',
+  ],
+  [
     '<ruby>漢字<rt>かんじ</rt></ruby>と<ruby>字<rp>(</rp><rt>じ</rt><rp>)</rp></ruby>',
     '漢字(かんじ)と字(じ)',
   ],
   ['<div>\n<ruby>漢字<rt>かんじ</rt></ruby></div>', '漢字(かんじ)'],
   ['<div\nwithout an end', '<div  \nwithout an end'],
-])('writes %j for platforms that know neither tables nor HTML', (markdown, simple) => {
+])('writes %j for platforms that know little of it', (markdown, simple) => {
   expect(toSimpleMarkdown(markdown)).toBe(simple)
 })

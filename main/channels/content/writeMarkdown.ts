@@ -145,10 +145,10 @@ function hiddenLinks(node: Nodes): Link[] {
 const widthOf = (text = ''): number =>
   Array.from(text).reduce((width, letter) => width + (CJK.test(letter) ? 2 : 1), 0)
 
-/** For platforms that read Markdown as it is, but know no tables and no HTML. */
+/** For platforms that read Markdown as it is, but know no tables, HTML, pictures, footnotes and boxes to tick. */
 export function toSimpleMarkdown(markdown: string): string {
   const text = toPlainMarkdown(markdown)
-  return /[|<]/.test(text) ? rewrite(readMarkdown(text), text) : text
+  return /[|<]|!\[|\[(?:\^|[ x]\])/i.test(text) ? rewrite(readMarkdown(text), text) : text
 }
 
 const MARKS: Partial<Record<Nodes['type'], string>> = { strong: '**', emphasis: '*', delete: '~~' }
@@ -171,6 +171,8 @@ function rewrite(node: Nodes, text: string, parent?: Parent): string {
     return inQuote(words === node.value ? words : rewrite(readMarkdown(words), words))
   }
   if (node.type === 'tagged') return plainTextOf(node)
+  if (node.type === 'image') return source.replace(/^!(?:\[\])?/, node.alt ? '' : '[image]')
+  if (node.type === 'footnoteReference') return `[${node.label ?? node.identifier}]`
   if (node.type === 'break' && isTag) return inQuote('\n')
   if (!('children' in node)) return source
   const mark = (isTag && MARKS[node.type]) || ''
@@ -182,5 +184,9 @@ function rewrite(node: Nodes, text: string, parent?: Parent): string {
     written += text.slice(at, child.position.start.offset) + rewrite(child, text, node)
     at = child.position.end.offset!
   }
-  return written + text.slice(at, end.offset! - closing.length) + mark
+  written += text.slice(at, end.offset! - closing.length) + mark
+  if (node.type === 'footnoteDefinition') return written.replace(/^\[\^(.+?)\]:/, '[$1]')
+  if (node.type === 'listItem' && node.checked != null)
+    return written.replace(/\[.\]/, node.checked ? '☑' : '☐')
+  return written
 }
