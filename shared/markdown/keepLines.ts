@@ -14,20 +14,11 @@ const LINE_END = new RegExp(
   'gim',
 )
 
-/** Where a list goes on right below a line of text: "And for dessert:\n4. Cake". By the letter only one that begins with 1 may. */
-const LATE_LIST =
-  /\n(?=\d{1,2}[.)][ \t])(?!0?1[.)])(?<=(?:^|\n[ \t]*\n)(?!\s|[-+*]\s|[>|#]|\d+[.)])[^\n]+\n)/g
-
-/** A rule right below a text, and not the line below a title: "Enjoy!\n---". By the letter the text would be a heading. */
-const LATE_RULE =
-  /\n(?=[ \t]*-{3,}[ \t]*(?:\n|$))(?<=(?:[.,:;!?…。！？)"”*][ \t]*|(?:^|\n)[ \t]*[^\s#|>][^\n]*\n[^\n]+)\n)/g
-
 /**
  * Models begin a new line where they want one, as in a signature, an address or a poem. By the letter of Markdown it would be
  * a blank, and the last lines of a mail would run into each other. `joinsProse`: but not where an editor has wrapped a README.
  */
-export function keepLines(written: string, { joinsProse = false } = {}): string {
-  const text = beginBlocks(written)
+export function keepLines(text: string, { joinsProse = false } = {}): string {
   if (text.search(LINE_END) < 0) return text
   const blocks = codeRanges(text).filter(([start, end]) => text.slice(start, end).includes('\n'))
   const searched = blankOut(text, blocks)
@@ -52,16 +43,4 @@ function withoutWrapped(text: string, ends: readonly TextRange[]): readonly Text
     if (isWrapped) endOfProse = text.indexOf('\n', end)
     return !isWrapped
   })
-}
-
-function beginBlocks(text: string): string {
-  const patterns = [LATE_LIST, LATE_RULE].filter((pattern) => text.search(pattern) >= 0)
-  if (patterns.length === 0) return text
-  const searched = blankOut(text, codeRanges(text))
-  const places = patterns.flatMap((pattern) => findRanges(searched, pattern))
-  return replaceRanges(
-    text,
-    places.toSorted((a, b) => a[0] - b[0]),
-    () => '\n\n',
-  )
 }

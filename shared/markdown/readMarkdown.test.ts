@@ -105,7 +105,8 @@ it.each([
   ['Title\n---\na', ['heading', 'paragraph']],
   ['Enjoy!\n---\na', ['paragraph', 'thematicBreak', 'paragraph']],
   ['Regards\nAnn\n---', ['paragraph', 'thematicBreak']],
-])('takes the line in %j as it is meant', (text, types) => {
+  ['- 盐\n做法：\n1. a\nb', ['list', 'paragraph', 'list']],
+])('takes the lines of %j as they are meant', (text, types) => {
   expect(readMarkdown(toPlainMarkdown(text)).children.map(({ type }) => type)).toEqual(types)
 })
 

@@ -1,3 +1,4 @@
+import { beginBlocks } from './beginBlocks.ts'
 import { keepLines } from './keepLines.ts'
 import { processLatexBrackets } from './latexBrackets.ts'
 import { limitMarks } from './limitMarks.ts'
@@ -15,8 +16,11 @@ interface Reading {
  * `markdownSyntax`. Not for what people write, whose every letter counts.
  */
 export function toPlainMarkdown(text: string, { isGrowing, singleDollarMath = true }: Reading = {}): string {
+  const mended = mendMarkdown(text, { isGrowing })
   // Where a single dollar is a dollar, three mark a formula within a line.
-  const formulas = processLatexBrackets(mendMarkdown(text, { isGrowing }), singleDollarMath ? '$' : '$$$')
+  const formulas = processLatexBrackets(mended, singleDollarMath ? '$' : '$$$')
+  // After the formulas, since their lines are none of the text.
+  const lines = keepLines(beginBlocks(formulas), { joinsProse: true })
   // Last, since a bracket with a backslash would begin a formula.
-  return limitMarks(keepLines(formulas, { joinsProse: true }))
+  return limitMarks(lines)
 }

@@ -1,6 +1,7 @@
 import { isSystemProviderId } from '@shared/data/provider/systemProviders'
 import { getProviderLabelKey } from '@shared/data/provider/labels'
 import { type MessagePart, type MessageSnapshot, readZentriMeta } from '@shared/data/message'
+import { beginBlocks } from '@shared/markdown/beginBlocks'
 import { keepLines } from '@shared/markdown/keepLines'
 import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import { blankOut, codeRanges, findRanges, replaceRanges } from '@shared/markdown/ranges'
@@ -134,7 +135,7 @@ async function createBaseMarkdown(
   // A question means what it says, in the lines in which it says it. Formulas are often pasted into it out of answers.
   const toMath = (text: string) => {
     const written = usesDollars ? toPlainMarkdown(text) : text
-    return message.role === 'user' ? keepLines(written) : toStandardBold(written)
+    return message.role === 'user' ? keepLines(beginBlocks(written)) : toStandardBold(written)
   }
   const { role, messageSnapshot } = message
   const model = message.model ?? messageSnapshot?.model
