@@ -128,7 +128,7 @@ describe('a double click', () => {
 
   it('opens a menu, a dialog or a folder and leaves it open, and still is one for a row', async () => {
     const onDoubleClick = vi.fn()
-    const { getByRole } = await render(
+    const { getByRole, getByText } = await render(
       <>
         <Popover>
           <PopoverTrigger>Search</PopoverTrigger>
@@ -137,8 +137,14 @@ describe('a double click', () => {
         <div role="treeitem" tabIndex={0} onDoubleClick={onDoubleClick}>
           Chat
         </div>
+        <details>
+          <summary>More</summary>
+          The solution
+        </details>
       </>,
     )
+    await getByText('More').dblClick()
+    expect(document.querySelector('details')).toHaveProperty('open', true)
     await getByRole('treeitem').dblClick()
     expect(onDoubleClick).toHaveBeenCalledOnce()
     const trigger = getByRole('button', { name: 'Search' })

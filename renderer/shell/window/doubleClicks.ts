@@ -120,7 +120,7 @@ function describeButton(target: EventTarget | null): string | undefined {
   const button = target instanceof Element ? target.closest(BUTTONS) : null
   // Never twice the same.
   if (button?.matches('[data-once]')) return `${(lastLook += 1)}`
-  return button
-    ? [button.tagName, button.role, button.ariaExpanded, button.ariaLabel ?? button.textContent].join('\n')
-    : undefined
+  if (!button) return undefined
+  const isOpen = button.matches('summary') ? button.matches('[open] > *') : button.ariaExpanded
+  return [button.tagName, button.role, isOpen, button.ariaLabel ?? button.textContent].join('\n')
 }
