@@ -137,9 +137,9 @@ describe('the settings of a base', () => {
   })
 
   it('store only what has changed, and another embedding model by its own way', () => {
-    const values = { ...initial, threshold: 0.5, chunkSize: '500', embeddingModelId: 'a::b' }
+    const values = { ...initial, threshold: 0.5, chunkSize: '1.500', embeddingModelId: 'a::b' }
     expect(getKnowledgeRagConfigFormState(initial, values).canSave).toBe(true)
-    expect(buildKnowledgeRagConfigPatch(initial, values)).toEqual({ threshold: 0.5, chunkSize: 500 })
+    expect(buildKnowledgeRagConfigPatch(initial, values)).toEqual({ threshold: 0.5, chunkSize: 1500 })
     const routes = [resolveEmbeddingModelChangeRoute(0, 'a::b'), resolveEmbeddingModelChangeRoute(3, null)]
     expect([...routes, resolveEmbeddingModelChangeRoute(3, 'a::b')]).toEqual([
       'update',

@@ -46,8 +46,9 @@ type ChunkFaults = Partial<
   Record<'chunkSize' | 'chunkOverlap' | 'chunkSeparator', (typeof FAULTS)[keyof typeof FAULTS]>
 >
 
-/** A whole number of 0 or more, or none. */
-const toCount = (text: string): number | undefined => (/^\s*\d+\s*$/.test(text) ? Number(text) : undefined)
+/** A whole number of 0 or more, or none. Half of the world writes "1.500" for "1,500". */
+const toCount = (text: string): number | undefined =>
+  /^(?:\d+|\d{1,3}(?:[.,'’\s]\d{3})+)$/.test(text.trim()) ? Number(text.replaceAll(/\D/g, '')) : undefined
 
 /** What is wrong, as the text to show, by field. An empty number only waits to be filled in. */
 function getKnowledgeRagChunkFaults(values: KnowledgeRagConfigFormValues): ChunkFaults {
@@ -84,7 +85,7 @@ export function buildKnowledgeRagConfigPatch(
 ): UpdateKnowledgeBase {
   const changed = keysOf(values)
     .filter((key) => key !== 'embeddingModelId' && values[key] !== initial[key])
-    .map((key) => [key, key === 'chunkSize' || key === 'chunkOverlap' ? Number(values[key]) : values[key]])
+    .map((key) => [key, key === 'chunkSize' || key === 'chunkOverlap' ? toCount(values[key]) : values[key]])
   return Object.fromEntries(changed) as UpdateKnowledgeBase
 }
 
