@@ -94,6 +94,14 @@ describe('the index', () => {
     expect(measure('the')).toBe(1)
   })
 
+  it('finds Arabic and Hebrew with and without vowel signs and hamzas', () => {
+    const { store, add } = openStore()
+    add('a', ['شكراً، قال المستأجر: شَلوم שָׁלוֹם'])
+    for (const queryText of ['شكرا', 'شُكراً', 'المستاجر', 'المستأجر', 'שלום', 'שָׁלוֹם']) {
+      expect(store.search({ mode: 'bm25', queryText, topK: 5 }), queryText).toHaveLength(1)
+    }
+  })
+
   it('finds what has neither letters nor digits', () => {
     const { store, add } = openStore()
     add('a', ['An arrow -> here', 'None', '100 % sure'])

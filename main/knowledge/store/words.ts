@@ -1,3 +1,5 @@
+import { VOWEL_SIGNS } from '../../../shared/utils/foldText.ts'
+
 /**
  * Chinese, Japanese and their like write no blanks between words, so their texts are indexed as pairs of signs, and
  * asked for in the same way. Korean has blanks, but its words change at their ends; pairs find them all the same.
@@ -8,19 +10,28 @@ const UNSEGMENTED_SCRIPTS = ['Han', 'Hiragana', 'Katakana', 'Hangul', 'Thai', 'L
 const UNSEGMENTED = new RegExp(`(?:(?=[\\p{L}\\p{M}\\p{N}])[${UNSEGMENTED_SCRIPTS}])+`, 'gu')
 const WORD = /[\p{L}\p{N}\p{M}\p{Co}]+/gu
 
+/** Arabic and Hebrew as most people write them, without vowel signs and hamzas. */
+const ARABIC_OR_HEBREW = /[\u0590-\u06ff]+/g
+const SIGNS = new RegExp(`[${VOWEL_SIGNS}]`, 'g')
+const withoutVowelSigns = (text: string): string =>
+  text.replace(ARABIC_OR_HEBREW, (run) => run.normalize('NFD').replace(SIGNS, ''))
+
 /** What of a long question is asked for. */
 const MAX_MATCH_TERMS = 64
 
 /** A text as the full-text index takes it. The last sign of a run stands by itself, too, so that it can be asked for. */
 export const toIndexText = (text: string): string =>
-  text
-    .normalize('NFKC')
-    .replace(UNSEGMENTED, (run) => ` ${[...pairsOf(run), Array.from(run).at(-1)].join(' ')} `)
+  withoutVowelSigns(text.normalize('NFKC')).replace(
+    UNSEGMENTED,
+    (run) => ` ${[...pairsOf(run), Array.from(run).at(-1)].join(' ')} `,
+  )
 
 export interface QueryTerm {
   text: string
   /** A single sign begins the pairs that it stands in. */
   isPrefix: boolean
+  /** With its vowel signs, as older indexes hold it. */
+  written?: string
   /** Words change at their ends: what begins so is found, too. Not for short words, which begin too many others. */
   beginning?: string
   /** Longer words of the index that hold it, such as "mietvertrag" for "vertrag". */
@@ -37,8 +48,11 @@ export function extractMatchTerms(query: string): QueryTerm[] {
   const add = (text: string, isPrefix = false) => {
     if (!terms.has(text)) terms.set(text, { text, isPrefix })
   }
-  const addWord = (text: string) => {
-    if (!terms.has(text)) terms.set(text, { text, isPrefix: false, beginning: beginningOf(text) })
+  const addWord = (word: string) => {
+    const text = withoutVowelSigns(word)
+    if (!text || terms.has(text)) return
+    const written = text === word ? undefined : word
+    terms.set(text, { text, written, isPrefix: false, beginning: beginningOf(text) })
   }
   for (const [token] of query.normalize('NFKC').toLowerCase().matchAll(WORD)) {
     let end = 0
@@ -57,8 +71,9 @@ export function extractMatchTerms(query: string): QueryTerm[] {
 /** Of letters, digits and marks alone, so that quotes are all it takes. */
 export const toFtsMatchQuery = (terms: readonly QueryTerm[]): string =>
   terms
-    .flatMap(({ text, isPrefix, beginning, compounds = [] }) => [
+    .flatMap(({ text, isPrefix, written, beginning, compounds = [] }) => [
       `"${text}"${isPrefix ? '*' : ''}`,
+      ...(written ? [`"${written}"`] : []),
       ...[beginning ?? [], compounds].flat().map((part) => `"${part}"*`),
     ])
     .join(' OR ')
