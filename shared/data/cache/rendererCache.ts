@@ -16,6 +16,8 @@ export interface RendererPersistCacheSchema {
   'ui.emoji.recently_used': string[]
   /** By knowledge base. */
   'ui.knowledge.recall_history': Record<string, { id: string; query: string }[]>
+  /** By `note.` and the path of the note; the newest last. */
+  'ui.notes.last_places': Record<string, object>
   /** Absent where the user never chose. */
   'ui.right_pane.open': { chat?: boolean; agent?: boolean }
   'ui.right_pane.width': number
@@ -36,6 +38,7 @@ export const DefaultRendererPersistCache: RendererPersistCacheSchema = {
   'ui.conversation.pane_width': 240,
   'ui.emoji.recently_used': [],
   'ui.knowledge.recall_history': {},
+  'ui.notes.last_places': {},
   'ui.right_pane.open': {},
   'ui.right_pane.width': 280,
   'ui.search.recents': [],
