@@ -2,6 +2,7 @@ import { afterEach, expect, it } from 'vitest'
 
 import { setDateLocale } from './dateLocale'
 import {
+  capitalize,
   compareNames,
   formatFileSize,
   formatList,
@@ -39,4 +40,9 @@ it('lists and sorts by the language', () => {
   expect(formatList(['甲', '乙', '丙'])).toBe('甲、乙、丙')
   const names = ['重庆', '北京', '安徽', 'file10', 'file2']
   expect(names.toSorted(compareNames).join(' ')).toBe('安徽 北京 重庆 file2 file10')
+})
+
+it('begins a line with a capital that keeps its accent', () => {
+  setDateLocale('el-GR')
+  expect(capitalize('έψαξε')).toBe('Έψαξε')
 })

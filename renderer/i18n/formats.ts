@@ -115,8 +115,11 @@ const languageNames = perLanguage(
 /** "American English", with a capital as at the beginning of a line; nothing for a language that nobody knows. */
 export function formatLanguage(code: string): string | undefined {
   const name = languageNames().of(code)
-  return name && name[0]!.toLocaleUpperCase(getDateLocale()) + name.slice(1)
+  return name && capitalize(name)
 }
+
+/** As at the beginning of a line. The rules of Greek would take the accent off, which only words all in capitals lack. */
+export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
 
 const dateFields = perLanguage((language) => new Intl.DisplayNames(language, { type: 'dateTimeField' }))
 

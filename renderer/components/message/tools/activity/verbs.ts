@@ -1,6 +1,6 @@
 import type { TFunction } from 'i18next'
 
-import { getDateLocale } from '@renderer/i18n/dateLocale'
+import { capitalize } from '@renderer/i18n/formats'
 
 import type { ActivityTarget } from './targets'
 
@@ -44,5 +44,5 @@ export function sayActivity(
   const about = target && verb !== 'execute' ? t(`message.tools.activity.${target}`) : ''
   const text = t(`message.tools.activity.${VERBS[verb][isActive ? 0 : 1]}`, { target: about }).trim()
   // Where the verb comes last, it may stand alone.
-  return text.charAt(0).toLocaleUpperCase(getDateLocale()) + text.slice(1)
+  return capitalize(text)
 }
