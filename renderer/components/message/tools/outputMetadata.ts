@@ -37,10 +37,15 @@ export function extractOutputMetadata(output: unknown): { response: unknown; met
   return { response: isWhole ? output : markFailure(output['content']), metadata }
 }
 
-/** A search that could not be made is an answer to the model: `{ error }`, and nothing else. To people it has failed. */
+/**
+ * A search that could not be made is an answer to the model: `{ error }`, and nothing else but whether it may try again. To
+ * people it has failed.
+ */
 function markFailure(output: unknown): unknown {
   const isFailure =
-    isRecord(output) && Object.keys(output).length === 1 && typeof output['error'] === 'string'
+    isRecord(output) &&
+    typeof output['error'] === 'string' &&
+    (typeof output['retryable'] === 'boolean' || Object.keys(output).length === 1)
   return isFailure ? toErrorResult(output['error'] as string) : output
 }
 

@@ -107,7 +107,8 @@ it('reads a large output once, when its call is in sight', async () => {
 
 it('says why a search could not be made', async () => {
   const given = TEST_CALLS.find(({ name }) => name === 'web_search')!
-  await renderUi(call(toTestPart({ ...given, output: { error: 'No API key' } }, 'output-available')))
+  const output = { error: 'No API key', retryable: false }
+  await renderUi(call(toTestPart({ ...given, output }, 'output-available')))
   expect(shown()).toBe('Searched the web boiler prices Failed')
   await page.getByRole('button').click()
   await expect.element(page.getByText('No API key')).toBeVisible()
