@@ -3,6 +3,7 @@ import { estimateTokenCount, sliceByTokens } from '@shared/ai/tokenEstimate'
 import { isQwenMTModel, type Model } from '@shared/data/model'
 import { isTranslateLangCode, type Preferences, type TranslateLangCode } from '@shared/data/preference'
 import { BUILTIN_LANGUAGE } from '@shared/data/translate'
+import { toError } from '@shared/utils/errorMessage'
 
 import i18n from '@renderer/i18n'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -14,6 +15,8 @@ const logger = loggerService.withContext('detectLanguage')
 const LLM_INPUT_MAX_TOKENS = 100
 /** Shorter texts are guessed wrong too often by their letters. */
 const AUTO_MODE_LLM_THRESHOLD = 20
+/** By so much another language has to be less likely. Names, figures and units look alike in all of them. */
+const SURE_MARGIN = 0.04
 
 type DetectionMethod = Preferences['feature.translate.auto_detection_method']
 
@@ -30,10 +33,17 @@ export async function detectWithMethod(
       return detectLanguageByLetters(text)
     case 'auto': {
       if (estimateTokenCount(text) < AUTO_MODE_LLM_THRESHOLD) return detectLanguageByLLM(text, codes, model)
-      const guess = await detectLanguageByLetters(text)
-      if (guess !== 'unknown') return guess
+      const sure = await detectLanguageByLetters(text, SURE_MARGIN)
+      if (sure !== 'unknown') return sure
       logger.info('The letters of the text tell no language, so a model is asked')
-      return detectLanguageByLLM(text, codes, model)
+      try {
+        return await detectLanguageByLLM(text, codes, model)
+      } catch (error) {
+        const guess = await detectLanguageByLetters(text)
+        if (guess === 'unknown') throw error
+        logger.warn('No model told the language, so the likeliest is taken', toError(error))
+        return guess
+      }
     }
     default:
       throw new Error('Invalid detection method.')
@@ -66,9 +76,11 @@ const LANGUAGES: Readonly<Record<string, keyof typeof BUILTIN_LANGUAGE>> = {
   ron: 'roRO',
 }
 
-export async function detectLanguageByLetters(text: string): Promise<TranslateLangCode> {
-  const { franc } = await import('franc-min')
-  const iso = franc(text)
+/** With a margin it answers only when no other language is nearly as likely. */
+export async function detectLanguageByLetters(text: string, margin = 0): Promise<TranslateLangCode> {
+  const { francAll } = await import('franc-min')
+  const [[iso, score] = ['und', 0], [, nextScore] = ['', 0]] = francAll(text)
+  if (score - nextScore < margin) return 'unknown'
   const known = LANGUAGES[iso]
   if (known) return BUILTIN_LANGUAGE[known].langCode
   logger.debug('No language for what the letters tell', { iso })
