@@ -305,13 +305,13 @@ it('tells other programs which parts of a copy begin at the right', async () => 
 })
 
 it('copies a paragraph that was selected by three clicks, and nothing of the next one', async () => {
-  await render(<Answer content={'One **two**\n\nthree'} />)
-  const [first, second] = markdown().querySelectorAll('p')
+  await render(<Answer content={'One **two**\n\n- three'} />)
+  const [first, second] = markdown().querySelectorAll('p, li')
   getSelection()!.setBaseAndExtent(first!, 0, second!, 0)
   const clipboardData = new DataTransfer()
   copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
   expect(clipboardData.getData('text/plain')).toBe('One two')
-  expect(clipboardData.getData('text/html').match(/<p/g)).toHaveLength(1)
+  expect(clipboardData.getData('text/html')).toMatch(/^<p[^>]*>One <strong>two<\/strong><\/p>$/)
 })
 
 it('selects a whole paragraph by three clicks, whatever formulas it has', async () => {

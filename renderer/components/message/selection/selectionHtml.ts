@@ -45,7 +45,8 @@ function dropEmptyEnd(copy: Element): void {
   for (;;) {
     let last: ChildNode | Element = copy
     while (last.lastChild) last = last.lastChild
-    if (last === copy || last.textContent || MEANT_EMPTY.has(last.nodeName)) return
+    // Between the items of a list stand line ends that nobody sees.
+    if (last === copy || /[^\n]/.test(last.textContent ?? '') || MEANT_EMPTY.has(last.nodeName)) return
     ;(last as ChildNode).remove()
   }
 }
