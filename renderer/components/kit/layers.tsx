@@ -135,3 +135,20 @@ function holdUp(page: HTMLElement): () => void {
     release()
   }
 }
+
+/** The primitive hides everything around a dialog over the whole window from screen readers, and at once: that has to wait, too. */
+export function useLateHiding(isOverWindow: boolean): void {
+  useEffect(() => {
+    if (!isOverWindow) return
+    // Nobody goes back to a dialog that fades.
+    const hidden = document.querySelectorAll(`${HIDDEN}[aria-hidden=true]:not([data-state=closed])`)
+    hidden.forEach((element) => element.removeAttribute('aria-hidden'))
+    const timer = setTimeout(() => {
+      for (const element of hidden) if (element.matches(HIDDEN)) element.ariaHidden = 'true'
+    }, HEARD_MS)
+    return () => clearTimeout(timer)
+  }, [isOverWindow])
+}
+
+/** The mark of the primitive, which it takes away when the dialog closes. */
+const HIDDEN = '[data-aria-hidden=true]'

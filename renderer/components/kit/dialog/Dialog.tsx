@@ -23,6 +23,7 @@ import {
   PortalContainerProvider,
   useDialogPortalContainer,
   useInertPage,
+  useLateHiding,
   useLayer,
   useOpenDialogLayer,
   usePortalContainer,
@@ -265,6 +266,7 @@ function OpenLayer({ level, panel, leavesEarly }: OpenLayerProps) {
   const isLeft = useIsClosing(panel) && leavesEarly && page !== null
   useOpenDialogLayer(level, page !== null)
   useInertPage(isLeft ? null : page)
+  useLateHiding(page === null)
   // The panel of the dialog that this one was opened from; elsewhere both are the same.
   const [around, root] = [usePortalContainer(), useDialogPortalContainer()]
   useInertPage(around === root || isLeft ? null : around)

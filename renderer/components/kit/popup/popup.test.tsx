@@ -51,6 +51,25 @@ it('confirms with Enter, but leaves what destroys to a deliberate press', async 
   }
 })
 
+it('hides the place that the keyboard came from only when screen readers have said the question', async () => {
+  await renderUi(
+    <>
+      <Button>Here</Button>
+      <PopupHost />
+    </>,
+  )
+  const here = page.getByRole('button', { name: 'Here' }).element()
+  const isHidden = () => here.closest('[aria-hidden=true]') !== null
+  const drawn = new Promise<boolean>((tell) => {
+    document.addEventListener('focusin', () => requestAnimationFrame(() => tell(isHidden())), { once: true })
+  })
+  void popup.confirm({ title: 'Restart?' })
+  expect(await drawn).toBe(false)
+  await expect.poll(isHidden).toBe(true)
+  await ok.click()
+  await expect.poll(isHidden).toBe(false)
+})
+
 it('goes on only when what it asks for is there', async () => {
   await renderUi(<PopupHost />)
   let isWaiting = true
