@@ -11,6 +11,10 @@ it.each([
   ['<p>Name: ____ We ___ here, they ___.</p>', 'Name: ____ We ___ here, they ___.'],
   ['<p>INV_2024__001, _x_ and 5 * 3</p>', 'INV_2024__001, \\_x\\_ and 5 * 3'],
   ['<p>https://host.test/a_b_/[c]*</p>', 'https://host.test/a_b_/[c]*'],
+  [
+    '<p>$\\frac{a_1}{b}$ for $5 a_ or $6, $$[x] \\\\ y$$</p>',
+    '$\\frac{a_1}{b}$ for $5 a\\_ or $6, $$[x] \\\\ y$$',
+  ],
   ['<h2>1. Term</h2><p>1. On [date], see [1](2)</p>', '## 1. Term\n\n1. On [date], see \\[1\\](2)'],
   ['<p>1. One</p><p>2. Two</p><p>5. Five</p>', '1. One\n\n2. Two\n\n5\\. Five'],
   [

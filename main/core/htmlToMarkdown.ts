@@ -1,5 +1,7 @@
 import TurndownService from 'turndown'
 
+import { isFormula } from '../../shared/markdown/dollars.ts'
+
 /** Markdown with headings, lists and tables; nothing that only a browser needs. */
 export const htmlToMarkdown = (html: string | HTMLElement): string => service().turndown(html).trim()
 
@@ -51,7 +53,7 @@ function service(): TurndownService {
     replacement: (content) => content,
   })
   const { escape } = turndown
-  turndown.escape = (text) => unescapeBrackets(unescapeNames(escape(text)))
+  turndown.escape = (text) => unescapeFormulas(unescapeBrackets(unescapeNames(escape(text))))
   return turndown
 }
 
@@ -69,6 +71,14 @@ const unescapeNames = (text: string): string =>
 /** "[date]" is a link only with an address behind it, and people would see a formula where models repeat "\[date\]". */
 const unescapeBrackets = (text: string): string =>
   text.replace(/\\\[((?:[^[\]\\]|\\[^[\]])*)\\\](?![([:])/g, '[$1]')
+
+/** Markdown leaves the signs between dollars alone; with two backslashes "\\frac" would be a new line and a word. */
+const unescapeFormulas = (text: string): string =>
+  text.replace(/(\$\$?)([^$]+)\1/g, (found, dollars: string, escaped: string, at: number) => {
+    const tex = escaped.replace(/\\([\\*_[\]`~])/g, '$1')
+    const isMeant = dollars === '$$' || isFormula(text.slice(0, at), tex, text.slice(at + found.length))
+    return isMeant ? dollars + tex + dollars : found
+  })
 
 /** No list and no quote begins within a heading or a cell: "1. Premises" needs no backslash there. */
 const unescapeStart = (text: string): string => text.replace(/^(\d*)\\([-+=>#.])/, '$1$2')
