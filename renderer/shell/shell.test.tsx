@@ -71,6 +71,22 @@ describe('a double click', () => {
     await expect.element(getByRole('button')).toHaveTextContent('End')
   })
 
+  it('turns on what stays on, such as a panel', async () => {
+    function Toggle() {
+      const [isShown, setIsShown] = useState(false)
+      return (
+        <button type="button" aria-pressed={isShown} onClick={() => setIsShown(!isShown)}>
+          Files
+        </button>
+      )
+    }
+    const { getByRole } = await render(<Toggle />)
+    await getByRole('button').dblClick()
+    await expect.element(getByRole('button')).toHaveAttribute('aria-pressed', 'true')
+    await getByRole('button').click()
+    await expect.element(getByRole('button')).toHaveAttribute('aria-pressed', 'false')
+  })
+
   it('opens a text that is a button, and selects its word', async () => {
     function Passage() {
       const [isOpen, setIsOpen] = useState(false)

@@ -115,12 +115,13 @@ const FIELDS = 'input, textarea, [contenteditable=true]'
 
 let lastLook = 0
 
-/** The button there, with all that a click may change about it, apart from whether it is on or chosen. */
+/** The button there, with all that a click may change about it, apart from whether it is chosen. */
 function describeButton(target: EventTarget | null): string | undefined {
   const button = target instanceof Element ? target.closest(BUTTONS) : null
   // Never twice the same.
   if (button?.matches('[data-once]')) return `${(lastLook += 1)}`
   if (!button) return undefined
   const isOpen = button.matches('summary') ? button.matches('[open] > *') : button.ariaExpanded
-  return [button.tagName, button.role, isOpen, button.ariaLabel ?? button.textContent].join('\n')
+  const name = button.ariaLabel ?? button.textContent
+  return [button.tagName, button.role, isOpen, button.ariaPressed, name].join('\n')
 }
