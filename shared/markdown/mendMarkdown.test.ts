@@ -20,6 +20,10 @@ it.each([
     'a | b\n--- | ---\n\\(|x|\\) | $\\|y\\|$\n',
     'a | b\n--- | ---\n\\(\\vert{}x\\vert{}\\) | $\\Vert{}y\\Vert{}$\n',
   ],
+  [
+    '##标题\n**Note: **This is **a**b **c** `**d **`, 2 ** 3 ** 4',
+    '## 标题\n**Note:** This is **a**b **c** `**d **`, 2 ** 3 ** 4',
+  ],
   ['```\na|`b|c`\n-|-\n```', '```\na|`b|c`\n-|-\n```'],
 ])('reads %j as it is meant', (text, meant) => {
   expect(mendMarkdown(text)).toBe(meant)

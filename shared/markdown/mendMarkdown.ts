@@ -1,11 +1,11 @@
-import { codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
+import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
 /**
  * What models write often says something else by the letter of Markdown than they mean. Whoever reads it, shows it or hands
  * it on reads it this way. While a text grows, what is open is taken to be closed later.
  */
 export const mendMarkdown = (text: string, { isGrowing = false } = {}): string =>
-  escapeCells(nestFences(text, isGrowing))
+  mendBlanks(escapeCells(nestFences(text, isGrowing)))
 
 // ---- Markdown within Markdown -----------------------------------------------------------------------------
 
@@ -114,4 +114,24 @@ function escapeRow(row: string, columns: number): string {
     })
   })
   return countCells(escaped) >= columns ? escaped : row
+}
+
+// ---- blanks -----------------------------------------------------------------------------------------------
+
+/** A heading without a blank before its words: "##Title". */
+const TIGHT_HEADING = /^[ \t>]*#{2,6}(?=[\p{L}\d*])/gmu
+/** Bold words, also those with a blank too many at their end: "**Note: **This". */
+const BOLD = /(?<!\*)\*\*(?![\s*])[^*\n]*[^*\s][ \t]*\*\*(?!\*)/g
+
+function mendBlanks(text: string): string {
+  const hasLooseBold = /[ \t]\*\*/.test(text)
+  if (!hasLooseBold && text.search(TIGHT_HEADING) < 0) return text
+  const searched = blankOut(text, codeRanges(text))
+  const places = [TIGHT_HEADING, BOLD].flatMap((pattern) => findRanges(searched, pattern))
+  const inOrder = places.toSorted((a, b) => a[0] - b[0])
+  return replaceRanges(text, inOrder, (found) => {
+    if (!found.endsWith('*')) return `${found} `
+    const [blank] = /[ \t]*(?=\*\*$)/.exec(found)!
+    return blank ? `${found.slice(0, -2).trimEnd()}**${blank}` : found
+  })
 }

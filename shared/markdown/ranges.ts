@@ -7,9 +7,14 @@ export type TextRange = readonly [start: number, end: number]
 const CODE =
   /^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*(`{3,}(?=[^`\n]*$)|~{3,})[^\n]*(?:[^]*?\n[ \t>]*\1[`~]*[ \t]*$|[^]*)|(?<!`)(`+)(?!`)(?:(?!\n[ \t]*\n)[^])*?(?<!`)\2(?!`)/gm
 
-/** Where a Markdown text holds code, in order. */
-export const codeRanges = (markdown: string): TextRange[] =>
-  markdown.includes('`') || markdown.includes('~~~') ? findRanges(markdown, CODE) : []
+let latest: { markdown: string; ranges: readonly TextRange[] } = { markdown: '', ranges: [] }
+
+/** Where a Markdown text holds code, in order. Many ask for the same text one after the other. */
+export function codeRanges(markdown: string): readonly TextRange[] {
+  if (!markdown.includes('`') && !markdown.includes('~~~')) return []
+  if (markdown !== latest.markdown) latest = { markdown, ranges: findRanges(markdown, CODE) }
+  return latest.ranges
+}
 
 export const findRanges = (text: string, pattern: RegExp): TextRange[] =>
   Array.from(text.matchAll(pattern), ({ 0: found, index }) => [index, index + found.length])
