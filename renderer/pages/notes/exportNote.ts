@@ -4,7 +4,8 @@ import { beginsWithTitle } from '@shared/markdown/beginsWithTitle'
 import { exportMarkdownContentAsFile, exportToNoteService, saveDocument } from '@renderer/conversation/export'
 import { tellFailure } from '@renderer/services/tellFailure'
 
-import { readNote, toReadableText } from './noteFiles'
+import { readNote } from './noteFiles'
+import { toReadableText } from './toReadableText'
 import type { NotesTreeNode } from './noteNodes'
 
 /** Every way out of a note, in the order of the menu. */

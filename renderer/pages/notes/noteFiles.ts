@@ -21,11 +21,6 @@ export async function readNote(path: string): Promise<string> {
   return session?.getState().draft ?? window.api.file.readExternal(path)
 }
 
-const FRONT_MATTER = /^---\r?\n(?=[\w-]+[ \t]*:)[^]*?\r?\n---[ \t]*(?:\r?\n|$)\s*/
-
-/** The text for readers: without the data that programs keep at its top. */
-export const toReadableText = (text: string): string => text.replace(FRONT_MATTER, '')
-
 export const addNote = (folder: string, name: string, text = ''): Promise<string> =>
   ipcApi.request('notes.create', { folder, name, text })
 

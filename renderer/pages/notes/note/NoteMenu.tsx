@@ -20,7 +20,8 @@ import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
 
 import { exportNote } from '../exportNote'
 import { exportNoteAsImage } from '../exportNoteImage'
-import { readNote, toReadableText } from '../noteFiles'
+import { readNote } from '../noteFiles'
+import { toReadableText } from '../toReadableText'
 import { type NotesSettings, useNotesSettings } from '../useNotesSettings'
 import { useNoteExports } from './useNoteExports'
 
