@@ -1,4 +1,6 @@
+import { beginBlocks } from '@shared/markdown/beginBlocks'
 import { processLatexBrackets } from '@shared/markdown/latexBrackets'
+import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import { toLineFeeds } from '@shared/utils/toLineFeeds'
 import type { Editor } from '@tiptap/core'
 import { DOMSerializer, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
@@ -119,8 +121,7 @@ export function dropInto(editor: Editor, event: DragEvent): boolean {
 function insertMarkdown(editor: Editor, text: string): boolean {
   const { $from } = editor.state.selection
   const isWithin = $from.parentOffset > 0 && $from.parent.childCount > 0
-  // An answer that is copied whole comes as its model wrote it.
-  const blocks = [...new NoteText(processLatexBrackets(text), editor.schema).doc.children]
+  const blocks = [...new NoteText(readAnswer(text), editor.schema).doc.children]
   // The paragraph to go on in is there already.
   if (blocks.length > 1 && blocks.at(-1)!.childCount === 0 && blocks.at(-1)!.isTextblock) blocks.pop()
   if (isInTable(editor.state) && (blocks.length > 1 || blocks[0]?.type.name !== 'paragraph')) {
@@ -140,6 +141,9 @@ function insertMarkdown(editor: Editor, text: string): boolean {
   }
   return insert(editor, new Slice(blank(/^\s*/).append(inline).append(blank(/\s*$/)), 0, 0))
 }
+
+/** An answer that is copied whole comes as its model wrote it. The editor keeps its lines by itself. */
+const readAnswer = (text: string): string => processLatexBrackets(beginBlocks(mendMarkdown(text)))
 
 /** A table has room for lines of text alone. */
 function toLines(blocks: readonly Node[], { nodes: { blockMath, inlineMath } }: Schema): Node[] {

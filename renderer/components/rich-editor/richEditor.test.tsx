@@ -246,14 +246,14 @@ it('cuts and pastes a whole note without losing anything', async () => {
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('| **c:** three<br>four | d<br>e |')
 })
 
-it('pastes formulas as models write them', async () => {
+it('pastes formulas and lists as models write them', async () => {
   const { onChange } = await open('')
   const clipboard = new DataTransfer()
-  clipboard.setData('text/plain', 'So \\(x\\) is [1]:\n\n\\[\ny\n\\]\n\nDone')
+  clipboard.setData('text/plain', 'So \\(x\\) is [1]:\n\n\\[\ny\n\\]\n\n- Salt\nSteps:\n1. Boil')
   withClipboard(clipboard, 'paste')
   await expect
     .poll(() => onChange.mock.lastCall?.[0]())
-    .toMatch(/^So \$x\$ is \[1\]:\n\n\$\$\ny\n\$\$\n\nDone\n?$/)
+    .toMatch(/^So \$x\$ is \[1\]:\n\n\$\$\ny\n\$\$\n\n- Salt\n\nSteps:\n\n1\. Boil\n?$/)
 })
 
 it.each(['Formula block', 'Picture'])(
