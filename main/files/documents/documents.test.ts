@@ -8,7 +8,8 @@ import { zip } from '@tests/support/zip'
 import iconv from 'iconv-lite'
 import { describe, expect, it } from 'vitest'
 
-import { joinWords, mendArabic } from './readers/pdf'
+import { joinWords } from './readers/pdf'
+import { joinLines } from './readers/printedLines'
 import { readDocument } from './readDocument'
 
 const HELVETICA = '<</Type/Font /Subtype/Type1 /BaseFont/Helvetica>>'
@@ -202,10 +203,26 @@ describe('the text of a document', () => {
     rmSync(folder, { recursive: true })
   })
 
-  it('in Arabic is put back into the order in which it is written', () => {
+  it.each([
     // As Chromium prints it: the shapes of the letters, from the left.
-    expect(mendArabic('PDF 34 \uFE94\uFEEA\uFE92\uFE9F')).toBe('\u062C\u0628\u0647\u0629 PDF 34')
-    expect(mendArabic('plain (text)')).toBe('plain (text)')
+    [['PDF', ' ', '34', ' ', '\uFE94', '\uFEEA', '\uFE92', '\uFE9F'], 'جبهة PDF 34'],
+    [['!', '(', '٢٥', ')', ' ', 'ول', '\uFEF7', 'ا'], 'الأول (٢٥)!'],
+    [['.', 'Word (2021)', ' ', ':', 'עולם', ' ', 'שלום'], 'שלום עולם: Word (2021).'],
+    [['The ', '\uFE94', '\uFEEA', '\uFE92', '\uFE9F', ' (a).'], 'The جبهة (a).'],
+    [['12', '\t', 'a lease', '\t', 'عقد'], 'عقد\ta lease\t12'],
+    [['plain (text)'], 'plain (text)'],
+  ])('in Arabic and Hebrew is read in the order in which it is written: %j', (printed, text) => {
+    let place = 0
+    const pieces = printed.flatMap((str) => {
+      const width = 10 * str.length
+      place += width
+      const dir = /^[\u0590-\uFEFC]/.test(str) ? 'rtl' : 'ltr'
+      return str === '\t'
+        ? []
+        : { str, dir, width, transform: [10, 0, 0, 5, place - width, 0], hasEOL: false }
+    })
+    expect(joinLines(pieces)).toBe(text)
+    expect(joinLines(pieces.toReversed())).toBe(text)
   })
 
   it('joins the words of a PDF that its lines break', () => {

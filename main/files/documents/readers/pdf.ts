@@ -1,7 +1,9 @@
 import { createRequire } from 'node:module'
 import path from 'node:path'
 
-import { extractText, getDocumentProxy } from 'unpdf'
+import { getDocumentProxy } from 'unpdf'
+
+import { joinLines } from './printedLines.ts'
 
 /**
  * Without these tables Chinese, Japanese and Korean pages whose fonts aren't in the file read as empty ones. The reader
@@ -14,10 +16,12 @@ export async function readPdf(bytes: Uint8Array): Promise<string> {
   const pdf = await getDocumentProxy(bytes, { cMapUrl: CMAPS, cMapPacked: true, verbosity: 0 })
   const pages: string[] = []
   try {
-    const { text: printed } = await extractText(pdf, { mergePages: false })
-    for (const [index, page] of printed.entries()) {
-      const added = await readAnnotations(await pdf.getPage(index + 1))
-      pages.push([joinWords(mendArabic(page)), ...added].filter(Boolean).join('\n'))
+    for (let number = 1; number <= pdf.numPages; number += 1) {
+      const page = await pdf.getPage(number)
+      const { items } = await page.getTextContent()
+      const printed = joinLines(items.filter((item) => 'str' in item))
+      const added = await readAnnotations(page)
+      pages.push([joinWords(printed), ...added].filter(Boolean).join('\n'))
     }
   } finally {
     await pdf.loadingTask.destroy()
@@ -80,24 +84,3 @@ export const joinWords = (text: string): string =>
     const hasHyphen = /^\p{Lu}/u.test(end) || text.includes(`${start}-${end}`)
     return `${start}${hasHyphen ? '-' : ''}${end}${rest}\n`
   })
-
-/** The shapes that letters take beside each other; only printing programs write them. */
-const SHAPES = /[\uFB50-\uFDFF\uFE70-\uFEFC]/
-const LEFT_TO_RIGHT = /[\dA-Za-z\u00C0-\u024F][^\u0590-\u08FF\uFB1D-\uFEFC]*[\dA-Za-z\u00C0-\u024F]/g
-
-/** Some programs print Arabic as it looks from the left, letter by letter: no search would find it. */
-export function mendArabic(text: string): string {
-  if (!SHAPES.test(text)) return text
-  return text
-    .split('\n')
-    .map((line) =>
-      SHAPES.test(line) ? reverse(line).replace(LEFT_TO_RIGHT, reverse).normalize('NFKC') : line,
-    )
-    .join('\n')
-}
-
-const graphemes = new Intl.Segmenter('ar', { granularity: 'grapheme' })
-const reverse = (text: string) =>
-  Array.from(graphemes.segment(text), ({ segment }) => segment)
-    .toReversed()
-    .join('')

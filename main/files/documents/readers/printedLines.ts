@@ -1,0 +1,127 @@
+import { beginsAtRight, LETTERS_FROM_RIGHT } from '../../../../shared/utils/beginsAtRight.ts'
+
+/** A piece of a printed line, as the reader of the file gives it: its letters in the order in which they are written. */
+export interface PrintedPiece {
+  str: string
+  dir: string
+  width: number
+  /** The last two tell the place, the two before them the height of the letters. */
+  transform: number[]
+  hasEOL: boolean
+}
+
+/** The text of a page. */
+export function joinLines(pieces: readonly PrintedPiece[]): string {
+  let text = ''
+  let line: PrintedPiece[] = []
+  const end = () => {
+    text += line.some(({ dir }) => dir === 'rtl') ? readFromPlaces(line) : line.map(({ str }) => str).join('')
+    line = []
+  }
+  for (const piece of pieces) {
+    line.push(piece)
+    if (!piece.hasEOL) continue
+    end()
+    text += '\n'
+  }
+  end()
+  return text
+}
+
+interface Part {
+  text: string
+  /** From where it runs. Cells of a table have nothing to do with each other, whatever they say. */
+  kind: 'left' | 'right' | 'sign' | 'gap'
+}
+
+/**
+ * Programs print Arabic and Hebrew in any order, often letter by letter from the left. What people read follows from the places
+ * alone: words from the right, with figures and English words among them from the left.
+ */
+function readFromPlaces(line: readonly PrintedPiece[]): string {
+  const parts: Part[] = []
+  let end = Infinity
+  for (const piece of line.filter(({ str }) => str).toSorted((a, b) => leftOf(a) - leftOf(b))) {
+    const [, , c = 0, d = 0] = piece.transform
+    const gap = (leftOf(piece) - end) / Math.hypot(c, d)
+    if (gap > 1) parts.push({ text: '\t', kind: 'gap' })
+    else if (gap > 0.25 && piece.str.trim()) parts.push({ text: ' ', kind: 'sign' })
+    end = leftOf(piece) + piece.width
+    parts.push(...split(piece))
+  }
+  const isFromRight = runsFromRight(parts)
+  const runs = joinRuns(parts, isFromRight ? 'left' : 'right')
+  return (isFromRight ? runs.toReversed() : runs)
+    .join('')
+    .replace(/(\s)(\p{M}+)/gu, '$2$1')
+    .replace(/ {2,}/g, ' ')
+    .replace(/ ?\t ?/g, '\t')
+}
+
+const leftOf = ({ transform }: PrintedPiece): number => transform[4] ?? 0
+
+const FROM_RIGHT = new RegExp(`[${LETTERS_FROM_RIGHT}]`)
+
+function split({ str, dir }: PrintedPiece): Part[] {
+  // A vowel sign by itself stands on a blank.
+  if (/^\s*\p{M}+$/u.test(str)) return [{ text: str.trim(), kind: 'right' }]
+  // The reader has brought these into their order.
+  if (dir === 'rtl' || FROM_RIGHT.test(str)) {
+    const text = str.normalize('NFKC')
+    return [{ text, kind: kindOf(text) }]
+  }
+  return (str.match(/[\p{L}\p{N}\p{M}]+|[^]/gu) ?? []).map((text) => ({ text, kind: kindOf(text) }))
+}
+
+function kindOf(text: string): Part['kind'] {
+  if (/\p{L}/u.test(text)) return beginsAtRight(text) ? 'right' : 'left'
+  return /\p{N}/u.test(text) ? 'left' : 'sign'
+}
+
+/** The line begins with its first word, and ends with a full stop. */
+function runsFromRight(parts: readonly Part[]): boolean {
+  const words = parts.filter(({ text }) => /\p{L}/u.test(text))
+  if (words[0]?.kind === words.at(-1)?.kind) return words[0]?.kind === 'right'
+  return words[0]?.kind === 'left' && !/^[.!?:;]$/.test(parts.at(-1)!.text)
+}
+
+const MIRRORED: Record<string, string> = {
+  '(': ')',
+  ')': '(',
+  '[': ']',
+  ']': '[',
+  '{': '}',
+  '}': '{',
+  '«': '»',
+  '»': '«',
+}
+
+/** In the order of the places; words of this kind, which run against the line, are one with the signs between them. */
+function joinRuns(parts: readonly Part[], against: 'left' | 'right'): string[] {
+  const runs: string[] = []
+  const isTurned = against === 'left'
+  for (let at = 0; at < parts.length; at += 1) {
+    if (parts[at]!.kind !== against) {
+      const { text } = parts[at]!
+      runs.push(isTurned ? (MIRRORED[text] ?? text) : text)
+      continue
+    }
+    let last = at
+    for (
+      let next = at;
+      next < parts.length && (parts[next]!.kind === 'sign' || parts[next]!.kind === against);
+      next += 1
+    ) {
+      if (parts[next]!.kind === against) last = next
+    }
+    const words = parts.slice(at, last + 1).map(({ text }) => text)
+    // "Word (2021)" keeps both of its brackets.
+    if (words.lastIndexOf('(') > words.lastIndexOf(')') && parts[last + 1]?.text === ')') {
+      last += 1
+      words.push(')')
+    }
+    runs.push((isTurned ? words : words.map((text) => MIRRORED[text] ?? text).toReversed()).join(''))
+    at = last
+  }
+  return runs
+}
