@@ -1,4 +1,5 @@
 import { createFilePathHandle } from '@shared/data/file'
+import { withPlainBlanks } from '@shared/markdown/figures'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -24,7 +25,9 @@ export function useMessagePlatformActions() {
         copyBy(() => writeComposerRichClipboardContent({ html: '', customFormats: {}, ...content }), options),
       copyImage,
       exportTableAsExcel: telling(async (table: HTMLTableElement) => {
-        const rows = Array.from(table.rows, ({ cells }) => Array.from(cells, (cell) => cell.innerText.trim()))
+        const rows = Array.from(table.rows, ({ cells }) =>
+          Array.from(cells, (cell) => withPlainBlanks(cell.innerText.trim())),
+        )
         const fileName = t('message.table.file_name')
         if (await ipcApi.request('export.excel.from_table', { rows, fileName }))
           toast.success(t('common.saved'))

@@ -333,6 +333,13 @@ it('copies how a word is read behind it', async () => {
   expect(clipboardData.getData('text/html')).toContain('<rt>かんじ</rt>')
 })
 
+const TABLE = `| No | What | Sum |
+|--|--|--|
+| 1 | $\\frac{1}{x^2}$ or<br>\`a\\|b\` | 1200[^1] |
+| 2 | | 1300<sup data-citation="3">3</sup> |
+
+[^1]: As was said.`
+
 it('copies tables with their formulas as they were written, a row a line', async () => {
   const copyRichContent = vi.fn()
   const exportTableAsExcel = vi.fn((table: HTMLTableElement) => table.rows[1]!.innerText)
@@ -343,7 +350,7 @@ it('copies tables with their formulas as they were written, a row a line', async
   }
   const screen = await render(
     <MessageListProvider value={value as never}>
-      <Answer content={'| No | What |\n|--|--|\n| 1 | $\\frac{1}{x^2}$ or<br>`a\\|b` |'} />
+      <Answer content={TABLE} />
     </MessageListProvider>,
   )
   await vi.waitFor(() => expect(document.querySelector('.katex')).not.toBeNull())
@@ -352,11 +359,12 @@ it('copies tables with their formulas as they were written, a row a line', async
   await userEvent.tab()
   await screen.getByRole('button', { name: 'Copy table' }).click()
   const [{ plainText, html }] = copyRichContent.mock.lastCall as [{ plainText: string; html: string }]
-  expect(plainText).toBe('No\tWhat\n1\t$\\frac{1}{x^2}$ or a|b')
+  expect(plainText).toBe('No\tWhat\tSum\n1\t$\\frac{1}{x^2}$ or a|b\t1200\n2\t\t1300')
+  expect(html).toMatch(/>1200<.*>1300</s)
   expect(html).toMatch(/\$\\frac\{1}\{x\^2}\$.* or<br>.*a\|b/)
   expect(html).not.toContain('katex')
   await screen.getByRole('button', { name: 'Save as Excel document' }).click()
-  expect(exportTableAsExcel).toHaveLastReturnedWith('1\t$\\frac{1}{x^2}$ or\na|b')
+  expect(exportTableAsExcel).toHaveLastReturnedWith('1\t$\\frac{1}{x^2}$ or\na|b\t1200')
   expect(markdown().querySelector('table')!.innerHTML).toBe(before)
 })
 

@@ -54,6 +54,9 @@ function readWhole(table: HTMLTableElement, reader: (table: HTMLTableElement) =>
   table.removeAttribute('data-whole')
 }
 
+/** The numbers of sources and footnotes: behind a figure they would be digits of it, and "1200" would be "12001". */
+const SOURCES = 'sup[data-citation], a:has(> sup[data-citation]), sup:has(> [data-footnote-ref])'
+
 /** A cell stands on one line, or whoever takes the text would begin a new row. */
 const textOfTable = ({ rows }: HTMLTableElement): string =>
   Array.from(rows, ({ cells }) =>
@@ -67,6 +70,7 @@ function TableActions({ read }: { read: (reader: (table: HTMLTableElement) => vo
     read((table) => {
       const copied = document.createElement('div')
       copied.append(table.cloneNode(true))
+      for (const number of copied.querySelectorAll(SOURCES)) number.remove()
       void copyRichContent?.({ plainText: textOfTable(table), html: formatCopy(copied) })
     })
   if (!copyRichContent && !exportTableAsExcel) return null
