@@ -11,7 +11,7 @@ export function isFormula(before: string, tex: string, after: string): boolean {
   const isPadded = /^\s/.test(text)
   if (isPadded !== /\s$/.test(text)) return false // $5 and $10
   if (/^[\d$]/.test(after) && !/^\\[a-z]+$/i.test(tex)) return false // $5-$10, but 3$\times$4
-  if (/^\\[a-z]/i.test(after)) return false // $5 for 3$\times$4
+  if (/^(?:\\[a-z]|\{)/i.test(after)) return false // $5 for 3$\times$4, ${a}-${b}
   return !(isPadded ? PADDED : TIGHT).some(
     ([start, middle, end]) => start.test(before) && middle.test(text) && end.test(after),
   )
@@ -43,18 +43,19 @@ const TIGHT: readonly Exception[] = [
   [ANY, OTHER_CURRENCY, /^\s?\d|^$/], // $50 (about R$ 250)
   [ANY, SUM_IN_CJK, ANY], // $5到$10
   [ANY, /^[\d.,]+\s?[-–—/+=]$/, /^$/], // $5-$, and the next sum is still to come
-  [ANY, /[/,;:.=(&|]$/, /^[a-z_{]/i], // $HOME/$USER
+  [ANY, /[/,;:.=(&|*+]$/, /^[a-z_]/i], // $HOME/$USER
+  [/\w$/, /^[a-z]\w*[\s,;)]/i, /^[a-z_]/i], // df$a and df$b
   [/[a-z\d]$/i, /^[-–—/,;:.)!?]./, ANY], // 100$, 200$
   [/\d$/, /\s\d[\d.,]*$/, ANY], // 5$US or 6$US
   [ANY, /^[,;:.)!?]\s/, ANY], // 5 US-$, 6 US-$
 ]
 
 /** Between several dollars. Signs of TeX make formulas of words, too. */
-const DISPLAYED: readonly Exception[] = [
-  [ANY, /^\s*(?:[),;:!?–—]|[.|]\s)|(?:[(–—]|\s\||\n[ \t>]*[-+*])\s*$/, ANY], // Luigi ($$) and Le Chef ($$)
-  [ANY, /^(?![^]*[\\^_={}])(?=[^]*(?:\p{L}\p{Ll}{2}|\p{Lo}))\s*\S+\s+\S/u, ANY], // $$ is a process, kill $$ ends it
-  [ANY, /^\s*=\s*\p{L}{3}[^\\]*$/u, ANY], // $$ = moderate
-  [/[^\s>*+.)-]\s?$/, /\n[ \t>]*\n/, ANY], // In two paragraphs
+const DISPLAYED: readonly (readonly [before: RegExp, between: RegExp])[] = [
+  [ANY, /^\s*(?:[),;:!?–—]|[.|]\s)|(?:[(–—]|\s\||\n[ \t>]*[-+*])\s*$/], // Luigi ($$) and Le Chef ($$)
+  [ANY, /^(?![^]*[\\^_={}])(?=[^]*(?:\p{L}\p{Ll}{2}|\p{Lo}))\s*\S+\s+\S/u], // $$ is a process, kill $$ ends it
+  [ANY, /^\s*=\s*\p{L}{3}[^\\]*$/u], // $$ = moderate
+  [/[^\s>*+.)-]\s?$/, /\n[ \t>]*\n/], // In two paragraphs
 ]
 
 /** The same for two or more dollars, which also say how expensive a restaurant is. */

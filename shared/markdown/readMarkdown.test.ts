@@ -35,6 +35,7 @@ it.each([
   ['from $100-$200, 3$\\times$4 m', 'from $100-$200, 3<\\times>4 m'],
   ['100$, 200$, 5 US-$, 6 US-$, 5$US ou 6$US', '100$, 200$, 5 US-$, 6 US-$, 5$US ou 6$US'],
   ['U$S 5 o U$S 6, $5/month or $6/year ($x$)', 'U$S 5 o U$S 6, $5/month or $6/year (<x>)'],
+  ['df$a and df$b, ${a}-${b}, $A1*$B1, $a$-$b$', 'df$a and df$b, ${a}-${b}, $A1*$B1, <a>-<b>'],
   ['in $ and $x$, $HOME/$USER, the $ sign, the $ key', 'in $ and <x>, $HOME/$USER, the $ sign, the $ key'],
   ['Luigi ($$) and Tour ($$), $$$ is dear, $$$ cheap', 'Luigi ($$) and Tour ($$), $$$ is dear, $$$ cheap'],
   ['$$ – moderate\n\n$$x$$', '$$ – moderate<x>'],
