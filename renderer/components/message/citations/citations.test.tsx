@@ -13,7 +13,7 @@ import {
 
 import { CodeStyleProvider } from '../code/CodeStyleProvider'
 import { MessageContent, type ShownMessage } from '..'
-import { copySelection } from '../selection'
+import { copySelection, extractSelectedText } from '../selection'
 import { withCitationTags } from './markers'
 import { convertReferencesToCitations } from './references'
 import { resolveMessageCitations, toExportableCitations } from './toolCitations'
@@ -112,7 +112,9 @@ it('copies numbers that stand together apart', async () => {
   getSelection()!.selectAllChildren(document.querySelector('.markdown')!)
   const clipboardData = new DataTransfer()
   copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
-  expect(clipboardData.getData('text/plain')).toMatch(/^Twice\s\[1\]\[2\], and\[1\]\./)
+  const apart = /^Twice\s\[1\]\[2\], and\[1\]\./
+  expect(clipboardData.getData('text/plain')).toMatch(apart)
+  expect(extractSelectedText(getSelection())).toMatch(apart)
   expect(paragraph().innerHTML).toBe(before)
 })
 

@@ -1,19 +1,28 @@
 import { withPlainBlanks } from '@shared/markdown/figures'
 
+import { bracketNumbers, bracketReadings } from './selectionHtml'
+
 const BLOCK =
   /^(?:address|article|aside|blockquote|dd|details|div|dl|dt|figcaption|figure|footer|h[1-6]|header|hr|li|main|ol|p|pre|section|summary|table|tr|ul)$/
 
 /** The selected text as a person would type it: formulas by their source, code without the numbers of its lines. */
 export function extractSelectedText(selection: Selection | null): string {
   if (!selection || selection.rangeCount === 0 || selection.isCollapsed) return ''
-  const range = selection.getRangeAt(0).cloneRange()
+  const range = selection.getRangeAt(0)
+  const restores = [bracketNumbers(range), bracketReadings(range)]
+  const text = readText(selection, range.cloneRange())
+  for (const restore of restores) restore()
+  return withPlainBlanks(text)
+}
+
+function readText(selection: Selection, range: Range): string {
   const formulaAt = (node: Node) => (node instanceof Element ? node : node.parentElement)?.closest('.katex')
   const [first, last] = [formulaAt(range.startContainer), formulaAt(range.endContainer)]
   if (first) range.setStartBefore(first)
   if (last) range.setEndAfter(last)
 
   const fragment = range.cloneContents()
-  if (!fragment.querySelector('.line-number, .katex-mathml')) return withPlainBlanks(selection.toString())
+  if (!fragment.querySelector('.line-number, .katex-mathml')) return selection.toString()
   for (const number of fragment.querySelectorAll('.line-number')) number.remove()
   for (const source of fragment.querySelectorAll('.katex-mathml')) {
     if (source.nextElementSibling?.classList.contains('katex-html')) source.nextElementSibling.remove()
@@ -30,5 +39,5 @@ export function extractSelectedText(selection: Selection | null): string {
       if (node.localName === 'br' || (isLine && text && !text.endsWith('\n'))) text += '\n'
     }
   }
-  return withPlainBlanks(text)
+  return text
 }

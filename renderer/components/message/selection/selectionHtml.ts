@@ -126,10 +126,8 @@ export function copySelection(
   // Whoever selects a part of a formula wants just that.
   if (formulas[0]?.contains(range.commonAncestorContainer)) return
   const restore = showSources(formulas, range.startContainer)
-  // Two numbers of sources and footnotes would be one, "31".
-  const restoreNumbers = putBrackets(range, 'sup[data-citation], [data-footnote-ref]', '[]')
-  // How a word is read stands above it on the page, and behind it in a plain text.
-  const restoreReadings = putBrackets(range, 'rt', '()')
+  const restoreNumbers = bracketNumbers(range)
+  const restoreReadings = bracketReadings(range)
   event.clipboardData.setData('text/plain', withPlainBlanks(selection.toString()).replace(/\n+$/, ''))
   restoreReadings()
   event.clipboardData.setData('text/html', selectionHtml(selection))
@@ -137,6 +135,13 @@ export function copySelection(
   restoreNumbers()
   restore()
 }
+
+/** Two numbers of sources and footnotes would be one, "31", and "1200" with its source "12001". */
+export const bracketNumbers = (range: Range): (() => void) =>
+  putBrackets(range, 'sup[data-citation], [data-footnote-ref]', '[]')
+
+/** How a word is read stands above it on the page, and behind it in a plain text. */
+export const bracketReadings = (range: Range): (() => void) => putBrackets(range, 'rt', '()')
 
 /** Around the texts of these elements, for as long as they are copied. */
 function putBrackets(range: Range, selector: string, brackets: string): () => void {
