@@ -70,7 +70,7 @@ it('begins Arabic at the right', async () => {
 
 it('lets signs and columns run the way of their text', async () => {
   const markdown =
-    'قال **نعم** (see Word 2021)! Word (2021).\n\nThe word كتاب 1 (book).\n\n| أ | b |\n|--:|---|\n| ج | d |'
+    'قال **نعم** (see Word 2021)! Word (2021).\n\nThe word كتاب 1 (book).\n\n| أ | b |\n|--:|---|\n| ج | d |\n\n> نعم'
   const files = await JSZip.loadAsync(await buildWordDocument({ markdown }))
   const content = await files.file('word/document.xml')!.async('string')
   const runs = content.split('<w:tbl>')[0]!.match(/<w:r>.*?<\/w:r>/g)!
@@ -90,6 +90,7 @@ it('lets signs and columns run the way of their text', async () => {
     '> (book).',
   ])
   expect(content).toContain('<w:bidiVisual/>')
+  expect(content).toMatch(/<w:pBdr><w:right [^>]*><\/w:pBdr>/)
   // Word takes "left" for where the line begins.
   expect(content).toContain('<w:bidi/><w:jc w:val="left"/>')
 })

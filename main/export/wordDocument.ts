@@ -172,7 +172,7 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}, gap
         const left = Number(frame.indent?.left ?? 0) + INDENT / 2
         return convertBlocks(block.children, text, {
           indent: { left },
-          border: { left: { ...LINE, space: 8 } },
+          border: { [isFromRight(block) ? 'right' : 'left']: { ...LINE, space: 8 } },
         })
       }
       case 'list':
