@@ -16,17 +16,19 @@ interface ParserData {
  * references.
  */
 const MAY_HAVE_BARE_LINKS = /@|www|http|&/i
-const BARE_LINKS = new Set(['wwwAutolink', 'protocolAutolink', 'emailAutolink', 'bareLinkInSentence'])
+/** Found in the finished tree alone: they could begin with any letter. */
+const MAILS = ['emailAutolink']
+const BARE_LINKS = [...MAILS, 'wwwAutolink', 'protocolAutolink', 'bareLinkInSentence']
 
-const withoutBareLinks = ({ text = {}, ...others }: MicromarkExtension): MicromarkExtension => ({
-  ...others,
-  text: Object.fromEntries(
-    Object.entries(text).map(([code, constructs]) => [
+const without =
+  (names: readonly string[]) =>
+  ({ text = {}, ...others }: MicromarkExtension): MicromarkExtension => {
+    const rest = Object.entries(text).map(([code, constructs]) => [
       code,
-      [constructs ?? []].flat().filter(({ name = '' }) => !BARE_LINKS.has(name)),
-    ]),
-  ),
-})
+      [constructs ?? []].flat().filter(({ name = '' }) => !names.includes(name)),
+    ])
+    return { ...others, text: Object.fromEntries(rest) }
+  }
 
 /** The plug-ins say what a text may hold, such as tables or formulas. */
 export function createParser(plugins: PluggableList): (source: string) => Root {
@@ -34,9 +36,9 @@ export function createParser(plugins: PluggableList): (source: string) => Root {
   const { micromarkExtensions: extensions = [], fromMarkdownExtensions: mdastExtensions = [] } = data
   // Nothing but such links is looked for afterwards.
   const withoutTransforms = mdastExtensions.flat().map((extension) => ({ ...extension, transforms: [] }))
-  const withoutLinks = extensions.map(withoutBareLinks)
+  const [withoutMails, withoutLinks] = [MAILS, BARE_LINKS].map((names) => extensions.map(without(names)))
   return (source) =>
     MAY_HAVE_BARE_LINKS.test(source)
-      ? fromMarkdown(source, { extensions, mdastExtensions })
+      ? fromMarkdown(source, { extensions: withoutMails, mdastExtensions })
       : fromMarkdown(source, { extensions: withoutLinks, mdastExtensions: withoutTransforms })
 }
