@@ -131,9 +131,10 @@ export function ResourceListProvider<Item>(props: ResourceListProviderProps<Item
     return item && (groupBy?.(item)?.id ?? '')
   }, [view, selectedId, getItemId, groupBy])
   const isSearching = query.trim() !== ''
+  const hasRows = status !== 'loading'
   useEffect(() => {
-    if (selectedId !== null && selectedPlace !== undefined && !isSearching) ui.scrollTo(selectedId)
-  }, [ui, selectedId, selectedPlace, isSearching])
+    if (hasRows && selectedId !== null && selectedPlace !== undefined && !isSearching) ui.scrollTo(selectedId)
+  }, [ui, hasRows, selectedId, selectedPlace, isSearching])
 
   const latest = useLatest({ props, view, collapsedIds, defaultGroupVisibleCount })
   const actions = useMemo<ResourceListActions>(() => {

@@ -236,6 +236,21 @@ it('is one stop of the keyboard, and reaches rows that are far away', async () =
   await expect.element(row('Shelf 4999')).toHaveFocus()
 })
 
+it('shows the chosen row also when it begins to show rows late', async () => {
+  function Late() {
+    const [status, setStatus] = useState<'loading' | 'ready'>('loading')
+    return (
+      <>
+        <button onClick={() => setStatus('ready')}>Go on</button>
+        <List items={many} selectedId="Shelf 4000" status={status} />
+      </>
+    )
+  }
+  await renderUi(<Late />)
+  await page.getByText('Go on').click()
+  await expect.element(row('Shelf 4000')).toBeInViewport()
+})
+
 it('leads from its search to what was found', async () => {
   await renderUi(<List items={many} />)
   await userEvent.click(page.getByLabelText('Find'))
