@@ -9,7 +9,7 @@ import { agentSessionMessageTable, agentSessionTable, agentWorkspaceTable, messa
 import { Upkeep } from '../db/upkeep'
 import { knowledgeBaseService } from '../knowledge/KnowledgeBaseService'
 import { searchWithCursor } from './searchWithCursor'
-import { buildLineSnippet, toPattern } from './snippet'
+import { buildLineSnippet, buildSnippet, toPattern } from './snippet'
 import { topicMessages } from './topicMessages'
 
 let api: TestApi
@@ -233,6 +233,13 @@ it.each([
   [' "" \' ', []],
 ])('reads the terms of %s', (keywords, terms) => {
   expect(splitKeywordsToTerms(keywords)).toEqual(terms)
+})
+
+it('shows where the rare words of a search stand, not where its small ones do', () => {
+  const common = 'The bus in Dunmore was late in May and in June, as in all the years before. '.repeat(3)
+  const text = `In short: yes.\n${common}The car park in Westbay is full. ${common}`
+  const snippet = buildSnippet(text, ['car', 'park', 'in', 'westbay'].map(toPattern))
+  expect(snippet).toMatch(/^\.\.\..{0,24}The car park in Westbay is full\..{0,24}\.\.\.$/)
 })
 
 it('shortens long lines to what was searched', () => {

@@ -20,14 +20,24 @@ export function holdsAll(markdown: string, patterns: readonly RegExp[]): boolean
   return patterns.every((pattern) => matches(readable, pattern))
 }
 
-/** The first lines of a text that hold what was searched, shortened. */
+/** The first of those lines of a text that hold most of what was searched, shortened to where its rarest words stand. */
 export function buildSnippet(text: string, patterns: readonly RegExp[]): string {
-  const lines: string[] = []
-  for (const line of withoutSourceMarks(text).split('\n')) {
-    if (lines.length === MAX_LINES) break
-    if (patterns.some((pattern) => matches(line, pattern))) lines.push(line.trim())
-  }
-  return lines.map((line) => buildLineSnippet(line, patterns)).join('\n')
+  const lines = withoutSourceMarks(text)
+    .split('\n')
+    .map((line) => ({ line, found: patterns.filter((pattern) => matches(line, pattern)) }))
+  const most = Math.max(1, ...lines.map(({ found }) => found.length))
+  return lines
+    .filter(({ found }) => found.length === most)
+    .slice(0, MAX_LINES)
+    .map(({ line, found }) => buildLineSnippet(line.trim(), findRarest(line, found)))
+    .join('\n')
+}
+
+/** A word such as "in" is everywhere, and would show none of the others. */
+function findRarest(line: string, patterns: readonly RegExp[]): readonly RegExp[] {
+  const counts = patterns.map((pattern) => [...line.matchAll(pattern)].length)
+  const least = Math.min(...counts)
+  return patterns.filter((_, index) => counts[index] === least)
 }
 
 /** A short line whole, of a long one the places that match, each with what stands around it. */
