@@ -136,7 +136,8 @@ async function sweep(
       const { size, ctimeMs } = await fs.stat(path.join(folder, dirent.name))
       report.filesOnDisk += 1
       report.bytesOnDisk += size
-      const isOldEnough = Date.now() - ctimeMs >= minimumAgeMs
+      // The clock knows no parts of a millisecond.
+      const isOldEnough = Date.now() - Math.floor(ctimeMs) >= minimumAgeMs
       if (isOldEnough && !owned.has(dirent.name)) strays.push({ name: dirent.name, size })
     } catch (error) {
       if (!isMissing(error)) report.statFailedCount += 1

@@ -176,7 +176,7 @@ it('finds words wherever they are, and marks them', async () => {
   await expect.element(field).toHaveValue('2')
   // All answers of a comparison are one place, but each has its marks.
   await field.fill('says 37')
-  await vi.waitFor(() => expect(CSS.highlights.get('message-list-matches')?.size).toBeGreaterThan(1))
+  await expect.poll(() => CSS.highlights.get('message-list-matches')?.size ?? 0).toBeGreaterThan(1)
   await userEvent.keyboard('{Escape}')
   expect(CSS.highlights.has('message-list-current-match')).toBe(false)
 })

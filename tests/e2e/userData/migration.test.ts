@@ -39,7 +39,7 @@ it('takes over what the earlier generation has left, and leaves no key of it beh
   await second.page.getByText('Night trains').first().click()
   await second.page.getByText('Nightjet 491 does.').waitFor()
   // The search leads to versions of an answer that are not shown, too.
-  await second.page.getByRole('button', { name: 'Alles durchsuchen' }).click()
+  await second.page.getByRole('button', { name: 'Chats und Assistenten durchsuchen' }).click()
   await second.page.getByPlaceholder('Chats, Sitzungen').fill('sleeper')
   await second.page.getByText('The sleeper from Hamburg.').click()
   await second.page.getByRole('main').getByText('The sleeper from Hamburg.').waitFor()
