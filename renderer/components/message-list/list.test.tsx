@@ -96,7 +96,7 @@ function Conversation({ turns = 40, lastAnswer, lastQuestion, actions, comingId 
     },
     ...conversation,
     ...capabilities.state,
-    renderConfig: defaultMessageRenderConfig,
+    renderConfig: { ...defaultMessageRenderConfig, showMessageOutline: true },
   } as unknown as MessageListState
   return (
     <CommandProvider>
@@ -155,6 +155,15 @@ it('shows a message where it has the words that were searched', async () => {
   const [range] = CSS.highlights.get('message-list-current-match') as unknown as Set<Range>
   expect(String(range)).toBe('Été')
   await expect.poll(() => Math.abs(range!.getBoundingClientRect().top - 300)).toBeLessThan(150)
+})
+
+it('lists the headings of an answer as they are read', async () => {
+  const heading = '## Area $\\pi r^2$<sup data-citation="1">1</sup>'
+  await renderUi(<Conversation turns={1} lastAnswer={`${heading}\n\nA circle.\n\n## End`} />)
+  const outline = () => document.querySelectorAll('[data-ui="chat.message-outline"] li')
+  await vi.waitFor(() =>
+    expect(Array.from(outline(), ({ textContent }) => textContent)).toEqual(['Area πr2', 'End']),
+  )
 })
 
 it('finds words wherever they are, and marks them', async () => {
