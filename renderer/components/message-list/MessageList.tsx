@@ -6,6 +6,7 @@ import { useCommandHandler } from '@renderer/command'
 import { Button, cn, Scrollbar } from '@renderer/components/kit'
 import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
 import { getEndText } from '@renderer/components/message/layout/endText'
+import { withoutWordsOfWork } from '@renderer/components/message/layout/projection'
 import { ReadOut } from '@renderer/components/message/ReadOut'
 import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import { copySelection } from '@renderer/components/message/selection'
@@ -244,7 +245,7 @@ function AnswerReader() {
     const parts = partsByMessageId[id] ?? []
     const message = messages.find((other) => other.id === id)
     const endText = message && getEndText(message, parts)
-    return [getRenderableText(parts), endText && t(endText)].filter(Boolean).join('\n\n')
+    return [getRenderableText(withoutWordsOfWork(parts)), endText && t(endText)].filter(Boolean).join('\n\n')
   }
   return <ReadOut coming={coming} getMarkdown={getMarkdown} />
 }

@@ -28,7 +28,7 @@ const text = (content: string): MessagePart[] => [{ type: 'text', text: content 
 const MODELS = ['Ada', 'Bert', 'Cleo']
 
 /** Questions with their answers; three models answered the third from the end. */
-function createConversation(turns: number, lastAnswer?: string, lastQuestion?: string) {
+function createConversation(turns: number, lastAnswer?: string | MessagePart[], lastQuestion?: string) {
   const messages: MessageListItem[] = []
   const partsByMessageId: Record<string, MessagePart[]> = {}
   const add = (id: string, fields: Partial<MessageListItem>, content: string) => {
@@ -61,7 +61,9 @@ function createConversation(turns: number, lastAnswer?: string, lastQuestion?: s
     )
   }
   if (lastQuestion) partsByMessageId[`q${turns - 1}`] = text(lastQuestion)
-  if (lastAnswer) partsByMessageId[messages.at(-1)!.id] = text(lastAnswer)
+  if (lastAnswer) {
+    partsByMessageId[messages.at(-1)!.id] = typeof lastAnswer === 'string' ? text(lastAnswer) : lastAnswer
+  }
   return { messages, partsByMessageId }
 }
 
@@ -73,7 +75,7 @@ const bindRuntime: MessageListActions['bindRuntime'] = (bound) => {
 
 interface ConversationProps {
   turns?: number
-  lastAnswer?: string
+  lastAnswer?: string | MessagePart[]
   lastQuestion?: string
   actions?: MessageListActions
   /** The answer on its way. */
@@ -243,6 +245,13 @@ it('has screen readers say an answer once, when it is complete, and go from mess
   await view.rerender(<Conversation turns={3} lastAnswer=" " comingId="a2-Ada" />)
   await view.rerender(<Conversation turns={3} lastAnswer=" " />)
   await expect.element(status).toMatchTextContent(/^The model answered with nothing/)
+
+  // What is folded away with the work is not said either.
+  const call = { type: 'dynamic-tool', toolName: 'Read', toolCallId: 'c', state: 'output-available' }
+  const worked = [...text('Let me look.'), { ...call, input: {}, output: '' }, ...text('It is 42.')]
+  await view.rerender(<Conversation turns={3} lastAnswer=" " comingId="a2-Ada" />)
+  await view.rerender(<Conversation turns={3} lastAnswer={worked as MessagePart[]} />)
+  await expect.element(status).toMatchTextContent(/^It is 42/)
 })
 
 it('copies and deletes several messages, in the order of the conversation', async () => {
