@@ -115,8 +115,8 @@ export class TopicBranch {
       const { changes } = this
       const outdated = new Set(this.outdated)
       try {
-        const page = await this.readPage()
         const known = this.view.items
+        const page = await this.readToKnown(known)
         const joined = await this.mend(joinPage(known, page.items), page.items, outdated)
         if (changes !== this.changes) continue
         outdated.forEach((id) => this.outdated.delete(id))
@@ -135,6 +135,18 @@ export class TopicBranch {
         return
       }
     }
+  }
+
+  /** Reads from the end back to what the reader has before them: another branch may leave this one far above. */
+  private async readToKnown(known: readonly BranchMessage[]): Promise<BranchMessagesPage> {
+    let page = await this.readPage()
+    const isKnown = ({ message: first }: BranchMessage) =>
+      known.some(({ message: { id } }) => id === first.id || id === first.parentId)
+    while (known.length > 0 && page.nextCursor && !isKnown(page.items[0]!)) {
+      const older = await this.readPage({ cursor: page.nextCursor, limit: LARGE_PAGE_SIZE })
+      page = { ...page, items: [...older.items, ...page.items], nextCursor: older.nextCursor }
+    }
+    return page
   }
 
   /** Reads those of the older messages again that have changed. */

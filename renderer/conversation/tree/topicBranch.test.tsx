@@ -74,13 +74,17 @@ it('reads older messages again that were changed or deleted, and no others', asy
   expect(askedFor('/topics/t/messages')).toBe(3)
 })
 
-it('shows another branch from where it leaves the first', async () => {
+it('shows another branch from where it leaves the first, also one that goes on for long', async () => {
   const branch = await open()
   await branch.loadUntil('m0')
-  stored.length = 500
+  const long = stored
+  stored = long.slice(0, 500)
   add('elsewhere')
   await branch.refresh()
   expect(idsOf(branch)).toEqual(stored.map(({ id }) => id))
+  stored = long
+  await branch.refresh()
+  expect(idsOf(branch)).toEqual(long.map(({ id }) => id))
 })
 
 it('keeps what was said meanwhile out of a read that began before', async () => {
