@@ -22,6 +22,8 @@ export const OutlineIds = Extension.create({
   ],
 })
 
+const sourceOfFormula = ({ attrs }: Node) => String(attrs['latex'] ?? '')
+
 /** Headings of the text itself, and of quotes and lists; those without a text have no place in the outline. */
 export function findHeadings(doc: Node): Omit<OutlineHeading, 'id'>[] {
   const headings: Omit<OutlineHeading, 'id'>[] = []
@@ -31,7 +33,7 @@ export function findHeadings(doc: Node): Omit<OutlineHeading, 'id'>[] {
     const level = Number(node.attrs.level)
     counts.length = level
     counts[level - 1] = (counts[level - 1] ?? 0) + 1
-    const textContent = node.textContent
+    const textContent = node.textBetween(0, node.content.size, '', sourceOfFormula)
     if (textContent.trim()) headings.push({ level, itemIndex: counts[level - 1]!, textContent, pos, node })
     return false
   })
