@@ -261,7 +261,7 @@ it.each([
   ['So $ a $ holds.', ' a ', false],
   ['So $ 5 or $ 6, 7 $ or 8 $.', undefined, undefined],
   ['From $$ to $$$.', undefined, undefined],
-  ['So 100$, 200$, $5到$10, $HOME/$USER, $$ is dear, $$ cheap.', undefined, undefined],
+  ['So 100$, 200$, $5到$10, $HOME/$USER, $$ is dear, $$ cheap, $$$ – 5 or $ – 3.', undefined, undefined],
   ['So $a\n= b$ holds.', 'a\n= b', false],
 ])('reads a formula in the middle of a text as answers show it: %j', (text, latex, isDisplayed) => {
   const note = new NoteText(text, schema)

@@ -66,7 +66,8 @@ export const InlineMath = Node.create({
         return { type: 'inlineMath', raw: displayed[0], text: displayed[1]!, isDisplayed: true }
       }
       const match = /^\$((?:\\[^]|[^$\\])+)\$(?!\$)/.exec(source)
-      if (!match) return undefined
+      // The last one of several begins nothing.
+      if (!match || /(?<!\\)\$$/.test(before)) return undefined
       const [raw, text = ''] = match
       const isRead = isFormula(before, text, source.slice(raw.length, raw.length + 2))
       return isRead ? { type: 'inlineMath', raw, text } : undefined
