@@ -147,7 +147,7 @@ async function measureSending(): Promise<number> {
   await page.evaluate(() => {
     const isThere = () =>
       [...document.querySelectorAll('[aria-label=Messages] article')].some(({ textContent }) =>
-        textContent.startsWith('Hello'),
+        textContent.includes('Hello'),
       )
     const measure = () => {
       const start = performance.now()
