@@ -47,7 +47,8 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
 
   async function drawSheet() {
     const drawings = Object.entries(await loadDrawings())
-    await new Promise((resolve) => requestIdleCallback(resolve))
+    // A page that draws nothing is never idle.
+    await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }))
     const rowOf = (theme: 'light' | 'dark', y: number) => (
       <g style={{ colorScheme: theme }}>
         {drawings.map(([name, draw], column) => (
