@@ -13,7 +13,7 @@ const LazyEditor = lazy(load)
 export function usePreparedCodeEditor(): void {
   useEffect(() => {
     // When it fails, it is tried again and told once the editor is shown.
-    const waiting = requestIdleCallback(() => void load().catch(() => {}))
+    const waiting = requestIdleCallback(() => void load().catch(() => {}), { timeout: 1000 })
     return () => cancelIdleCallback(waiting)
   }, [])
 }

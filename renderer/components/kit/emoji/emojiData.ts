@@ -136,7 +136,7 @@ let undrawable: Promise<(emoji: Emoji) => boolean> | null = null
 
 /** Tells which emojis this system can't draw; measured once, when the window has nothing else to do. */
 export function findUndrawable(emojis: readonly Emoji[]): Promise<(emoji: Emoji) => boolean> {
-  undrawable ??= new Promise((resolve) => requestIdleCallback(resolve)).then(async () => {
+  undrawable ??= new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 })).then(async () => {
     const version = detectSupportedVersion()
     const split = await findSplitSequences(emojis.filter(({ text }) => text.includes('\u200d')))
     return (emoji) => emoji.version > version || split.has(emoji.text)
