@@ -17,7 +17,7 @@ export function remarkPlainDollars(this: Processor, { singleDollarMath = true } 
   const { micromarkExtensions = [] } = this.data() as { micromarkExtensions?: MathExtension[] }
   const { text, flow } = micromarkExtensions.findLast((extension) => extension.flow?.[DOLLAR])!
   addSyntax(this, {
-    text: { [DOLLAR]: [plainDollars(singleDollarMath), { ...formula, resolve: text![DOLLAR]!.resolve }] },
+    text: { [DOLLAR]: formulaOf(text![DOLLAR]!, singleDollarMath ? 1 : 2) },
     flow: { [DOLLAR]: blockOf(flow![DOLLAR]!) },
     disable: { null: ['mathText', 'mathFlow'] },
   })
@@ -28,125 +28,21 @@ interface MathExtension {
   flow?: Record<number, Construct>
 }
 
-// ---- dollars ----------------------------------------------------------------------------------------------
+// ---- within a line ----------------------------------------------------------------------------------------
 
-/** Dollars with which a formula begins, since there are as many at its end. */
-const beginsFormula = (mostPlain: number): Construct => ({
-  partial: true,
+/** Makes the same tokens as the construct of `remark-math`, which would end at "\$" and ask nobody about prices. */
+const formulaOf = ({ resolve }: Construct, leastDollars: number): Construct => ({
+  name: 'formulaWithDollars',
+  resolve,
+  previous(code) {
+    return code !== DOLLAR || this.events.at(-1)![1].type === 'characterEscape'
+  },
   tokenize(effects, ok, nok) {
     const last = this.events.at(-1)?.[1]
     const before = last ? this.sliceSerialize(last).slice(-2) : ''
     let opened = 0
     let closed = 0
-    let isEscaped = false
-    let start = this.now()
-    let end = start
-    let after = ''
-    const open: State = (code) => {
-      if (code !== DOLLAR) {
-        start = this.now()
-        return opened > mostPlain ? inside(code) : nok(code)
-      }
-      effects.consume(code)
-      opened += 1
-      return open
-    }
-    const inside: State = (code) => {
-      if (code === null) return nok(code)
-      if (code === DOLLAR && !isEscaped) {
-        end = this.now()
-        closed = 0
-        return close(code)
-      }
-      isEscaped = code === BACKSLASH && !isEscaped
-      effects.consume(code)
-      return inside
-    }
-    const close: State = (code) => {
-      if (code === DOLLAR) {
-        effects.consume(code)
-        closed += 1
-        return close
-      }
-      if (closed === opened) return behind(code)
-      return opened === 1 ? nok(code) : inside(code)
-    }
-    const behind: State = (code) => {
-      if (code === null || after.length === 2) {
-        const tex = this.sliceSerialize({ start, end })
-        const isRead = opened === 1 ? isFormula(before, tex, after) : isDisplayedFormula(before, tex)
-        return isRead ? ok(code) : nok(code)
-      }
-      after += code < 0 ? ' ' : String.fromCharCode(code)
-      effects.consume(code)
-      return behind
-    }
-    return (code) => {
-      effects.enter('data')
-      return open(code)
-    }
-  },
-})
-
-const plainDollars = (hasFormulas: boolean): Construct => ({
-  name: 'plainDollars',
-  tokenize(effects, ok, nok) {
-    const take: State = (code) => {
-      if (code === DOLLAR) {
-        effects.consume(code)
-        return take
-      }
-      effects.exit('data')
-      return ok(code)
-    }
-    const asText: State = (code) => {
-      effects.enter('data')
-      return take(code)
-    }
-    return effects.check(beginsFormula(hasFormulas ? 0 : 1), nok, asText)
-  },
-})
-
-/** "$$ – moderate" at the beginning of a line; all that follows would be a formula. */
-const wordsBehindDollars: Construct = {
-  partial: true,
-  tokenize(effects, ok, nok) {
-    let line = ''
-    const inside: State = (code) => {
-      if (code === null || isLineEnd(code)) {
-        effects.exit('data')
-        return isFormulaStart(line.replace(/^\$+/, '')) ? nok(code) : ok(code)
-      }
-      line += code < 0 ? ' ' : String.fromCharCode(code)
-      effects.consume(code)
-      return inside
-    }
-    return (code) => {
-      effects.enter('data')
-      return inside(code)
-    }
-  },
-}
-
-const blockOf = (standard: Construct): Construct => ({
-  ...standard,
-  name: 'formulaBlock',
-  tokenize(effects, ok, nok) {
-    return effects.check(wordsBehindDollars, nok, standard.tokenize.call(this, effects, ok, nok))
-  },
-})
-
-// ---- a formula --------------------------------------------------------------------------------------------
-
-/** Makes the same tokens as the construct of `remark-math`, which would end at "\$". */
-const formula: Construct = {
-  name: 'formulaWithDollars',
-  previous(code) {
-    return code !== DOLLAR || this.events.at(-1)![1].type === 'characterEscape'
-  },
-  tokenize(effects, ok, nok) {
-    let opened = 0
-    let closed = 0
+    let begin = this.now()
     let mark: Token
     const start: State = (code) => {
       effects.enter('mathText')
@@ -155,7 +51,9 @@ const formula: Construct = {
     }
     const open: State = (code) => {
       if (code !== DOLLAR) {
+        if (opened < leastDollars) return nok(code)
         effects.exit('mathTextSequence')
+        begin = this.now()
         return between(code)
       }
       effects.consume(code)
@@ -199,13 +97,66 @@ const formula: Construct = {
         return close
       }
       if (closed !== opened) {
+        if (opened === 1) return nok(code)
         mark.type = 'mathTextData'
         return inside(code)
       }
       effects.exit('mathTextSequence')
       effects.exit('mathText')
-      return ok(code)
+      const tex = this.sliceSerialize({ start: begin, end: mark.start })
+      const isRead = (after: string) =>
+        opened === 1 ? isFormula(before, tex, after) : isDisplayedFormula(before, tex)
+      return effects.check(nextSigns(isRead), ok, nok)(code)
     }
     return start
   },
+})
+
+/** Looks at the two signs that follow, or fewer at the end of the text. */
+const nextSigns = (test: (signs: string) => boolean): Construct => ({
+  partial: true,
+  tokenize(effects, ok, nok) {
+    let signs = ''
+    const look: State = (code) => {
+      if (code === null || signs.length === 2) return test(signs) ? ok(code) : nok(code)
+      signs += code < 0 ? ' ' : String.fromCharCode(code)
+      effects.consume(code)
+      return look
+    }
+    return (code) => {
+      effects.enter('data')
+      return look(code)
+    }
+  },
+})
+
+// ---- in lines of its own ----------------------------------------------------------------------------------
+
+/** "$$ – moderate" at the beginning of a line; all that follows would be a formula. */
+const wordsBehindDollars: Construct = {
+  partial: true,
+  tokenize(effects, ok, nok) {
+    let line = ''
+    const inside: State = (code) => {
+      if (code === null || isLineEnd(code)) {
+        effects.exit('data')
+        return isFormulaStart(line.replace(/^\$+/, '')) ? nok(code) : ok(code)
+      }
+      line += code < 0 ? ' ' : String.fromCharCode(code)
+      effects.consume(code)
+      return inside
+    }
+    return (code) => {
+      effects.enter('data')
+      return inside(code)
+    }
+  },
 }
+
+const blockOf = (standard: Construct): Construct => ({
+  ...standard,
+  name: 'formulaBlock',
+  tokenize(effects, ok, nok) {
+    return effects.check(wordsBehindDollars, nok, standard.tokenize.call(this, effects, ok, nok))
+  },
+})
