@@ -280,7 +280,7 @@ export { HighlightText } from './text/HighlightText'
 export { MarqueeText } from './text/MarqueeText'
 export { NoResults } from './text/NoResults'
 export { prepareCodeChanges } from './editor/changes'
-export { CodeEditor, type CodeEditorHandle, type TextPlace, usePreparedCodeEditor } from './editor/CodeEditor'
+export { CodeEditor, type CodeEditorHandle, type TextPlace } from './editor/CodeEditor'
 export { isProse } from './editor/isProse'
 export {
   useBlurHandler,

@@ -10,6 +10,7 @@ import {
   Trash2Icon,
 } from 'lucide-react'
 import {
+  type KeyboardEvent,
   memo,
   type Ref,
   type RefObject,
@@ -29,7 +30,7 @@ import { useLatest } from '@renderer/hooks/useLatest'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { cn, type TextPlace } from '../kit'
+import { cn, isMac, readCommandKey, type TextPlace } from '../kit'
 import { CodeStyleContext } from '../message/code/CodeStyleProvider'
 import { ActionMenu, type ActionMenuItem } from './blocks/ActionMenu'
 import { findElementByLine } from './blocks/findElementByLine'
@@ -44,6 +45,7 @@ import { LinkDialog } from './links/LinkDialog'
 import { NoteEditor } from './NoteEditor'
 import { ToC } from './outline/ToC'
 import { useOutline } from './outline/useOutline'
+import { NoteSearch } from './search/NoteSearch'
 import { useCellSpeech } from './tables/useCellSpeech'
 import { goToCell } from './tables/cellSelection'
 import type { TableAction } from './tables/TableView'
@@ -138,6 +140,16 @@ export const RichEditor = memo(function RichEditor({
   useCellSpeech(editor.tiptap)
   const outline = useOutline(editor, container, isOutlineShown)
 
+  const [isSearching, setIsSearching] = useState(false)
+  const searchField = useRef<HTMLInputElement>(null)
+  const search = (event: KeyboardEvent) => {
+    const isCommand = (isMac ? event.metaKey : event.ctrlKey) && !event.shiftKey && !event.altKey
+    if (!isCommand || readCommandKey(event) !== 'f') return
+    event.preventDefault()
+    setIsSearching(true)
+    searchField.current?.focus()
+  }
+
   return (
     <div
       data-ui="ui.rich-editor"
@@ -146,6 +158,7 @@ export const RichEditor = memo(function RichEditor({
         ['--editor-font-size' as string]: `${fontSize}px`,
         fontFamily: fontFamily === 'serif' ? 'var(--font-family-serif)' : 'var(--font-family)',
       }}
+      onKeyDown={search}
     >
       {editable && <Toolbar editor={editor} />}
       <div className="relative min-h-0 flex-1">
@@ -154,6 +167,15 @@ export const RichEditor = memo(function RichEditor({
             {editable && <AddBlockButton editor={editor} />}
           </div>
         </div>
+        {isSearching && (
+          <NoteSearch
+            editor={editor}
+            field={searchField}
+            container={container}
+            editable={editable}
+            onClose={() => setIsSearching(false)}
+          />
+        )}
         {isOutlineShown && <ToC items={outline} editor={editor} scrollContainerRef={container} />}
       </div>
       <DrawnNodes editor={editor} />

@@ -523,3 +523,18 @@ it('goes the way of Arabic in its lists and tables, but not in its formulas', as
   expect(first).toBeGreaterThan(second!)
   expect(getComputedStyle(document.querySelector('.note-text li')!).direction).toBe('rtl')
 })
+
+it('finds words without their accents, also with a bold letter, and replaces them in one step', async () => {
+  const { onChange } = await open('Το παι**δί** και το παιδί\nτης\n\n`παιδιά`\n')
+  await userEvent.keyboard('{Control>}f{/Control}παιδι')
+  await expect.element(page.getByRole('status')).toHaveTextContent('1/3')
+  await userEvent.keyboard(' της')
+  await expect.element(page.getByRole('status')).toHaveTextContent('1/1')
+  // The third one is another word, and would be replaced unseen.
+  await page.getByRole('textbox', { name: 'Search' }).fill('παιδί')
+  await page.getByRole('textbox', { name: 'Replace' }).fill('νέο')
+  await page.getByRole('button', { name: 'Replace all' }).click()
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('Το νέο και το νέο\nτης\n\n`παιδιά`\n')
+  await userEvent.keyboard('{Escape}{Control>}z{/Control}')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('Το παι**δί** και το παιδί\nτης\n\n`παιδιά`\n')
+})

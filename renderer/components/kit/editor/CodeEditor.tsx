@@ -1,5 +1,5 @@
 import type { Extension } from '@codemirror/state'
-import { type CSSProperties, lazy, memo, type Ref, Suspense, useEffect, useState } from 'react'
+import { type CSSProperties, lazy, memo, type Ref, Suspense, useState } from 'react'
 
 import { cn } from '../classes'
 import type { ScrollToLine } from './hooks'
@@ -8,15 +8,6 @@ type Program = typeof import('./Editor')
 let program: Program | undefined
 const load = async (): Promise<Program> => (program = await import('./Editor'))
 const LazyEditor = lazy(load)
-
-/** For whoever may need it at once: keys that are pressed while it comes are lost. */
-export function usePreparedCodeEditor(): void {
-  useEffect(() => {
-    // When it fails, it is tried again and told once the editor is shown.
-    const waiting = requestIdleCallback(() => void load().catch(() => {}), { timeout: 1000 })
-    return () => cancelIdleCallback(waiting)
-  }, [])
-}
 
 /** Where somebody is in a text. */
 export interface TextPlace {
@@ -32,8 +23,6 @@ export interface CodeEditorHandle {
   /** Puts the cursor at the end of the line. */
   goTo: (place: TextPlace) => void
   focus: () => void
-  /** With the keyboard in its field. */
-  openSearch: () => void
 }
 
 export interface CodeEditorProps {

@@ -9,7 +9,7 @@ import {
   syntaxHighlighting,
 } from '@codemirror/language'
 import { lintKeymap } from '@codemirror/lint'
-import { highlightSelectionMatches, openSearchPanel, search, searchKeymap } from '@codemirror/search'
+import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/search'
 import { Annotation, EditorState, type Extension, StateEffect, Transaction } from '@codemirror/state'
 import {
   drawSelection,
@@ -45,6 +45,7 @@ import {
 } from './hooks'
 import { lineEnds, readLineEnds, readText, setLineEnds } from './lineEnds'
 import { phrases, searchPanelLook } from './searchPanel'
+import { anyAccents } from './searchAccents'
 
 // So that the hooks have it at once when an editor is drawn.
 provideFramework(framework)
@@ -123,6 +124,7 @@ const editing: Extension = [
 ]
 const editorKeys: Extension = [
   search({ top: true }),
+  anyAccents,
   searchPanelLook,
   highlightSelectionMatches(),
   keymap.of([...searchKeymap, ...foldKeymap, ...lintKeymap, indentWithTab]),
@@ -301,7 +303,6 @@ export default function Editor({
         })
       },
       focus: () => view.current?.focus(),
-      openSearch: () => view.current && openSearchPanel(view.current),
     }),
     [scrollToLine],
   )

@@ -11,7 +11,7 @@ import {
 import { useTranslation } from 'react-i18next'
 
 import { cn, Input } from '@renderer/components/kit'
-import type { SearchOptions } from '@renderer/components/message/find'
+import { revealInNestedAreas, type SearchOptions } from '@renderer/components/message/find'
 import { useLatest } from '@renderer/hooks/useLatest'
 
 import {
@@ -22,7 +22,7 @@ import {
 } from '../context'
 import type { ListViewport } from '../scroll/ListViewport'
 import { MessageButton } from '../toolbar/MessageButton'
-import { clearHighlights, findMatch, highlightMatches, revealInNestedAreas } from './highlights'
+import { clearHighlights, findMatch, highlightMatches } from './highlights'
 import { computeMessageSearchMatches, type SearchMatch } from './messageSearch'
 import { useOlderMatches } from './useOlderMatches'
 

@@ -1,15 +1,7 @@
 import { type RefObject, useCallback, useEffect, useImperativeHandle, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import {
-  cn,
-  CodeEditor,
-  type CodeEditorHandle,
-  isMac,
-  readCommandKey,
-  type TextPlace,
-  usePreparedCodeEditor,
-} from '@renderer/components/kit'
+import { cn, CodeEditor, type CodeEditorHandle, type TextPlace } from '@renderer/components/kit'
 import { RichEditor, type RichEditorHandle } from '@renderer/components/rich-editor'
 import { type FileEditSession, useFileEditState, useLoadedText } from '@renderer/hooks/fileEdit'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -27,8 +19,6 @@ export type NoteMode = 'rich' | 'source' | 'read'
 export interface NotePlace extends TextPlace {
   /** The text has the keyboard. */
   hasKeyboard: boolean
-  /** The person wants to search in the text. */
-  isSearching?: boolean
 }
 
 export interface NoteEditorHandle {
@@ -41,18 +31,9 @@ interface ViewProps {
   place: NotePlace | undefined
 }
 
-interface TextViewProps extends ViewProps {
-  /** Only the source can be searched. */
-  onSearch: () => void
-}
-
 /** Reading and writing share one editor, so that undo and place stay. */
-export const NoteEditor = ({ mode, onSearch, ...props }: TextViewProps & { mode: NoteMode }) =>
-  mode === 'source' ? (
-    <SourceView {...props} />
-  ) : (
-    <TextView {...props} editable={mode === 'rich'} onSearch={onSearch} />
-  )
+export const NoteEditor = ({ mode, ...props }: ViewProps & { mode: NoteMode }) =>
+  mode === 'source' ? <SourceView {...props} /> : <TextView {...props} editable={mode === 'rich'} />
 
 /** Goes on there once, and not whenever the page is shown again. */
 function useGoOn(place: NotePlace | undefined) {
@@ -68,12 +49,11 @@ function useGoOn(place: NotePlace | undefined) {
   )
 }
 
-function TextView({ ref, session, place, editable, onSearch }: TextViewProps & { editable: boolean }) {
+function TextView({ ref, session, place, editable }: ViewProps & { editable: boolean }) {
   const { t } = useTranslation()
   const { settings } = useNotesSettings()
   const { openLinkedNote, focusAwaitedText } = useNotesActions()
   useEffect(() => void focusAwaitedText(), [focusAwaitedText])
-  usePreparedCodeEditor() // A search begins in it.
   const notePath = useFileEditState(session, () => pathOf(session))
   const loaded = useLoadedText(session)
   const editor = useRef<RichEditorHandle>(null)
@@ -96,16 +76,7 @@ function TextView({ ref, session, place, editable, onSearch }: TextViewProps & {
     [openLinkedNote, session],
   )
   return (
-    <div
-      className="min-h-0 flex-1"
-      onKeyDown={(event) => {
-        // Else what is to be found would be typed into the text.
-        const isCommand = (isMac ? event.metaKey : event.ctrlKey) && !event.shiftKey && !event.altKey
-        if (!isCommand || readCommandKey(event) !== 'f') return
-        event.preventDefault()
-        onSearch()
-      }}
-    >
+    <div className="min-h-0 flex-1">
       <RichEditor
         ref={editor}
         initialText={loaded.text}
@@ -131,7 +102,6 @@ function SourceView({ ref, session, place }: ViewProps) {
   useImperativeHandle(ref, () => ({ getPlace: () => editor.current?.getPlace() }), [])
   const goOn = useGoOn(place)
   const { focusAwaitedText } = useNotesActions()
-  const searched = useRef<NotePlace>(undefined)
   /** Its program may come later than the page. */
   const attach = useCallback(
     (handle: CodeEditorHandle | null) => {
@@ -139,12 +109,8 @@ function SourceView({ ref, session, place }: ViewProps) {
       if (!handle) return
       focusAwaitedText()
       goOn(handle)
-      if (place?.isSearching && searched.current !== place) {
-        searched.current = place
-        handle.openSearch()
-      }
     },
-    [focusAwaitedText, goOn, place],
+    [focusAwaitedText, goOn],
   )
   useLocatedLine(session, ({ lineNumber }) => editor.current?.scrollToLine(lineNumber, { highlight: true }))
   return (

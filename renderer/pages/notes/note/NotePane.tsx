@@ -63,10 +63,10 @@ export function NotePane({ session }: { session: FileEditSession }) {
       }),
     [session],
   )
-  const changeMode = (next: NoteMode, hasKeyboard: boolean, isSearching = false) => {
+  const changeMode = (next: NoteMode, hasKeyboard: boolean) => {
     const last = editor.current?.getPlace()
     const isSameEditor = (next === 'source') === (mode === 'source')
-    if (last && !isSameEditor) setPlace({ ...last, hasKeyboard, isSearching })
+    if (last && !isSameEditor) setPlace({ ...last, hasKeyboard })
     session.take() // The editor that shows the text now goes away.
     setMode(next)
   }
@@ -88,13 +88,7 @@ export function NotePane({ session }: { session: FileEditSession }) {
       ) : !isRead || !mode ? (
         <NotesEditorLoading label={t('common.loading')} />
       ) : (
-        <NoteEditor
-          ref={editor}
-          mode={mode}
-          session={session}
-          place={place}
-          onSearch={() => changeMode('source', true, true)}
-        />
+        <NoteEditor ref={editor} mode={mode} session={session} place={place} />
       )}
     </>
   )
