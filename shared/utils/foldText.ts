@@ -1,3 +1,5 @@
+import { toHiragana } from './widths.ts'
+
 const OTHER_LETTERS: Record<string, string> = {
   ß: 'ss',
   ς: 'σ',
@@ -22,9 +24,12 @@ const MARKS = new RegExp(`[\u0300-\u036F${VOWEL_SIGNS}]`, 'g')
 
 /**
  * A text as it is compared with what somebody has typed into a search: without letter case, accents and widths, so that
- * "muller" finds "Müller", "αθηνα" finds "Αθήνα" and "２０２７" finds "2027".
+ * "muller" finds "Müller", "αθηνα" finds "Αθήνα" and "２０２７" finds "2027". Japanese type "のーと" on the way to "ノート".
  */
-export function foldText(text: string): string {
+export const foldText = (text: string): string => toHiragana(foldLetters(text))
+
+/** The same, but hiragana and katakana stay apart. */
+export function foldLetters(text: string): string {
   const lower = text.toLowerCase()
   // Long lists are searched with every letter that is typed, and most of their texts need no more.
   if (!/[^\0-\x7f]/.test(lower)) return lower

@@ -21,6 +21,13 @@ it.each([
   ['שלום', 'שָׁלוֹם!', 'שָׁלוֹם'],
   ['ً', 'جداً', 'ً'],
   ['a.b', 'axb', undefined],
+  ['a-b', 'axb', undefined],
+  ['2027 年', '令和２０２７　年', '２０２７　年'],
+  ['２０２７', 'in 2027', '2027'],
+  ['ぱすぽーと', '旅券（パスポート）', 'パスポート'],
+  ['がす', 'ｶﾞｽ料金', 'ｶﾞｽ'],
+  ['ｶﾞｽ', 'ガス料金', 'ガス'],
+  ['バス', '飛ばす', undefined],
 ])('finds "%s" in "%s"', (searched, text, found) => {
   expect(new RegExp(searchPattern(searched), 'iu').exec(text)?.[0]).toBe(found)
   expect(new RegExp(searchPattern(searched), 'i').exec(text)?.[0]).toBe(found)

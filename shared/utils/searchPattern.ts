@@ -1,5 +1,6 @@
 import { escapePattern } from './escapePattern.ts'
-import { foldText, VOWEL_SIGNS } from './foldText.ts'
+import { foldLetters, VOWEL_SIGNS } from './foldText.ts'
+import { toKatakana, toOtherWidths, toUsualWidths } from './widths.ts'
 
 /** Latin, Greek and Cyrillic letters with accents, Arabic ones with a hamza, and apostrophes. */
 const ACCENTED = [
@@ -19,7 +20,7 @@ function listAccented(): ReadonlyMap<string, string> {
   for (const [first, last] of ACCENTED) {
     for (let code = first; code <= last; code += 1) {
       const letter = String.fromCharCode(code)
-      const plain = foldText(letter)
+      const plain = foldLetters(letter)
       if (plain.length === 1 && plain !== letter) found.set(plain, (found.get(plain) ?? '') + letter)
     }
   }
@@ -39,19 +40,38 @@ export const searchPattern = (text: string): string =>
   isVowelSign(text) ? escapePattern(text) : patternOfWords(text)
 
 const patternOfWords = (text: string): string =>
-  text.normalize().replaceAll(/oe|œ|ae|æ|[^]/giu, (sign) => {
-    const joined = JOINED[foldText(sign)]
-    return joined ? `(?:${Array.from(foldText(sign), patternOf).join('')}|${joined})` : patternOf(sign)
-  })
+  toUsualWidths(text)
+    .normalize()
+    .replaceAll(/oe|œ|ae|æ|[^]/giu, (sign) => {
+      const joined = JOINED[foldLetters(sign)]
+      return joined ? `(?:${Array.from(foldLetters(sign), patternOf).join('')}|${joined})` : patternOf(sign)
+    })
 
 /** The letters that stand for a plain one when accents don't matter. */
 export const accentedForms = (plain: string): string => (accented ??= listAccented()).get(plain) ?? ''
 
 export function patternOf(letter: string): string {
   if (isVowelSign(letter)) return ''
-  const plain = foldText(letter)
-  const forms = accentedForms(plain)
-  const marks = /[\u05D0-\u06D3]/.test(plain) ? VOWELS : forms && ACCENTS
-  if (plain.length !== 1 || (plain === letter && !forms)) return escapePattern(letter) + marks
-  return `[${escapePattern(letter + plain)}${forms}]${marks}`
+  const plain = foldLetters(letter)
+  const accented = accentedForms(plain)
+  const marks = /[\u05D0-\u06D3]/.test(plain) ? VOWELS : accented && ACCENTS
+  if (plain.length !== 1) return escapePattern(letter) + marks
+  // Words that are written in katakana are typed in hiragana. Not the other way round: "バス" is no part of "飛ばす".
+  const katakana = toKatakana(letter)
+  const forms = new Set([
+    letter,
+    plain,
+    ...Array.from(accented),
+    katakana,
+    toOtherWidths(plain),
+    toOtherWidths(katakana),
+  ])
+  const [single, longer] = [[...forms].filter(isSingle), [...forms].filter((form) => !isSingle(form))]
+  const ofOne =
+    single.length > 1
+      ? `[${single.join('').replaceAll(/[\\[\]^-]/g, String.raw`\$&`)}]`
+      : escapePattern(letter)
+  return longer.length ? `(?:${[ofOne, ...longer].join('|')})` : ofOne + marks
 }
+
+const isSingle = (form: string): boolean => form.length === 1

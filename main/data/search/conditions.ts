@@ -1,5 +1,6 @@
 import { isPlain, spellingsOfTerm } from '@shared/data/search'
 import { accentedForms } from '@shared/utils/searchPattern'
+import { toKatakana } from '@shared/utils/widths'
 import { and, or, type SQL, sql } from 'drizzle-orm'
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core'
 
@@ -115,7 +116,9 @@ function containsShort(column: SQLiteColumn, term: string): SQL | undefined {
   )
 }
 
-const spellingsOf = (term: string): string[] =>
+const spellingsOf = (term: string): string[] => [...new Set([term, toKatakana(term)])].flatMap(casesOfTerm)
+
+const casesOfTerm = (term: string): string[] =>
   Array.from(term).reduce<string[]>(
     (beginnings, character) =>
       beginnings.flatMap((beginning) => casesOf(character).map((one) => beginning + one)),

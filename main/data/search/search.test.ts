@@ -126,6 +126,15 @@ describe('the search for messages', () => {
     expect(await searchAllPages('cha noi', 2)).toEqual(['000003-0'])
   })
 
+  it('finds Japanese in kana and widths other than those that were typed', async () => {
+    const { id } = await createTopic('')
+    write(id, ['パスポート申請', 'メモ', '２０２７年', '飛ばす', ...Array<string>(2500).fill('nothing')])
+    for (const [index, q] of ['ぱすぽーと', 'めも', '2027年', 'ばす'].entries()) {
+      expect(await searchAllPages(q, 2), q).toEqual([`00000${index}-0`])
+    }
+    expect(await searchAllPages('バス', 2)).toEqual([])
+  })
+
   it('leaves out what nobody sees: addresses behind links, topics that only a view holds', async () => {
     const { id } = await createTopic('')
     write(id, ['[the docs](https://example.com/secret-page)'])

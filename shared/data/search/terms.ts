@@ -1,6 +1,7 @@
 import { escapePattern } from '../../utils/escapePattern.ts'
-import { foldText } from '../../utils/foldText.ts'
+import { foldLetters } from '../../utils/foldText.ts'
 import { patternOf } from '../../utils/searchPattern.ts'
+import { toKatakana, toOtherWidths, toUsualWidths } from '../../utils/widths.ts'
 
 /** Phrases stand in quotes, whose closing one may be missing; a quote inside a word is part of it. */
 const TOKEN = /"([^"]*)"?|'([^']*)'?|(\S+)/g
@@ -14,7 +15,8 @@ export function splitKeywordsToTerms(keywords: string): string[] {
 }
 
 /** The lower case of "İ" is two characters, which no text holds. */
-const toLowerCase = (term: string): string => term.normalize().toLowerCase().replaceAll('i\u0307', 'İ')
+const toLowerCase = (term: string): string =>
+  toUsualWidths(term).normalize().toLowerCase().replaceAll('i\u0307', 'İ')
 
 // Keyboards have neither the apostrophes nor the "œ" of printed texts, and some systems write a letter and its accents as
 // signs of their own.
@@ -29,11 +31,15 @@ export const termPattern = (term: string): string =>
     return apart === sign ? escapePattern(sign) : `(?:${sign}|${apart})`
   })
 
-export const isPlain = (letter: string): boolean => foldText(letter) === letter.toLowerCase()
+export const isPlain = (letter: string): boolean => foldLetters(letter) === letter.toLowerCase()
 
 /** The ways in which texts write a term mostly, apart from accents that it lacks. */
 export function spellingsOfTerm(term: string): string[] {
   const plain = term.toLowerCase().normalize().replaceAll('œ', 'oe').replaceAll(/[‘’ʼ]/g, "'")
   const printed = [plain, plain.replaceAll("'", '’')].flatMap((text) => [text, text.replaceAll('oe', 'œ')])
-  return [...new Set(printed.flatMap((text) => [text, text.normalize('NFD')]))]
+  return [
+    ...new Set(
+      [...printed, toKatakana(plain)].flatMap((text) => [text, text.normalize('NFD'), toOtherWidths(text)]),
+    ),
+  ]
 }
