@@ -6,6 +6,7 @@ import { addSyntax } from './addSyntax.ts'
 import { forEachNode } from './forEachNode.ts'
 
 const ASTERISK = 42
+const UNDERSCORE = 95
 const TILDE = 126
 export const CJK_LETTER = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
 export const CJK =
@@ -31,6 +32,18 @@ const multiplies = (before: Code, length: number, after: Code) =>
     MULTIPLICATION,
   ) === 1
 
+/**
+ * Lines to write on, as in "Date: __/__/____", "(___) true" and "x=___, y=___". They begin no bold words: the standard would
+ * leave "Date: //____".
+ */
+export const GAP = /(?<!_)_{2,}(?=[)\]}»”,.;:?!%°=/|<>+-])|(?<=\*)_{2,}(?=\*)/g
+const isGap = (before: Code, length: number, after: Code) =>
+  after !== null &&
+  after > 0 &&
+  `${before! > 0 ? String.fromCharCode(before!) : ' '}${'_'.repeat(length)}${String.fromCharCode(after)}`.search(
+    GAP,
+  ) === 1
+
 /** Where bold words end though no blank follows, as models write it: "**Name:**Ann". */
 export const LABEL_END = /^[.,:;!?"”]\p{L}/u
 const isLabelEnd = (...signs: Code[]) =>
@@ -52,6 +65,10 @@ function marksWithoutBlanks(mark: number, name: 'attention' | 'strikethrough'): 
       const before = this.previous
       const end = (after: Code) => {
         const [, run] = this.events.at(-1)!
+        if (mark === UNDERSCORE) {
+          if (isGap(before, run.end.offset - run.start.offset, after)) run._open = false
+          return ok(after)
+        }
         if (isCjk(before) || isCjk(after)) {
           run._open ||= !isBlank(after)
           run._close ||= !isBlank(before)
@@ -144,6 +161,7 @@ export function remarkCjk(this: Processor) {
   addSyntax(this, {
     text: {
       [ASTERISK]: marksWithoutBlanks(ASTERISK, 'attention'),
+      [UNDERSCORE]: marksWithoutBlanks(UNDERSCORE, 'attention'),
       [TILDE]: marksWithoutBlanks(TILDE, 'strikethrough'),
       72: http,
       104: http,

@@ -1,4 +1,4 @@
-import { CJK, CJK_PUNCTUATION, LABEL_END, MULTIPLICATION } from '@shared/markdown/remarkCjk'
+import { CJK, CJK_PUNCTUATION, GAP, LABEL_END, MULTIPLICATION } from '@shared/markdown/remarkCjk'
 import type { JSONContent } from '@tiptap/core'
 import { MarkdownManager } from '@tiptap/markdown'
 import type { Node, Schema } from '@tiptap/pm/model'
@@ -47,6 +47,11 @@ function createDialect(): Dialect {
     emStrong(this: InstanceType<typeof plain.Tokenizer>, source: string, masked: string, before = '') {
       const marked = findCjkFormat(source, masked.slice(-source.length), before)
       if (!marked || marked.type === 'del') {
+        if ((before + source).search(GAP) === before.length) {
+          const [raw] = /^_+/.exec(source)!
+          // Any token may come from here; the types name only those of the standard.
+          return { type: 'text', raw, text: raw } as never
+        }
         const signs = (before + masked.slice(-source.length)).replace(MULTIPLICATION, (sign) =>
           '+'.repeat(sign.length),
         )

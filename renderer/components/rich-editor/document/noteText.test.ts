@@ -168,6 +168,12 @@ it('reads asterisks that multiply as such', () => {
   expect(doc.textContent).toBe('12*8*10 mm, 2*3 and (140-a)*w*0.85/(72*c)')
 })
 
+it('keeps the lines to write on of a form', () => {
+  const text = 'Date: __/__/____, (___) true, x=___, y=___. **___** and __bold__.\n'
+  const { doc } = new NoteText(text, schema)
+  expect(doc.textContent).toBe('Date: __/__/____, (___) true, x=___, y=___. ___ and bold.')
+})
+
 const TEXT = (text: string, ...marks: string[]) =>
   schema.text(
     text,

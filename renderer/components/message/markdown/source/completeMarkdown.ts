@@ -1,6 +1,7 @@
 import { formulaRanges, isFormulaStart } from '@shared/markdown/dollars'
 import { joinLines } from '@shared/markdown/latexBrackets'
 import { blankOut, codeRanges, replaceRanges, type TextRange } from '@shared/markdown/ranges'
+import { GAP } from '@shared/markdown/remarkCjk'
 
 /**
  * A last line of nothing but marks: a bullet, a rule, an underline that would turn the text above into a heading. Also
@@ -148,6 +149,7 @@ function noteEmphasis(open: OpenMark[], text: string, run: string, at: number): 
     if (run.length < last.mark.length && after === undefined) return false
     takeLast(open, (mark) => mark === last)
   } else if ((after === undefined || !isBlank(after)) && !isWord(before)) {
+    if (text.slice(Math.max(0, at - 1), at + run.length + 1).search(GAP) >= 0) return true
     open.push({ mark: run.slice(0, 3), at })
   }
   return true

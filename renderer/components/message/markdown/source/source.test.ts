@@ -28,6 +28,7 @@ it.each([
   ['a *b* and `co', 'a *b* and `co`'],
   ['5 * 3 and a_b', '5 * 3 and a_b'],
   ['5*3', '5*3'],
+  ['x=___, y', 'x=___, y'],
   ['see [the docs](https://exa', 'see the docs'],
   ['see [the do', 'see the do'],
   ['see [it](https://a.b/c_d) **n', 'see [it](https://a.b/c_d) **n**'],
