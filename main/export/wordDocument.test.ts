@@ -8,6 +8,7 @@ import { expect, it, onTestFinished } from 'vitest'
 
 import { rmSync, mkdtempSync } from 'node:fs'
 
+import { mendWord } from '../files/documents/readers/wordFormulas'
 import { buildWordDocument } from './wordDocument'
 
 const PICTURE =
@@ -39,7 +40,7 @@ it.each([
   ['+966 50 123 4567, 20 30', '<p>+966\u00A050\u00A0123\u00A04567, 20 30</p>'],
   ['# 标题\n\n中文\u0007 text', '<h1>标题</h1><p>中文 text</p>'],
   ['- [x] done\n- next\n  1. inner', '<p>☑\tdone</p><ul><li>next<ol><li>inner</li></ol></li></ul>'],
-  ['$a_1\\,b_1$ for $5 or $6', '<p>$a_1\\,b_1$ for $5 or $6</p>'],
+  ['$\\nope{a}$ for $5 or $6', '<p>$\\nope{a}$ for $5 or $6</p>'],
   [
     '10<sup>6</sup>\n\n<details><summary>More</summary>\n\nb\n\n</details>',
     '<p>10<sup>6</sup></p><p>More</p><p>b</p>',
@@ -54,6 +55,23 @@ it.each([
   ['A[^n].\n\n[^n]: Note', '<p>A<sup>1</sup>.</p><p>1. Note</p>'],
 ])('writes %j so that others read it', async (markdown, html) => {
   expect(await read(markdown)).toBe(html)
+})
+
+it.each([
+  ['x_1 = \\frac{-b}{2a}', 'x_{1}=\\frac{−b}{2a}'],
+  ['(a+1)^2, ]0, 1[', '{(a+1)}^{2},]0,1['],
+  ["\\sum_{i=1}^n (i+1) = f'(x)", '∑_{i=1}^{n} (i+1)=f′(x)'],
+  ['\\ce{2H2O + Fe^3+}', '2\u2009H_{2}O+{Fe}^{3+}'],
+  ['\\left|v\\right| \\text{más}', '\\vert v\\vert más'],
+  [
+    '\\begin{align} a &= 1 \\tag{A} \\\\ b &= 2 \\end{align}',
+    '\\begin{matrix}a & =1 & \u2003(A) \\\\ b & =2 & \u2003(1)\\end{matrix}',
+  ],
+])('writes %j as a formula of Word', async (tex, formula) => {
+  const document = await buildWordDocument({ markdown: `so\n$$${tex}$$\nand **on**` })
+  const { bytes, fillIn } = await mendWord(document)
+  const { value } = await mammoth.extractRawText({ buffer: Buffer.from(bytes) })
+  expect(fillIn(value)).toBe(`so\n\n$$${formula}$$\n\nand on\n\n`)
 })
 
 it('begins Arabic at the right', async () => {

@@ -38,11 +38,12 @@ import type {
 import { PROGRAM_NAME } from '../core/program.ts'
 import type { Drawing } from '../../shared/ipc/export.ts'
 import { joinFigures } from '../../shared/markdown/figures.ts'
-import { sourceOfFormula } from '../../shared/markdown/formulas.ts'
+import { type Formula, isDisplayed, sourceOfFormula } from '../../shared/markdown/formulas.ts'
 import type { Tagged } from '../../shared/markdown/readTags.ts'
 import { readWithoutHtml } from '../../shared/markdown/withoutHtml.ts'
 import { beginsAtRight, LETTERS_FROM_RIGHT } from '../../shared/utils/beginsAtRight.ts'
 import { showDrawings } from './drawings.ts'
+import { centerFormula, writeWordFormula } from './wordFormula.ts'
 
 export interface WordPayload {
   markdown: string
@@ -115,6 +116,8 @@ interface Text {
   /** Notes in the order in which the text names them. */
   named: string[]
   numberings: Numbering[]
+  /** How many equations have got numbers. */
+  equations: number
 }
 type Numbering = INumberingOptions['config'][number]
 
@@ -122,7 +125,14 @@ export function convertMarkdownToDocxElements({ markdown, sourcePath, drawings }
   const root = joinFigures(
     showDrawings(readWithoutHtml(markdown.toWellFormed().replace(FORBIDDEN, '')), drawings),
   )
-  const text: Text = { sourcePath, definitions: new Map(), notes: new Map(), named: [], numberings: [] }
+  const text: Text = {
+    sourcePath,
+    definitions: new Map(),
+    notes: new Map(),
+    named: [],
+    numberings: [],
+    equations: 0,
+  }
   collectDefinitions(root, text)
   const elements = convertBlocks(root.children, text)
   // A note may name another one.
@@ -152,7 +162,7 @@ function collectDefinitions(node: Nodes, text: Text): void {
 type Frame = Pick<IParagraphOptions, 'indent' | 'border'>
 
 function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}, gap = GAP): FileChild[] {
-  return blocks.flatMap((block): FileChild[] => {
+  return blocks.flatMap(setFormulasApart).flatMap((block): FileChild[] => {
     switch (block.type) {
       case 'heading': {
         const heading = HEADINGS[block.depth - 1]
@@ -187,12 +197,43 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}, gap
       case 'table':
         return [convertTable(block, text), paragraph([])]
       case 'math':
-        return [paragraph([new TextRun(sourceOfFormula(block).replaceAll('\n', ' '))], frame)]
+        return [paragraph([convertFormula(block, text)], frame)]
       case 'thematicBreak':
         return [new Paragraph({ border: { bottom: LINE }, spacing: { after: GAP } })]
       default:
         return [] // Definitions stand where they are named.
     }
+  })
+}
+
+/** A formula with a line of its own within a paragraph becomes a paragraph of its own: Word centres no other. */
+function setFormulasApart(block: RootContent): RootContent[] {
+  if (block.type !== 'paragraph' || !block.children.some(isLineOfFormula)) return [block]
+  const blocks: RootContent[] = []
+  let rest = block.children
+  while (rest.length > 0) {
+    const at = rest.findIndex(isLineOfFormula)
+    const words = trim(at < 0 ? rest : rest.slice(0, at))
+    if (words.length > 0) blocks.push({ type: 'paragraph', children: words })
+    if (at < 0) break
+    blocks.push({ type: 'math', value: (rest[at] as Formula).value })
+    rest = rest.slice(at + 1)
+  }
+  return blocks
+}
+
+const isLineOfFormula = (node: PhrasingContent): boolean => node.type === 'inlineMath' && isDisplayed(node)
+
+/** Without the blanks and line ends at its edges. */
+function trim(words: readonly PhrasingContent[]): PhrasingContent[] {
+  const isBlank = (word: PhrasingContent) =>
+    word.type === 'break' || (word.type === 'text' && !word.value.trim())
+  const isWord = (word: PhrasingContent) => !isBlank(word)
+  const inner = words.slice(Math.max(0, words.findIndex(isWord)), words.findLastIndex(isWord) + 1)
+  return inner.map((word, index) => {
+    if (word.type !== 'text') return word
+    const value = index === 0 ? word.value.trimStart() : word.value
+    return { ...word, value: index === inner.length - 1 ? value.trimEnd() : value }
   })
 }
 
@@ -223,7 +264,8 @@ function convertList(list: List, text: Text, frame: Frame, gap: number): FileChi
     style: { paragraph: { indent } },
   }))
   text.numberings.push({ reference, levels })
-  return list.children.flatMap(({ checked, children: [first, ...rest] }, index) => {
+  return list.children.flatMap(({ checked, children }, index) => {
+    const [first, ...rest] = children.flatMap(setFormulasApart)
     const after = index === list.children.length - 1 ? gap : ITEM_GAP
     const words = first?.type === 'paragraph' ? convertWords(first, text) : []
     const isTask = typeof checked === 'boolean'
@@ -287,6 +329,14 @@ function convertText(value: string, style: IRunOptions): TextRun[] {
   })
 }
 
+/** What is no formula stays as it was written. */
+function convertFormula(formula: Formula, text: Text, style: IRunOptions = {}): ParagraphChild {
+  const written = writeWordFormula(formula.value, isDisplayed(formula), () => ++text.equations)
+  if (written) return formula.type === 'math' ? centerFormula(written) : written
+  const source = sourceOfFormula(formula).replaceAll('\n', ' ')
+  return new TextRun({ ...style, rightToLeft: undefined, text: source })
+}
+
 function convertInline(tokens: PhrasingContent[], text: Text, style: IRunOptions): ParagraphChild[] {
   const convert = (children: PhrasingContent[], more: IRunOptions) =>
     convertInline(children, text, { ...style, ...more })
@@ -299,8 +349,8 @@ function convertInline(tokens: PhrasingContent[], text: Text, style: IRunOptions
     switch (token.type) {
       case 'text':
         return convertText(token.value.replaceAll('\n', ' '), style)
-      case 'inlineMath': // As it was written: Word's own editor of formulas reads it.
-        return [new TextRun({ ...style, rightToLeft: undefined, text: sourceOfFormula(token) })]
+      case 'inlineMath':
+        return [convertFormula(token, text, style)]
       case 'inlineCode':
         return [new TextRun({ ...style, ...CODE, rightToLeft: undefined, text: token.value })]
       case 'strong':

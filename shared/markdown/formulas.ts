@@ -37,10 +37,16 @@ function takeFirstLine(formula: Extract<Formula, { type: 'math' }>): void {
   if (code?.type === 'element') code.children = [{ type: 'text', value: formula.value }]
 }
 
-/** As Markdown has it, for whoever can't draw formulas. */
-export function sourceOfFormula({ type, value, data }: Formula): string {
+/** Whether it stands in the middle of a line of its own. */
+export function isDisplayed({ type, data }: Formula): boolean {
   const classes = data && 'hProperties' in data ? String(data.hProperties?.['className']) : ''
-  const mark = type === 'math' || classes.includes(DISPLAYED) ? '$$' : '$'
+  return type === 'math' || classes.includes(DISPLAYED)
+}
+
+/** As Markdown has it, for whoever can't draw formulas. */
+export function sourceOfFormula(formula: Formula): string {
+  const { value } = formula
+  const mark = isDisplayed(formula) ? '$$' : '$'
   const gap = mark === '$$' && value.includes('\n') ? '\n' : ''
   return mark + gap + value + gap + mark
 }

@@ -75,8 +75,8 @@ function toLatex(part: Element): string {
   return own ? own(part) : Array.from(part.children, toLatex).join('')
 }
 
-/** In a table a bar would end the cell. */
-const textOf = (text: string) => text.replaceAll('|', String.raw`\vert `)
+/** In a table a bar would end the cell. What has no width only fills a place in Word. */
+const textOf = (text: string) => text.replaceAll('\u200B', '').replaceAll('|', String.raw`\vert `)
 
 const childrenOf = (part: Element, name: string): string[] =>
   Array.from(part.children)
