@@ -1,4 +1,5 @@
 import type { CreateAssistant } from '@shared/data/assistant'
+import { matchLanguage } from '@shared/data/preference/languages'
 import { z } from 'zod'
 
 import { matches } from '../matches'
@@ -13,13 +14,12 @@ const PresetSchema = z.object({
 })
 export type AssistantPreset = z.infer<typeof PresetSchema>
 
-/** Languages without a catalog of their own read the English one. */
 export async function loadAssistantPresets(
   resourcesPath: string,
   language: string,
 ): Promise<AssistantPreset[]> {
-  const name = /^zh\b/i.test(language) ? 'zh' : 'en'
-  const file = await window.api.fs.read(`${resourcesPath}/assistant-presets/${name}.json`, 'utf8')
+  const name = `assistant-presets/${matchLanguage(language)}.json`
+  const file = await window.api.fs.read(`${resourcesPath}/${name}`, 'utf8')
   return z.array(PresetSchema).parse(JSON.parse(file))
 }
 
