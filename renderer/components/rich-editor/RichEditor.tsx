@@ -10,7 +10,6 @@ import {
   Trash2Icon,
 } from 'lucide-react'
 import {
-  type KeyboardEvent,
   memo,
   type Ref,
   type RefObject,
@@ -30,7 +29,7 @@ import { useLatest } from '@renderer/hooks/useLatest'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { cn, isMac, readCommandKey, type TextPlace } from '../kit'
+import { cn, type TextPlace } from '../kit'
 import { CodeStyleContext } from '../message/code/CodeStyleProvider'
 import { ActionMenu, type ActionMenuItem } from './blocks/ActionMenu'
 import { findElementByLine } from './blocks/findElementByLine'
@@ -46,6 +45,7 @@ import { NoteEditor } from './NoteEditor'
 import { ToC } from './outline/ToC'
 import { useOutline } from './outline/useOutline'
 import { NoteSearch } from './search/NoteSearch'
+import { useSearchKey } from './search/useSearchKey'
 import { useCellSpeech } from './tables/useCellSpeech'
 import { goToCell } from './tables/cellSelection'
 import type { TableAction } from './tables/TableView'
@@ -142,13 +142,10 @@ export const RichEditor = memo(function RichEditor({
 
   const [isSearching, setIsSearching] = useState(false)
   const searchField = useRef<HTMLInputElement>(null)
-  const search = (event: KeyboardEvent) => {
-    const isCommand = (isMac ? event.metaKey : event.ctrlKey) && !event.shiftKey && !event.altKey
-    if (!isCommand || readCommandKey(event) !== 'f') return
-    event.preventDefault()
+  useSearchKey(() => {
     setIsSearching(true)
     searchField.current?.focus()
-  }
+  })
 
   return (
     <div
@@ -158,7 +155,6 @@ export const RichEditor = memo(function RichEditor({
         ['--editor-font-size' as string]: `${fontSize}px`,
         fontFamily: fontFamily === 'serif' ? 'var(--font-family-serif)' : 'var(--font-family)',
       }}
-      onKeyDown={search}
     >
       {editable && <Toolbar editor={editor} />}
       <div className="relative min-h-0 flex-1">

@@ -23,6 +23,8 @@ export interface CodeEditorHandle {
   /** Puts the cursor at the end of the line. */
   goTo: (place: TextPlace) => void
   focus: () => void
+  /** With the keyboard in its field. */
+  openSearch: () => void
 }
 
 export interface CodeEditorProps {

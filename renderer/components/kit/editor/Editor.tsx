@@ -9,7 +9,7 @@ import {
   syntaxHighlighting,
 } from '@codemirror/language'
 import { lintKeymap } from '@codemirror/lint'
-import { highlightSelectionMatches, search, searchKeymap } from '@codemirror/search'
+import { highlightSelectionMatches, openSearchPanel, search, searchKeymap } from '@codemirror/search'
 import { Annotation, EditorState, type Extension, StateEffect, Transaction } from '@codemirror/state'
 import {
   drawSelection,
@@ -303,6 +303,7 @@ export default function Editor({
         })
       },
       focus: () => view.current?.focus(),
+      openSearch: () => view.current && openSearchPanel(view.current),
     }),
     [scrollToLine],
   )

@@ -2,7 +2,7 @@ import { type RefObject, useCallback, useEffect, useImperativeHandle, useRef } f
 import { useTranslation } from 'react-i18next'
 
 import { cn, CodeEditor, type CodeEditorHandle, type TextPlace } from '@renderer/components/kit'
-import { RichEditor, type RichEditorHandle } from '@renderer/components/rich-editor'
+import { RichEditor, type RichEditorHandle, useSearchKey } from '@renderer/components/rich-editor'
 import { type FileEditSession, useFileEditState, useLoadedText } from '@renderer/hooks/fileEdit'
 import { loggerService } from '@renderer/services/LoggerService'
 
@@ -113,6 +113,7 @@ function SourceView({ ref, session, place }: ViewProps) {
     [focusAwaitedText, goOn],
   )
   useLocatedLine(session, ({ lineNumber }) => editor.current?.scrollToLine(lineNumber, { highlight: true }))
+  useSearchKey(() => editor.current?.openSearch())
   return (
     <CodeEditor
       ref={attach}
