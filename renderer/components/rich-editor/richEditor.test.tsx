@@ -67,6 +67,15 @@ it.each([
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe(markdown)
 })
 
+it('leaves a property alone that is added a second time', async () => {
+  const note = '---\ntags: [a, b]\n---\n\ntext\n'
+  const { editor } = await open(note)
+  await page.getByRole('button', { name: 'Add a property' }).click()
+  await userEvent.keyboard('tags{Enter}')
+  await expect.element(page.getByRole('button', { name: 'Add a property' })).toBeVisible()
+  expect(editor.getMarkdown()).toBe(note)
+})
+
 it('has one stop for Tab in all its buttons', async () => {
   await open('text\n')
   const focused = () => document.activeElement?.getAttribute('aria-label')

@@ -52,11 +52,12 @@ export function FrontMatterNodeView({ node, editor, getPos }: NodeViewProps) {
   const change = (edit: (yaml: Document) => void) => {
     const yaml = parseDocument(content)
     edit(yaml)
-    store(yaml.toString({ lineWidth: 0 }).trimEnd())
+    store(yaml.toString({ lineWidth: 0, flowCollectionPadding: false }).trimEnd())
   }
   const add = (name: string) => {
     setIsAdding(false)
-    if (name.trim()) change((yaml) => yaml.set(name.trim(), ''))
+    const isThere = properties?.some((known) => known.name === name.trim())
+    if (name.trim() && !isThere) change((yaml) => yaml.set(name.trim(), ''))
   }
 
   if (!properties) {
