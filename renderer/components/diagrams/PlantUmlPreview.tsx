@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, Input } from '@renderer/components/kit'
 import { usePreference } from '@renderer/hooks/usePreference'
+import { toWebAddress } from '@renderer/services/webAddress'
 
 import { drawPlantUml } from './drawPlantUml'
 import { WhiteHost } from './hosts'
@@ -65,26 +66,26 @@ function Drawing({ children = '', enableToolbar = false, ref, server, onChangeSe
 /** Nobody hears of a diagram before the user has said who may draw it. */
 function ServerForm({ server, onSave }: { server: string; onSave: (server: string) => void }) {
   const { t } = useTranslation()
-  const [address, setAddress] = useState(server)
+  const [typed, setTyped] = useState(server)
+  const address = toWebAddress(typed)
   const save = (event: SyntheticEvent) => {
     event.preventDefault()
-    onSave(address.trim())
+    onSave(address)
   }
   return (
     <form className="flex flex-col gap-2 px-4 pb-4 text-sm" onSubmit={save}>
       <label className="flex flex-col gap-2 text-muted-foreground">
         {t('code_block.plantuml.server')}
         <Input
-          type="url"
-          required
-          pattern="https?://.+"
-          value={address}
-          onChange={({ target }) => setAddress(target.value)}
+          inputMode="url"
+          spellCheck={false}
+          value={typed}
+          onChange={({ target }) => setTyped(target.value)}
           placeholder="http://localhost:8080"
           className="max-w-md text-foreground"
         />
       </label>
-      <Button type="submit" size="sm" variant="outline" className="self-start">
+      <Button type="submit" size="sm" variant="outline" disabled={!address} className="self-start">
         {t('common.save')}
       </Button>
     </form>

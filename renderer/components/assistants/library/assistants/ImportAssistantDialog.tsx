@@ -7,6 +7,7 @@ import { useAssistantMutations } from '@renderer/hooks/assistants'
 import { formatList } from '@renderer/i18n/formats'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
+import { completeAddress } from '@renderer/services/webAddress'
 
 import {
   Alert,
@@ -82,7 +83,7 @@ function ImportForm({ onClose }: { onClose: () => void }) {
       : runImport(await file.text(), file.name)
   const importUrl = async () => {
     const result = await work(async () => {
-      const answer = await ipcApi.request('assistant_file.download', { url })
+      const answer = await ipcApi.request('assistant_file.download', { url: completeAddress(url) })
       if ('text' in answer) return runImport(answer.text)
       const key =
         answer.failure === 'fetch_failed'
