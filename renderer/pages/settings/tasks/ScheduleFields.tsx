@@ -3,7 +3,15 @@ import { useTranslation } from 'react-i18next'
 import { DateTimePicker, Field, FieldLabel, Input } from '@renderer/components/kit'
 
 import { Choice } from './Choice'
-import { changeKind, formatTime, isOver, parseTime, type Schedule, SCHEDULE_KINDS } from './schedule'
+import {
+  changeKind,
+  formatTime,
+  isOver,
+  neverComes,
+  parseTime,
+  type Schedule,
+  SCHEDULE_KINDS,
+} from './schedule'
 
 interface ScheduleFieldsProps {
   schedule: Schedule
@@ -21,6 +29,7 @@ export function ScheduleFields({ schedule, isInvalid, onChange }: ScheduleFields
   const { kind, value, weekday } = schedule
   const set = (next: string) => onChange({ ...schedule, value: next })
   const kindLabel = t(`agent.tasks.schedule.kind.${kind}`)
+  const fault = neverComes(schedule) ? 'agent.tasks.cron_invalid' : 'agent.tasks.schedule_invalid'
   const time = parseTime(value) ?? { hour: 9, minute: 0 }
   return (
     <div className="flex flex-wrap items-end gap-3">
@@ -78,7 +87,7 @@ export function ScheduleFields({ schedule, isInvalid, onChange }: ScheduleFields
       )}
       {(isInvalid || isOver(schedule)) && (
         <p role="alert" className="w-full text-sm text-destructive">
-          {t(isInvalid ? 'agent.tasks.schedule_invalid' : 'agent.tasks.schedule_over')}
+          {t(isInvalid ? fault : 'agent.tasks.schedule_over')}
         </p>
       )}
     </div>

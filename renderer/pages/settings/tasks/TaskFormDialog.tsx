@@ -28,7 +28,7 @@ import { ipcApi } from '@renderer/services/ipcApi'
 import { useSubmission } from '@renderer/hooks/useSubmission'
 
 import { Choice } from './Choice'
-import { isOver, isWholeMinutes, scheduleToTrigger } from './schedule'
+import { isOver, isWholeMinutes, neverComes, scheduleToTrigger } from './schedule'
 import { ScheduleFields } from './ScheduleFields'
 import { draftOf, formOf, NO_FOLDER, patchOf, type TaskDraft } from './taskDraft'
 
@@ -86,7 +86,11 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
     setIsSubmitted(true)
     if (!draft.agentId || !draft.name.trim() || !draft.prompt.trim() || !trigger || !isTimeoutValid) return
     // Where it stays as it was, the rest of an old task can be changed all the same.
-    if (isOver(draft.schedule) && !(task && triggersEqual(trigger, task.trigger))) return
+    if (
+      (isOver(draft.schedule) || neverComes(draft.schedule)) &&
+      !(task && triggersEqual(trigger, task.trigger))
+    )
+      return
     const work = async () => {
       if (task) {
         const patch = patchOf(task, draft, trigger)
@@ -167,7 +171,7 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
           </Field>
           <ScheduleFields
             schedule={draft.schedule}
-            isInvalid={isSubmitted && !trigger}
+            isInvalid={isSubmitted && (!trigger || neverComes(draft.schedule))}
             onChange={(schedule) => change({ schedule })}
           />
           <Choice

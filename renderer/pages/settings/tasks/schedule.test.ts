@@ -5,6 +5,7 @@ import {
   changeKind,
   getNextRun,
   keepHiddenFields,
+  neverComes,
   type Schedule,
   scheduleToTrigger,
   triggerToSchedule,
@@ -34,6 +35,15 @@ it.each<[Schedule['kind'], string]>([
   ['daily', '25:00'],
 ])('refuses %s "%s"', (kind, value) => {
   expect(scheduleToTrigger({ kind, value, weekday: '1' })).toBeUndefined()
+})
+
+it.each([
+  ['0 9 * * 1-5', false],
+  [' */5 * * * * ', false],
+  ['61 9 * *', true],
+  ['0 9 30 2 *', true],
+])('knows whether the time "%s" never comes: %s', (value, isNever) => {
+  expect(neverComes({ kind: 'cron', value, weekday: '1' })).toBe(isNever)
 })
 
 it('keeps the time when the days change, and the zone when the time does', () => {

@@ -76,6 +76,10 @@ export function scheduleToTrigger({ kind, value: written, weekday }: Schedule): 
 export const isOver = ({ kind, value }: Schedule): boolean =>
   kind === 'once' && Date.parse(value) <= Date.now()
 
+/** No calendar has such a time: "61 9 * * *", or "0 9 30 2 *". */
+export const neverComes = ({ kind, value }: Schedule): boolean =>
+  kind === 'cron' && value.trim() !== '' && !getNextTime({ expr: value.trim() }, Date.now())
+
 export const isWholeMinutes = (text: string): boolean => /^\d+$/.test(text.trim()) && Number(text) > 0
 
 export function changeKind({ value, ...schedule }: Schedule, kind: ScheduleKind): Schedule {
@@ -103,11 +107,17 @@ export function getNextRun(
     const next = (lastRun ? Date.parse(lastRun) : (trigger.anchor ?? Date.parse(createdAt))) + trigger.ms
     return next > now ? new Date(next).toISOString() : undefined
   }
+  return getNextTime(trigger, now)
+}
+
+function getNextTime(
+  { expr, timezone }: { expr: string; timezone?: string },
+  now: number,
+): string | undefined {
   try {
-    const { expr, timezone } = trigger
     return new Cron(expr, { mode: '5-part', timezone }).nextRun(new Date(now))?.toISOString()
   } catch {
-    return undefined // What an earlier version has stored may be none, and never runs.
+    return undefined // It is none. What an earlier version has stored may be, too, and never runs.
   }
 }
 
