@@ -238,7 +238,7 @@ it('has screen readers say an answer once, when it is complete, and go from mess
   // Some end in a loop, which must not hold up the page.
   const answer = `It **is** \\(x_1\\) [cite:a1].\n\n${'- '.repeat(3000)}x`
   await view.rerender(<Conversation turns={3} lastAnswer={answer} />)
-  await expect.element(status).toMatchTextContent(/^It is \$x_1\$\. - -/)
+  await expect.element(status).toMatchTextContent(/^It is x 1\. - -/)
   await expect.element(status).toBeEmptyDOMElement()
   await vi.waitFor(() => expect(document.querySelector('math > [role=none] > mrow')).not.toBeNull())
 

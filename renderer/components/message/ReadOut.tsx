@@ -1,5 +1,7 @@
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+import type { TFunction } from 'i18next'
 import { useEffect, useEffectEvent, useRef } from 'react'
+import { useTranslation } from 'react-i18next'
 
 import { useTemporaryValue } from '../kit'
 import { stripCitationMarkers } from './citations/markers'
@@ -20,9 +22,10 @@ interface ReadOutProps {
  */
 export function ReadOut({ coming, getMarkdown }: ReadOutProps) {
   const [text, say] = useTemporaryValue('', KEPT_MS)
+  const { t } = useTranslation()
   const known = useRef('')
-  const sayAll = (markdown: string[]) => {
-    const texts = markdown.map(toSpeech)
+  const sayAll = async (markdown: string[]) => {
+    const texts = await Promise.all(markdown.map((each) => toSpeech(each, t)))
     // Orca stays silent about what is the same to the letter as the paragraph that came last, hence the blank.
     if (texts.some(Boolean)) say(`${texts.join('\n\n')} `)
   }
@@ -44,5 +47,10 @@ export function ReadOut({ coming, getMarkdown }: ReadOutProps) {
   )
 }
 
-const toSpeech = (markdown: string): string =>
-  markdownToPlainDocument(toPlainMarkdown(stripCitationMarkers(markdown)))
+async function toSpeech(markdown: string, t: TFunction): Promise<string> {
+  const plain = toPlainMarkdown(stripCitationMarkers(markdown))
+  if (!plain.includes('$')) return markdownToPlainDocument(plain)
+  // With the typesetting of formulas, which is heavy.
+  const { formulaToSpeech } = await import('./markdown/source/formulaToSpeech')
+  return markdownToPlainDocument(plain, ({ value }) => formulaToSpeech(value, t))
+}

@@ -1,8 +1,6 @@
 import 'katex/dist/katex.min.css'
 import './typesetFormula.css'
-import 'katex/contrib/mhchem'
 
-import katex from 'katex'
 import { use, useMemo, useState } from 'react'
 
 import { IsStreamingContext } from '../context'
@@ -10,6 +8,7 @@ import { copySelection } from '../../selection/selectionHtml'
 import { findFormulas } from './formulaSources'
 import { numberEquations } from './equationNumbers'
 import { type FormulaProps, FormulaSource } from './Formula'
+import { typeset } from './typeset'
 
 // Lists of messages copy themselves.
 document.addEventListener('copy', (event) => {
@@ -17,20 +16,11 @@ document.addEventListener('copy', (event) => {
   if (selection?.rangeCount && findFormulas(selection.getRangeAt(0)).length > 0) copySelection(event)
 })
 
-/** What a formula says can neither link nor load. */
-const OPTIONS = {
-  strict: 'ignore',
-  trust: false,
-  // Without limits a formula could cover the window or never end.
-  maxSize: 50,
-  maxExpand: 1000,
-} as const
-
 /** Shorter ones fit into any window. */
 const LONG = 40
 
 export default function TypesetFormula({ tex, isDisplay = false, firstNumber = 1 }: FormulaProps) {
-  const markup = useMemo(() => typeset(tex, isDisplay), [tex, isDisplay])
+  const markup = useMemo(() => draw(tex, isDisplay), [tex, isDisplay])
   // While a formula is being written, it is wrong most of the time; the last one that made sense stays meanwhile.
   const [sound, setSound] = useState(markup)
   if (markup && markup !== sound) setSound(markup)
@@ -47,14 +37,6 @@ export default function TypesetFormula({ tex, isDisplay = false, firstNumber = 1
   )
 }
 
-function typeset(tex: string, displayMode: boolean): string | undefined {
-  try {
-    const markup = katex.renderToString(tex, { ...OPTIONS, displayMode })
-    // Orca stops at this element, and is silent about all that is in it.
-    return markup.replace('<semantics>', '<semantics role="none">')
-  } catch (error) {
-    // Not a formula, one that is not known, or one with more brackets in each other than can be read.
-    if (error instanceof katex.ParseError || error instanceof RangeError) return undefined
-    throw error
-  }
-}
+// Orca stops at this element, and is silent about all that is in it.
+const draw = (tex: string, displayMode: boolean): string | undefined =>
+  typeset(tex, { displayMode })?.replace('<semantics>', '<semantics role="none">')

@@ -1,4 +1,4 @@
-import { sourceOfFormula } from '@shared/markdown/formulas'
+import { type Formula, sourceOfFormula } from '@shared/markdown/formulas'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { readPlainMarkdown } from '@shared/markdown/withoutHtml'
 import type { Nodes } from 'mdast'
@@ -31,11 +31,13 @@ export function markdownToPlainText(markdown: string): string {
 }
 
 /** The same for a text that goes on without Markdown: its blocks stay apart, and lists keep their marks. */
-export const markdownToPlainDocument = (markdown: string): string => writePlain(readPlainMarkdown(markdown))
+export const markdownToPlainDocument = (markdown: string, writeFormula = sourceOfFormula): string =>
+  writePlain(readPlainMarkdown(markdown), writeFormula)
 
-function writePlain(node: Nodes): string {
+function writePlain(node: Nodes, writeFormula: (formula: Formula) => string): string {
+  const write = (each: Nodes) => writePlain(each, writeFormula)
   const writeAll = (nodes: readonly Nodes[], separator: string) =>
-    nodes.map(writePlain).filter(Boolean).join(separator)
+    nodes.map(write).filter(Boolean).join(separator)
   switch (node.type) {
     case 'definition':
       return ''
@@ -43,7 +45,7 @@ function writePlain(node: Nodes): string {
       return '\n'
     case 'math':
     case 'inlineMath':
-      return sourceOfFormula(node)
+      return writeFormula(node)
     case 'list':
       return node.children
         .map((item, index) => {
@@ -56,7 +58,7 @@ function writePlain(node: Nodes): string {
     case 'table':
       return writeAll(node.children, '\n')
     case 'tableRow':
-      return node.children.map((cell) => writePlain(cell).replaceAll('\n', ' ')).join('\t')
+      return node.children.map((cell) => write(cell).replaceAll('\n', ' ')).join('\t')
     case 'root':
     case 'blockquote':
       return writeAll(node.children, '\n\n')

@@ -1,0 +1,27 @@
+import 'katex/contrib/mhchem'
+
+import katex from 'katex'
+
+/** What a formula says can neither link nor load. */
+const OPTIONS = {
+  strict: 'ignore',
+  trust: false,
+  // Without limits a formula could cover the window or never end.
+  maxSize: 50,
+  maxExpand: 1000,
+} as const
+
+interface Typesetting {
+  displayMode?: boolean
+  output?: 'htmlAndMathml' | 'mathml'
+}
+
+export function typeset(tex: string, typesetting: Typesetting): string | undefined {
+  try {
+    return katex.renderToString(tex, { ...OPTIONS, ...typesetting })
+  } catch (error) {
+    // Not a formula, one that is not known, or one with more brackets in each other than can be read.
+    if (error instanceof katex.ParseError || error instanceof RangeError) return undefined
+    throw error
+  }
+}
