@@ -79,9 +79,8 @@ document.addEventListener('focusin', () => {
   const control = document.activeElement as HTMLElement
   const last = places.at(-1)
   if (last?.control === control) return
-  // The composer that follows another one or an agent's question is said without it.
-  const wasComposer = last?.control.closest(COMPOSER)
-  if (isByKeyboard && last && !last.control.isConnected && !wasComposer) void sayAgain(control)
+  if (isByKeyboard && last && !last.control.isConnected && !isSaidAnyway(control, last))
+    void sayAgain(control)
   const layer = control.closest(LAYERS)
   if (layer && !openers.has(layer)) openers.set(layer, findOpener(layer, last))
   places = [...places.filter((place) => place.control.isConnected).slice(-MOST_PLACES), { control, layer }]
@@ -93,6 +92,15 @@ new MutationObserver((changes) => {
   }
   if (!isKeyDown) goOn()
 }).observe(document, { childList: true, subtree: true })
+
+/**
+ * A composer is silent only after a dialog, and not where it follows another one or an agent's question. What was disabled
+ * had lost the keyboard before it went.
+ */
+const isSaidAnyway = (control: HTMLElement, last: Place): boolean =>
+  (control.isContentEditable && !last.layer) ||
+  last.control.closest(COMPOSER) !== null ||
+  last.control.matches(':disabled')
 
 /** A button that the mouse presses for its menu doesn't get the keyboard. Who was writing writes on, others go on there. */
 function findOpener(layer: Element, last: Place | undefined): Place | undefined {

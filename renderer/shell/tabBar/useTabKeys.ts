@@ -11,7 +11,7 @@ export function useTabKeys(): void {
   const isByKey = useRef(false)
   const sayTab = useEffectEvent(() => {
     // Where the keyboard goes on within the page, nobody names that. A page that takes it itself is named by it.
-    const isNamed = document.activeElement?.matches('[data-slot=page]')
+    const isNamed = document.activeElement?.matches('[data-slot=page-start]')
     if (isByKey.current && !isNamed) say(tabs.find(({ id }) => id === activeTabId)?.title ?? '')
     isByKey.current = false
   })

@@ -11,7 +11,7 @@ import {
   useState,
 } from 'react'
 
-import { DialogPortalContainerProvider, PortalContainerProvider } from '@renderer/components/kit'
+import { DialogPortalContainerProvider, PortalContainerProvider, say } from '@renderer/components/kit'
 import { ResourceEditDialogEventHost } from '@renderer/components/assistants/dialogs'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 
@@ -21,6 +21,8 @@ import { useCurrentTabId, useTabActions } from './TabsProvider'
 export const ShownContext = createContext(true)
 
 const COMPOSER_TEXT = '[data-composer-primary-layer][data-composer-active-layer] [contenteditable=true]'
+
+const PAGE_START = '[data-slot=page-start]'
 
 /**
  * What every tab draws. A hidden one keeps its state and costs nothing: its effects stop. `Activity` stands inside
@@ -86,13 +88,15 @@ function TabFrame({ children }: { children: ReactNode }) {
       data-ui="app.tab"
       // Panels that are fixed keep to the tab.
       className="group/tab absolute inset-0 contain-layout data-see-through:pointer-events-none"
-      onFocus={(event) => {
-        lastFocus.current = event.target
+      onFocus={({ target }) => {
+        if (!target.matches(PAGE_START)) lastFocus.current = target
       }}
     >
       <PortalContainerProvider container={layers}>
         <DialogPortalContainerProvider container={layers} page={page}>
-          <div ref={keep(setPage)} data-slot="page" className="size-full outline-none">
+          <div ref={keep(setPage)} data-slot="page" className="size-full">
+            {/* Not the page itself: a screen reader goes to whatever is chosen within the element that has the focus. */}
+            <span data-slot="page-start" tabIndex={-1} className="sr-only" />
             {children}
           </div>
           <ResourceEditDialogEventHost />
@@ -104,10 +108,9 @@ function TabFrame({ children }: { children: ReactNode }) {
 }
 
 function beginAt(frame: HTMLElement, title: string): void {
-  const page = frame.querySelector<HTMLElement>('[data-slot=page]')!
-  page.tabIndex = -1
-  page.ariaLabel = title
-  page.focus({ preventScroll: true })
+  frame.querySelector<HTMLElement>(PAGE_START)!.focus({ preventScroll: true })
+  // Where the page before had the keyboard, screen readers have gone on to the start by themselves, and are silent about it.
+  say(title)
 }
 
 /**

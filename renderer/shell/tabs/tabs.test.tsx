@@ -213,10 +213,8 @@ it('is at home on the keyboard', async () => {
   await expect.element(tab('Notes')).toHaveFocus()
   await userEvent.keyboard('{Control>}w{/Control}')
   expect(shownTabs()).toEqual(['Files'])
-  // The page has the keyboard itself and is named with that: nobody says it a second time.
-  await expect.poll(() => document.activeElement?.ariaLabel).toBe('Files')
   const said = () => document.querySelector('body > [aria-live]')?.textContent
-  expect(said()).toBeUndefined()
+  await expect.poll(said).toBe('Files')
   await page.getByLabelText('Note').click()
   openRoute('/settings')
   await expect.element(page.getByText('All settings')).toBeVisible()
