@@ -17,8 +17,13 @@ export function createCanvas(width: number, height: number) {
   return { canvas, context }
 }
 
-export function encodeCanvas(canvas: HTMLCanvasElement, type: string, message: string): Promise<Blob> {
+export function encodeCanvas(
+  canvas: HTMLCanvasElement,
+  type: string,
+  message: string,
+  quality?: number,
+): Promise<Blob> {
   return new Promise((resolve, reject) => {
-    canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error(message))), type)
+    canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error(message))), type, quality)
   })
 }

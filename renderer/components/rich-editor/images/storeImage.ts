@@ -1,13 +1,13 @@
 import { toFileUrl } from '@shared/data/file'
 
-import { compressImage } from './compressImage'
+import { shrinkImage } from '@renderer/services/images'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('RichEditor')
 
-/** Pictures of a camera; a screenshot stays as sharp as it is. */
+/** Pictures of a camera. */
 const LARGE = 1024 * 1024
-const MAX_SIDE = 1200
+const SHORTER_SIDE = 1200
 
 const EXTENSIONS: Readonly<Record<string, string>> = {
   'image/jpeg': 'jpg',
@@ -21,19 +21,12 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
   'image/avif': 'avif',
 }
 
-/** Those lose their movement or their sharpness. */
-const shouldCompressImage = ({ size, type }: Blob): boolean => size > LARGE && !/gif|svg|avif/.test(type)
+/** Others would lose their movement or their sharpness. */
+const shouldShrink = ({ size, type }: Blob): boolean => size > LARGE && /^image\/(png|jpeg)$/.test(type)
 
 /** Keeps a picture among the managed files, and says how a note refers to it. One that was pasted has no name. */
 export async function storeImage(file: File, name = 'Pasted Image'): Promise<{ src: string; alt: string }> {
-  let image: Blob = file
-  if (shouldCompressImage(file)) {
-    logger.info('Image needs compression, compressing...', { size: file.size, name: file.name })
-    const outputFormat = file.type.includes('png') ? 'png' : 'jpeg'
-    image = await compressImage(file, { maxWidth: MAX_SIDE, maxHeight: MAX_SIDE, quality: 0.8, outputFormat })
-    const ratio = `${(((file.size - image.size) / file.size) * 100).toFixed(1)}%`
-    logger.info('Image compressed successfully', { before: file.size, after: image.size, ratio })
-  }
+  const image = shouldShrink(file) ? await shrinkImage(file, SHORTER_SIDE) : file
   const entry = await window.api.file.createInternalEntry({
     source: 'bytes',
     data: new Uint8Array(await image.arrayBuffer()),
