@@ -1,7 +1,7 @@
 import { type Editor, Extension } from '@tiptap/core'
 import { PluginKey } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
-import { exitSuggestion, Suggestion, type SuggestionProps } from '@tiptap/suggestion'
+import { exitSuggestion, findSuggestionMatch, Suggestion, type SuggestionProps } from '@tiptap/suggestion'
 
 import { fitsCells } from '../toolbar/formattingState'
 import { type EditorCommand, filterCommands } from './commandRegistry'
@@ -67,6 +67,9 @@ export const CommandMenu = Extension.create({
         editor,
         pluginKey: key,
         char: '/',
+        // Input methods write it as wide as their letters.
+        findSuggestionMatch: (trigger) =>
+          findSuggestionMatch(trigger) ?? findSuggestionMatch({ ...trigger, char: '／' }),
         allowSpaces: false,
         items: ({ query }) => {
           const commands = filterCommands({ query }).filter(isOffered)
