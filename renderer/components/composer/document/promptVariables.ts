@@ -5,8 +5,11 @@ import { uuid } from '@renderer/components/kit'
 import type { ComposerToken } from './composerToken'
 import type { MarkerRule } from './markers'
 
-/** Blanks in a text, such as "${language}", which the user fills in place. Chinese input methods write "￥『语言』" for it. */
-const PROMPT_VARIABLE_PATTERN = /[$＄¥￥][{｛『]([^{}｛｝『』]+)[}｝』]/g
+/**
+ * Blanks in a text, such as "${language}", which the user fills in place. Chinese input methods write "￥『语言』" for it,
+ * Japanese ones "＄「言語」".
+ */
+const PROMPT_VARIABLE_PATTERN = /[$＄¥￥][{｛『「]([^{}｛｝『』「」]+)[}｝』」]/g
 
 export const promptVariableRule: MarkerRule = {
   id: 'promptVariable',
