@@ -8,6 +8,7 @@ import { CodeBlockShiki } from './code/CodeBlockShiki'
 import { CommandMenu } from './commands/CommandMenu'
 import { documentEndShortcuts } from './blocks/documentEnds'
 import { insertParagraphAfter } from './blocks/insertParagraphAfter'
+import { TabKey } from './blocks/tabKey'
 import { typedTask } from './blocks/typedTask'
 import { typedWideMarks } from './blocks/typedWideMarks'
 import { createNoteImage } from './images/NoteImage'
@@ -96,6 +97,7 @@ export function createRichEditorExtensions(
         'Mod-Enter': endHeading,
       }),
     }),
+    TabKey,
     PortalStore,
     CommandMenu,
     OutlineIds,
