@@ -4,7 +4,13 @@ import { CircleOffIcon, ListChecksIcon, Settings2Icon } from 'lucide-react'
 import { memo, useCallback, useEffect, useId, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, DynamicVirtualList, namePlaces, type VirtualListHandle } from '@renderer/components/kit'
+import {
+  Button,
+  DynamicVirtualList,
+  namePlaces,
+  NoResults,
+  type VirtualListHandle,
+} from '@renderer/components/kit'
 import type { usePins } from '@renderer/hooks/pins'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -246,12 +252,10 @@ export function ModelPanel({
             data-ui="ui.model-selector.model-selector-empty"
             className="m-auto px-2 text-center text-sm text-muted-foreground"
           >
-            {t(
-              candidates.length
-                ? 'models.no_matches'
-                : isUnconnected
-                  ? 'models.none_connected'
-                  : 'models.none_offered',
+            {candidates.length > 0 ? (
+              <NoResults />
+            ) : (
+              t(isUnconnected ? 'models.none_connected' : 'models.none_offered')
             )}
             {candidates.length === 0 && (
               <Button variant="outline" size="sm" className="mx-auto mt-3 flex" onClick={() => onSettings()}>

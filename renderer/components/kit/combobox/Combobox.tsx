@@ -46,7 +46,6 @@ interface SharedProps<Option extends ComboboxOption> extends Pick<
   searchPlacement?: 'content' | 'trigger'
   placeholder?: string
   searchPlaceholder?: string
-  emptyText?: string
   filterOption?: (option: Option, search: string) => boolean
   renderOption?: (option: Option) => ReactNode
   size?: keyof typeof sizes
@@ -87,7 +86,6 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
     searchPlacement = 'content',
     placeholder,
     searchPlaceholder,
-    emptyText,
     filterOption,
     renderOption,
     size = 'default',
@@ -283,7 +281,9 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
               <KeyboardHolder onPick={() => choose(highlighted)} />
             ))}
           <CommandList ref={list} label={name}>
-            <CommandEmpty>{emptyText ?? <NoResults />}</CommandEmpty>
+            <CommandEmpty>
+              <NoResults />
+            </CommandEmpty>
             <CommandGroup>
               {visible.map((option) => (
                 <CommandItem

@@ -19,11 +19,11 @@ export function findTextMatches(
   { caseSensitive = false, wholeWord = false }: SearchOptions = {},
 ): TextMatch[] {
   if (!searched) return []
-  const wanted = withPlainBlanks(searched)
+  const wanted = withTypedBlanks(searched)
   const pattern = caseSensitive
     ? new RegExp(escapePattern(wanted), 'gu')
     : new RegExp(searchPattern(wanted), 'giu')
-  const matches = Array.from(withPlainBlanks(text).matchAll(pattern), ({ index, 0: found }) => ({
+  const matches = Array.from(withTypedBlanks(text).matchAll(pattern), ({ index, 0: found }) => ({
     start: index,
     end: index + found.length,
   }))
@@ -42,7 +42,7 @@ export function findTextMatches(
 const words = new Intl.Segmenter(undefined, { granularity: 'word' })
 
 /** Numbers are held together by blanks that nobody types. Each place stays where it is. */
-const withPlainBlanks = (text: string): string => text.replaceAll(/[\u00A0\u2009\u202F]/g, ' ')
+const withTypedBlanks = (text: string): string => text.replaceAll(/[\u00A0\u2009\u202F]/g, ' ')
 
 /** The same matches in what is drawn; one may begin in one element and end in another. */
 export function findRangesInScope(

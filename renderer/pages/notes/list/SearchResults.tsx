@@ -2,7 +2,7 @@ import type { NotesSearchMatch } from '@shared/ipc/notes'
 import { FileTextIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { DynamicVirtualList } from '@renderer/components/kit'
+import { DynamicVirtualList, NoResults } from '@renderer/components/kit'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 
 import { useNotesActions, useNotesList } from '../useNotesPage'
@@ -16,8 +16,8 @@ export function SearchResults({ keyword, useRegex }: { keyword: string; useRegex
   const { results, fault } = useNotesSearch(keyword, useRegex)
   if (fault || results?.length === 0) {
     return (
-      <p role="status" className="px-4.5 py-6 text-center text-sm text-muted-foreground">
-        {t(fault ?? 'common.no_results')}
+      <p role={fault && 'status'} className="px-4.5 py-6 text-center text-sm text-muted-foreground">
+        {fault ? t(fault) : <NoResults />}
       </p>
     )
   }

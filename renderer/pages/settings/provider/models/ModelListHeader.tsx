@@ -2,7 +2,7 @@ import { ActivityIcon, ChevronsDownUpIcon, ChevronsUpDownIcon } from 'lucide-rea
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { IconButton, SearchInput } from '@renderer/components/kit'
+import { IconButton, NoResults, SearchInput } from '@renderer/components/kit'
 
 import { ProviderHelpLink } from '../ProviderSettingsDrawer'
 import type { ModelCapabilityFilter, ModelTypeCounts } from './modelFilters'
@@ -74,7 +74,9 @@ export function ModelListHeader(props: ModelListHeaderProps) {
             onValueChange={props.onFilterChange}
           />
           {!hasVisibleModels && (
-            <p className="px-4 py-6 text-center text-sm text-muted-foreground">{t('models.no_matches')}</p>
+            <p className="px-4 py-6 text-center text-sm text-muted-foreground">
+              <NoResults />
+            </p>
           )}
         </>
       )}

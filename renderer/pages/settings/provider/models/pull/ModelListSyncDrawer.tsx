@@ -11,6 +11,7 @@ import {
   DotsLoader,
   DynamicVirtualList,
   ModelAvatar,
+  NoResults,
   SearchInput,
   UnsavedInput,
 } from '@renderer/components/kit'
@@ -192,7 +193,7 @@ export function ModelListSyncDrawer({ provider, pull }: ModelListSyncDrawerProps
             </div>
             {shown.length === 0 && (
               <p className="py-6 text-center text-sm text-muted-foreground">
-                {models.length ? t('models.no_matches') : t('settings.models.pull.empty')}
+                {models.length ? <NoResults /> : t('settings.models.pull.empty')}
               </p>
             )}
             <DynamicVirtualList

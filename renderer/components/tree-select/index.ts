@@ -1,2 +1,0 @@
-export { TreeSelect } from './TreeSelect'
-export { toVisibleTree, type TreeSelectOption } from './visibleTree'
