@@ -84,23 +84,25 @@ describe.runIf(process.platform === 'linux')('trash', () => {
 })
 
 it.runIf(process.platform === 'linux')(
-  'hands an address to the system as it stands, and reports refusals',
+  'hands an address to the system as it stands, once for a double click, and reports refusals',
   async () => {
     // A program that runs for some seconds counts as started; here none pass.
     vi.useFakeTimers({ toFake: ['setTimeout'] })
     const opener = write(
       path.join(folder, 'xdg-open'),
-      `#!/bin/sh\nprintf '%s' "$*" > "${folder}/opened"\nexit $CODE\n`,
+      `#!/bin/sh\nprintf '%s' "$*" >> "${folder}/opened"\nexit $CODE\n`,
     )
     chmodSync(opener, 0o755)
     vi.stubEnv('PATH', `${folder}:${process.env.PATH}`)
     vi.stubEnv('CODE', '0')
     const url = `https://example.com/?a=$(touch ${folder}/owned)&b=';"\`id\``
-    await desktop.openExternal(url)
+    await Promise.all([desktop.openExternal(url), desktop.openExternal(url)])
     expect(readFileSync(path.join(folder, 'opened'), 'utf8')).toBe(url)
     expect(existsSync(path.join(folder, 'owned'))).toBe(false)
     vi.stubEnv('CODE', '3')
-    await expect(desktop.openExternal(url)).rejects.toThrow('no program is installed for it')
+    await expect(desktop.openExternal('https://example.com')).rejects.toThrow(
+      'no program is installed for it',
+    )
   },
 )
 

@@ -17,18 +17,17 @@ export const desktop: Desktop = {
   registerProgram,
   notify,
 
-  openExternal: (url) => openWithSystem(url),
+  openExternal: (url) => once(`open ${url}`, () => openWithSystem(url)),
 
-  async openPath(file) {
-    await openWithSystem(await existing(file))
-  },
+  openPath: (file) => once(`open ${file}`, async () => openWithSystem(await existing(file))),
 
-  async showItemInFolder(file) {
-    const item = await existing(file)
-    if (process.platform === 'darwin') await run('open', ['-R', item])
-    else if (process.platform === 'win32') await showInExplorer(item)
-    else await showInFileManager(item)
-  },
+  showItemInFolder: (file) =>
+    once(`show ${file}`, async () => {
+      const item = await existing(file)
+      if (process.platform === 'darwin') await run('open', ['-R', item])
+      else if (process.platform === 'win32') await showInExplorer(item)
+      else await showInFileManager(item)
+    }),
 
   async trashItem(file) {
     const item = await existing(file)
@@ -36,6 +35,19 @@ export const desktop: Desktop = {
     else if (process.platform === 'win32') await trashOnWindows(item)
     else await moveToTrash(item)
   },
+}
+
+const DOUBLE_CLICK_MS = 700
+const lately = new Map<string, Promise<void>>()
+
+/** Many people double-click on links and buttons, and want one window for it. */
+function once(what: string, open: () => Promise<void>): Promise<void> {
+  const firstClick = lately.get(what)
+  if (firstClick) return firstClick
+  const opening = open()
+  lately.set(what, opening)
+  setTimeout(() => lately.delete(what), DOUBLE_CLICK_MS).unref()
+  return opening
 }
 
 async function openWithSystem(target: string): Promise<void> {
