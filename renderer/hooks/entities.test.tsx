@@ -75,8 +75,9 @@ describe('models', () => {
 
 it('calls shipped providers by their name in each language, and others as the user does', async () => {
   const provider = (id: string) => ({ id, name: 'Stored' }) as Provider
-  expect(['anthropic', 'mine'].map((id) => getProviderDisplayName(provider(id)))).toEqual([
+  expect(['anthropic', 'local-embedding', 'mine'].map((id) => getProviderDisplayName(provider(id)))).toEqual([
     'Anthropic',
+    'This computer',
     'Stored',
   ])
 

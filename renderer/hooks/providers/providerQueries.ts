@@ -1,6 +1,6 @@
 import type { Provider } from '@shared/data/provider'
 import { getProviderLabelKey } from '@shared/data/provider/labels'
-import { isSystemProviderId } from '@shared/data/provider/systemProviders'
+import { isSystemProviderId, LOCAL_EMBEDDING_PROVIDER_ID } from '@shared/data/provider/systemProviders'
 
 import i18n from '@renderer/i18n'
 
@@ -39,5 +39,6 @@ type Named = Pick<Provider, 'id' | 'name'>
 /** Providers that ship with the application are called as each language calls them. */
 export function getProviderDisplayName(provider: Named | null | undefined): string {
   if (!provider) return ''
-  return isSystemProviderId(provider.id) ? i18n.t(getProviderLabelKey(provider.id)) : provider.name
+  const isShipped = isSystemProviderId(provider.id) || provider.id === LOCAL_EMBEDDING_PROVIDER_ID
+  return isShipped ? i18n.t(getProviderLabelKey(provider.id)) : provider.name
 }
