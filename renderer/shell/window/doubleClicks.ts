@@ -17,6 +17,7 @@ export function leaveDoubleClicksToFirst(): void {
   /** What follows a press says whether it was the second of a double click. */
   let held: PointerEvent | undefined
   let isSecond = false
+  let isOnFirstButton = false
   /** When another window has left this one the keyboard, perhaps because it was closed by the first click. */
   let focusedAt = -Infinity
   let pressedAt = -Infinity
@@ -39,6 +40,7 @@ export function leaveDoubleClicksToFirst(): void {
     const now = event.button === 0 && event.pointerType === 'mouse' ? look(event) : undefined
     if (first && hasActed(first, now) && mayBelongTo(first.event, event)) {
       held = event
+      isOnFirstButton = !isElsewhere(first.event, event)
       event.stopImmediatePropagation()
       // A third click is meant.
       first = undefined
@@ -56,7 +58,7 @@ export function leaveDoubleClicksToFirst(): void {
     isSecond = event.detail > 1
     if (isSecond) {
       // Some buttons are texts, of which a double click selects a word.
-      if (isTextOfButton(event.target as Element)) event.stopImmediatePropagation()
+      if (isOnFirstButton && isTextOfButton(event.target as Element)) event.stopImmediatePropagation()
       else swallow(event)
       return
     }
@@ -105,6 +107,12 @@ const mayBelongTo = (first: PointerEvent, { timeStamp, clientX, clientY }: Point
 
 const BUTTONS =
   'button, a, summary, [role=button], [role=link], [role^=menuitem], [role=option], [role=tab], [role=treeitem]'
+
+/** Whether something else now lies over the button that was pressed first. */
+const isElsewhere = (first: PointerEvent, second: PointerEvent): boolean => {
+  const button = (first.target as Element).closest(BUTTONS)
+  return button?.isConnected === true && !button.contains(second.target as Element)
+}
 
 const isTextOfButton = (target: Element): boolean =>
   target.closest(BUTTONS) !== null && getComputedStyle(target).userSelect === 'text'
