@@ -7,6 +7,7 @@ import { useTranslation } from 'react-i18next'
 import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
 import type { MessageListActions } from '@renderer/components/message-list'
 import { useLatest } from '@renderer/hooks/useLatest'
+import { usePreference } from '@renderer/hooks/usePreference'
 import { resolveInlineFilePath } from '@renderer/services/files/inlineFilePath'
 import { ipcApi } from '@renderer/services/ipcApi'
 import {
@@ -41,6 +42,7 @@ interface PaneScope {
   /** The list of sessions, in the layout that has it here. */
   resourcePane: ReactNode
   session: AgentSession | undefined
+  isDeveloper: boolean
   /** What a helper does, while somebody looks at it. */
   flow: ToolFlow | undefined
   file: string | undefined
@@ -89,8 +91,10 @@ const panels: readonly RightPanelCapability<PaneScope>[] = [
     ),
   },
   {
-    resolve: ({ session }, t) =>
-      session ? { id: TRACE, instanceKey: session.id, title: t('trace.label'), canMaximize: true } : null,
+    resolve: ({ session, isDeveloper }, t) =>
+      session && isDeveloper
+        ? { id: TRACE, instanceKey: session.id, title: t('trace.label'), canMaximize: true }
+        : null,
     component: ({ scope: { session } }) => (
       <Suspense>
         <TracePanel session={session!} />
@@ -139,6 +143,7 @@ export function SessionRightPaneProvider({
     enabled: isClassic,
     defaultOpen: true,
   })
+  const [isDeveloper] = usePreference('app.developer_mode.enabled')
   const [chosen, setChosen] = useState<{ sessionId?: string; flow?: ToolFlow; file?: string }>({})
   const sessionId = session?.id
   const { flow, file } = chosen.sessionId === sessionId ? chosen : {}
@@ -146,11 +151,12 @@ export function SessionRightPaneProvider({
     () => ({
       resourcePane,
       session,
+      isDeveloper,
       flow,
       file,
       onFileChange: (path: string | undefined) => setChosen({ sessionId, flow, file: path }),
     }),
-    [resourcePane, session, sessionId, flow, file],
+    [resourcePane, session, isDeveloper, sessionId, flow, file],
   )
   return (
     <RightPanelProvider
