@@ -61,8 +61,8 @@ const numbers = (options?: Intl.NumberFormatOptions) => {
 
 /** "1,234" */
 export const formatNumber = numbers()
-/** "1.2K": for numbers whose last digits nobody needs. */
-export const formatCount = numbers({ notation: 'compact', maximumFractionDigits: 1 })
+/** "1.2K": for numbers whose last digits nobody needs. German and Chinese write all of them, as `formatNumber` does. */
+export const formatCount = numbers({ notation: 'compact', maximumFractionDigits: 1, useGrouping: true })
 /** "45%" for 0.45 */
 export const formatPercent = numbers({ style: 'percent' })
 

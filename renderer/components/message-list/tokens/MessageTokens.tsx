@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { cn, HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
 import { useInfiniteFlatItems, useInfiniteQuery } from '@renderer/hooks/dataApi'
+import { formatCount } from '@renderer/i18n/formats'
 
 import { useMessageListActions, useMessageListState } from '../context'
 import type { MessageListItem } from '../types'
@@ -14,8 +15,8 @@ const LABEL =
 
 function useNumbers() {
   const { t, i18n } = useTranslation()
-  const format = (value: number, notation: 'compact' | 'standard' = 'standard') =>
-    new Intl.NumberFormat(i18n.resolvedLanguage, { notation, maximumFractionDigits: 1 }).format(value)
+  const format = (value: number) =>
+    new Intl.NumberFormat(i18n.resolvedLanguage, { maximumFractionDigits: 1 }).format(value)
   const formatMilliseconds = (ms: number) =>
     t('message.tools.placeholder.elapsed.seconds', { seconds: format(ms / 1000) })
   return { format, formatMilliseconds }
@@ -32,7 +33,7 @@ export function MessageTokens({ message }: { message: MessageListItem }) {
   if (!totalTokens) return null
   const tokens = t('chat.message.token_details.tokens', {
     count: totalTokens,
-    value: format(totalTokens, 'compact'),
+    value: formatCount(totalTokens),
   })
   const onLocate = () => void locateMessage?.(message.id, false)
   if (message.role === 'user') {

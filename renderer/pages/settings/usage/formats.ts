@@ -2,7 +2,11 @@ import type { UsageMetric } from '@shared/data/usage'
 
 /** Numbers as people of a language write them. */
 export function createFormats(language: string, currency: string | null) {
-  const count = new Intl.NumberFormat(language, { notation: 'compact', maximumFractionDigits: 1 })
+  const count = new Intl.NumberFormat(language, {
+    notation: 'compact',
+    maximumFractionDigits: 1,
+    useGrouping: true,
+  })
   const percent = new Intl.NumberFormat(language, { style: 'percent', maximumFractionDigits: 1 })
   const change = new Intl.NumberFormat(language, {
     style: 'percent',
