@@ -20,9 +20,11 @@ const TOO_DEEP = new RegExp(
 )
 /** More signs above and below one letter than any language has hide the lines around it. */
 const ACCENTS = /(\p{M}{50})\p{M}+/gu
+/** Signs that could end an address: the parser goes through all that follow for each of them. */
+const SIGNS = /[!"&'),.:;<?\]*_~]{1000}(?=\S)/g
 
 export function limitMarks(text: string): string {
-  const calm = text.replace(ACCENTS, '$1')
+  const calm = divideSigns(text.replace(ACCENTS, '$1'))
   if (count(calm, MARKS) <= MOST_MARKS && calm.search(TOO_DEEP) < 0) return calm
   const withoutCode = blankOut(calm, codeRanges(calm))
   const searched = blankOut(withoutCode, findRanges(withoutCode, DISPLAYED))
@@ -34,6 +36,11 @@ export function limitMarks(text: string): string {
   ]
   const inOrder = places.toSorted((a, b) => a - b).map((at): TextRange => [at, at + 1])
   return replaceRanges(calm, inOrder, (mark, index) => `${gapAt(index + 1)}\\${mark}`)
+}
+
+function divideSigns(text: string): string {
+  if (text.search(SIGNS) < 0) return text
+  return replaceRanges(text, findRanges(blankOut(text, codeRanges(text)), SIGNS), (signs) => `${signs} `)
 }
 
 /**

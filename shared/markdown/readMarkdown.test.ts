@@ -164,6 +164,8 @@ it.each([
   ['cells that go over others', `<table>${'<tr><td rowspan=50 colspan=50>a'.repeat(5000)}`],
   ['quotes one after the other', '> a\n\n'.repeat(30_000)],
   ['brackets beside an address', `me@x.com ${'\\( a'.repeat(60_000)}`],
+  ['addresses within each other', '/www.'.repeat(20_000)],
+  ['signs behind an address', `http://a${'!'.repeat(100_000)}`],
   ['lines of nothing but signs', '=\n'.repeat(100_000)],
   ['blanks', ' '.repeat(200_000)],
 ])('reads %s as text when they have no end', (_, text) => {

@@ -1,5 +1,5 @@
 import type { Link, Nodes, PhrasingContent, Root, Text } from 'mdast'
-import type { Code, Construct, State } from 'micromark-util-types'
+import type { Code, Construct, ParseContext, State } from 'micromark-util-types'
 import type { Processor } from 'unified'
 
 import { addSyntax } from './addSyntax.ts'
@@ -107,6 +107,12 @@ const endOfAddress: Construct = {
 }
 
 /**
+ * Up to where no such sign ends an address, in the text that is being read: "www./www./www." and so on would be gone through
+ * to its end for each of them.
+ */
+const endless = new WeakMap<ParseContext, number>()
+
+/**
  * An address without brackets in front of such a sign; the usual constructs know no end of it but a blank, and what follows
  * would lose its formats. They get all others.
  */
@@ -114,10 +120,13 @@ const bareLink = (start: string, type: 'literalAutolinkHttp' | 'literalAutolinkW
   name: 'bareLinkInSentence',
   previous: (code) => !is(/[a-z]/i, code),
   tokenize(effects, ok, nok) {
-    const { events } = this
+    const { events, parser } = this
+    if (this.now().offset < (endless.get(parser) ?? 0)) return nok
     const begun = events.length
     let text = ''
     let open = 0
+    let hasBrackets = false
+    let isAmongSigns = false
     const end: State = (code) => {
       // Nothing within the words of a link is one.
       const last = events.findLast(([, token], at) => at < begun && LINKS.has(token.type) && !token._balanced)
@@ -128,20 +137,29 @@ const bareLink = (start: string, type: 'literalAutolinkHttp' | 'literalAutolinkW
     }
     const take: State = (code) => {
       open += code === 40 ? 1 : code === 41 ? -1 : 0
+      hasBrackets ||= open > 0
+      isAmongSigns &&= is(TRAILING, code)
       text += String.fromCharCode(code!)
       effects.consume(code)
       return inside
     }
+    const takeSigns: State = (code) => {
+      isAmongSigns = true
+      return take(code)
+    }
     const inside: State = (code) => {
-      if (isBlank(code) || code === 60) return nok(code)
+      if (isBlank(code) || code === 60) {
+        if (!hasBrackets) endless.set(parser, this.now().offset)
+        return nok(code)
+      }
       const isWithin =
         text.length < start.length
           ? start.startsWith((text + String.fromCharCode(code!)).toLowerCase())
           : undefined
       if (isWithin === false) return nok(code)
       if (isWithin || (code === 41 && open > 0)) return take(code)
-      return is(TRAILING, code) || is(CJK_PUNCTUATION, code)
-        ? effects.check(endOfAddress, end, take)(code)
+      return (is(TRAILING, code) && !isAmongSigns) || is(CJK_PUNCTUATION, code)
+        ? effects.check(endOfAddress, end, takeSigns)(code)
         : take(code)
     }
     return (code) => {
