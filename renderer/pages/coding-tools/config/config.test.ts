@@ -154,6 +154,17 @@ it.each(handWritten)(
   },
 )
 
+it('keeps the rules by which OpenCode asks the person', () => {
+  const rules = '{"permission":{"bash":"ask"}}'
+  const before = files('opencode', { 'opencode-config': rules })
+  const permissionIn = ([file]: CliConfigFile[]) => parseConfigFile(file!.target, file!.content!).permission
+  const on = connectFiles('opencode', before, aimAt('opencode'), { autoCompact: true })
+  expect(permissionIn(on)).toEqual({ bash: 'ask' })
+  const stricter = connectFiles('opencode', on, aimAt('opencode'), { permissionMode: 'deny' })
+  expect(permissionIn(stricter)).toBe('deny')
+  expect(clearFiles('opencode', withOriginals(stricter, before))[0]!.content).toBe(rules)
+})
+
 it('leaves no file where there was none', () => {
   const before = files('openai-codex')
   const on = connectFiles('openai-codex', before, aimAt('openai-codex'), {})

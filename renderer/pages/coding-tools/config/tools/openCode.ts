@@ -1,5 +1,6 @@
 import { ENDPOINT_TYPE, type EndpointType, isReasoningModel, type Model } from '@shared/data/model'
 import { CodeCli } from '@shared/data/preference'
+import { isRecord } from '@shared/utils/isRecord'
 
 import { sanitizeConfigBlob } from '../options'
 import { asSettings, readPath, type Settings } from '../settings'
@@ -15,8 +16,14 @@ const OPEN_CODE_PACKAGES: Partial<Record<EndpointType, string>> = {
 }
 
 export const openCode: CliConfigAdapter = {
-  managed: () => ({
-    'opencode-config': [['$schema'], ['model'], ['provider', OURS], ['permission'], ['compaction', 'auto']],
+  managed: ({ 'opencode-config': config }) => ({
+    'opencode-config': [
+      ['$schema'],
+      ['model'],
+      ['provider', OURS],
+      ...(ownRulesOf(config) ? [] : [['permission']]),
+      ['compaction', 'auto'],
+    ],
   }),
   connect(files, { provider, endpoint, apiKey, model, modelLabel, record }, blob) {
     const name = entryName(provider)
@@ -47,7 +54,7 @@ export const openCode: CliConfigAdapter = {
     change(
       files,
       'opencode-config',
-      [['permission'], blob.permissionMode],
+      [['permission'], blob.permissionMode ?? ownRulesOf(files['opencode-config'])],
       [['compaction', 'auto'], blob.autoCompact === true || undefined],
     ),
   readConnection({ 'opencode-config': config = {} }) {
@@ -69,6 +76,9 @@ export const openCode: CliConfigAdapter = {
     })
   },
 }
+
+/** Rules for each kind of action, which we never write. Without them OpenCode would do everything unasked. */
+const ownRulesOf = ({ permission }: Settings = {}) => (isRecord(permission) ? permission : undefined)
 
 export function openCodeModelLimit(
   record: Pick<Model, 'contextWindow' | 'maxOutputTokens'> | undefined,
