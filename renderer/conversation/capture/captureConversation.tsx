@@ -111,7 +111,8 @@ function ConversationPicture({ messages, parts, open, resolve }: ConversationPic
     <HiddenHost>
       <MessageContentProvider messages={messages} partsByMessageId={parts}>
         <DrawsWholeContext value>
-          <div ref={host} className="bg-background py-6 text-foreground">
+          {/* Without the attribute it would leave out what is out of sight, and diagrams would never be drawn. */}
+          <div ref={host} data-whole className="bg-background py-6 text-foreground">
             {groups.slice(0, count).map((group) => (
               <MessageGroupLayer key={group[0]} group={group} layout="vertical" onLayoutChange={ignore} />
             ))}

@@ -12,7 +12,11 @@ export async function untilDrawn(element: HTMLElement): Promise<void> {
     const timer = setInterval(() => {
       const now = performance.now()
       const isLoading = [...element.querySelectorAll('img')].some(({ complete }) => !complete)
-      if (now < end && (isLoading || now - lastChange < QUIET_MS)) return
+      // Nothing changes while a diagram is worked out. In a closed section none is.
+      const isDrawing = [...element.querySelectorAll('.image-preview-layout[aria-busy=true]')].some((part) =>
+        part.checkVisibility(),
+      )
+      if (now < end && (isLoading || isDrawing || now - lastChange < QUIET_MS)) return
       clearInterval(timer)
       observer.disconnect()
       resolve()

@@ -19,7 +19,7 @@ export async function captureScrollable(
 ): Promise<HTMLCanvasElement | undefined> {
   const element = ref.current
   if (!element) return undefined
-  const { getFontEmbedCSS, toCanvas } = await import('html-to-image')
+  const { getFontEmbedCSS, toSvg } = await import('html-to-image')
   // Long texts leave out what is out of sight.
   element.toggleAttribute('data-whole', true)
   const { scrollWidth: width, scrollHeight: height } = element
@@ -29,21 +29,18 @@ export async function captureScrollable(
     if (width > MAX_SIDE || height > MAX_SIDE) throw new Error(i18n.t('message.error.dimension_too_large'))
     restore = await inlineLocalImageSources(element)
     const style = getComputedStyle(element)
+    const fonts = await Promise.all([getFontEmbedCSS(element), describeLoadedEmojis()])
     const options = {
       filter: isDrawn,
-      fontEmbedCSS: (await Promise.all([getFontEmbedCSS(element), describeLoadedEmojis()])).join('\n'),
+      fontEmbedCSS: [...fonts, describeVariables(style)].join('\n'),
       backgroundColor: style.getPropertyValue('--background'),
       cacheBust: true,
       imagePlaceholder: TRANSPARENT_IMAGE_PLACEHOLDER,
       // What can't be shown costs only itself.
       onImageErrorHandler: () => {},
-      // A sharp screen has more than one pixel for each of ours.
-      pixelRatio: Math.min(devicePixelRatio, MAX_SIDE / Math.max(width, height)),
-      skipAutoScale: true,
+      includeStyleProperties: Array.from(style).filter((name) => !UNSEEN.test(name)),
       width,
       height,
-      canvasWidth: width,
-      canvasHeight: height,
       style: {
         backgroundColor: style.backgroundColor,
         color: style.color,
@@ -54,10 +51,11 @@ export async function captureScrollable(
         scrollbarWidth: 'none',
       },
     }
+    const copy = await toSvg(element, options)
     // Pictures and fonts that the first drawing had to load are missing in it.
-    const first = await toCanvas(element, options)
+    const first = await draw(copy, width, height, options.backgroundColor)
     Object.assign(first, { width: 0, height: 0 })
-    return await toCanvas(element, options)
+    return await draw(copy, width, height, options.backgroundColor)
   } catch (error) {
     logger.error('Error capturing scrollable element:', error)
     throw error
@@ -67,7 +65,43 @@ export async function captureScrollable(
   }
 }
 
+async function draw(
+  address: string,
+  width: number,
+  height: number,
+  background: string,
+): Promise<HTMLCanvasElement> {
+  const image = new Image()
+  image.src = address
+  await image.decode()
+  await new Promise(requestAnimationFrame)
+  // A sharp screen has more than one pixel for each of ours.
+  const scale = Math.min(devicePixelRatio, MAX_SIDE / Math.max(width, height))
+  const canvas = document.createElement('canvas')
+  Object.assign(canvas, { width: width * scale, height: height * scale })
+  const context = canvas.getContext('2d')!
+  context.fillStyle = background
+  context.fillRect(0, 0, canvas.width, canvas.height)
+  context.drawImage(image, 0, 0, canvas.width, canvas.height)
+  return canvas
+}
+
+/**
+ * All properties of thousands of elements take half a minute, in which the window stands still. These don't show in a picture,
+ * or say again what others do.
+ */
+const UNSEEN =
+  /^(?:--|animation|transition|timeline|scroll|overscroll|view-|offset-|cursor|pointer-events|user-select|touch-action|will-change|caret|page|break-|orphans|widows|speak|interactivity|container|anchor|position-|contain-intrinsic|-webkit-(?:user|tap|locale|rtl|mask))|(?:^|-)(?:inline|block)(?:-|$)/
+
+/** Drawings in the text may go by them. */
+const describeVariables = (style: CSSStyleDeclaration): string => {
+  const names = Array.from(style).filter((name) => name.startsWith('--'))
+  return `:root { ${names.map((name) => `${name}: ${style.getPropertyValue(name)};`).join(' ')} }`
+}
+
 const isDrawn = (node: Node): boolean => {
+  // Who can't see hears these; nobody sees them.
+  if (node instanceof Element && node.classList.contains('katex-mathml')) return false
   if (!(node instanceof HTMLElement)) return true
   // Editors put empty ones behind formulas and pictures.
   if (node instanceof HTMLImageElement && !node.getAttribute('src')) return false
