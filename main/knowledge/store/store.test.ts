@@ -102,6 +102,16 @@ describe('the index', () => {
     }
   })
 
+  it('finds Japanese in other widths, and katakana that are typed as hiragana', () => {
+    const { store, add } = openStore()
+    add('a', ['ﾀｸｼｰ代は２２時以降', 'ノート'])
+    const find = (queryText: string) =>
+      store.search({ mode: 'bm25', queryText, topK: 5 }).map(({ text }) => text)
+    for (const queryText of ['たくしー', 'タクシー', '22時']) {
+      expect(find(queryText), queryText).toEqual(['ﾀｸｼｰ代は２２時以降'])
+    }
+  })
+
   it('finds what has neither letters nor digits', () => {
     const { store, add } = openStore()
     add('a', ['An arrow -> here', 'None', '100 % sure'])

@@ -1,4 +1,5 @@
 import { VOWEL_SIGNS } from '../../../shared/utils/foldText.ts'
+import { toKatakana } from '../../../shared/utils/widths.ts'
 
 /**
  * Chinese, Japanese and their like write no blanks between words, so their texts are indexed as pairs of signs, and
@@ -30,7 +31,7 @@ export interface QueryTerm {
   text: string
   /** A single sign begins the pairs that it stands in. */
   isPrefix: boolean
-  /** With its vowel signs, as older indexes hold it. */
+  /** With its vowel signs, as older indexes hold it; or in katakana, as texts have it: "たくしー" asks for "タクシー". */
   written?: string
   /** Words change at their ends: what begins so is found, too. Not for short words, which begin too many others. */
   beginning?: string
@@ -45,8 +46,8 @@ const ENDING = 2
 /** The words of a question, each once; empty for one without letters and digits. */
 export function extractMatchTerms(query: string): QueryTerm[] {
   const terms = new Map<string, QueryTerm>()
-  const add = (text: string, isPrefix = false) => {
-    if (!terms.has(text)) terms.set(text, { text, isPrefix })
+  const add = (text: string, written?: string) => {
+    if (!terms.has(text)) terms.set(text, { text, written, isPrefix: false })
   }
   const addWord = (word: string) => {
     const text = withoutVowelSigns(word)
@@ -60,13 +61,15 @@ export function extractMatchTerms(query: string): QueryTerm[] {
       if (index > end) addWord(token.slice(end, index))
       end = index + run.length
       const signs = Array.from(run)
-      if (signs.length === 1) add(run, true)
-      else for (const pair of pairsOf(run)) add(pair)
+      if (signs.length === 1) terms.set(run, { text: run, isPrefix: true })
+      else for (const pair of pairsOf(run)) add(pair, isHiragana(run) ? toKatakana(pair) : undefined)
     }
     if (end < token.length) addWord(token.slice(end))
   }
   return [...terms.values()].slice(0, MAX_MATCH_TERMS)
 }
+
+const isHiragana = (run: string): boolean => /^[ぁ-ゖゝゞー]+$/.test(run)
 
 /** Of letters, digits and marks alone, so that quotes are all it takes. */
 export const toFtsMatchQuery = (terms: readonly QueryTerm[]): string =>
