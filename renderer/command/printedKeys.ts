@@ -12,20 +12,46 @@ declare global {
 
 /** Some keyboards have words of their own, and are known by a letter that others lack. Those of Macs have signs. */
 const WORDS = [
-  { code: 'Minus', letter: 'ß', ctrl: 'Strg', shift: 'Umschalt', del: 'Entf' },
-  { code: 'KeyQ', letter: 'a', ctrl: 'Ctrl', shift: 'Maj', del: 'Suppr' },
-  { code: 'Semicolon', letter: 'ñ', ctrl: 'Ctrl', shift: 'Mayús', del: 'Supr' },
+  {
+    code: 'Minus',
+    letter: 'ß',
+    ctrl: 'Strg',
+    shift: 'Umschalt',
+    del: 'Entf',
+    space: 'Leertaste',
+    escape: 'Esc',
+  },
+  {
+    code: 'KeyQ',
+    letter: 'a',
+    ctrl: 'Ctrl',
+    shift: 'Maj',
+    del: 'Suppr',
+    space: 'Espace',
+    escape: 'Échap',
+  },
+  {
+    code: 'Semicolon',
+    letter: 'ñ',
+    ctrl: 'Ctrl',
+    shift: 'Mayús',
+    del: 'Supr',
+    space: 'Espacio',
+    escape: 'Esc',
+  },
 ]
 
 function readWords(layout: ReadonlyMap<string, string>): [token: string, word: string][] {
   const words = isMac ? undefined : WORDS.find(({ code, letter }) => layout.get(code) === letter)
   if (!words) return []
-  const { ctrl, shift, del } = words
+  const { ctrl, shift, del, space, escape } = words
   return [
     ['CommandOrControl', ctrl],
     ['Ctrl', ctrl],
     ['Shift', shift],
     ['Delete', del],
+    ['Space', space],
+    ['Escape', escape],
   ]
 }
 
