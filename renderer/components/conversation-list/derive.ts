@@ -1,4 +1,4 @@
-import { foldText } from '@shared/utils/foldText'
+import { searchFor } from '@shared/utils/searchFor'
 import type { ReactNode } from 'react'
 
 import type { GroupEntry } from '../grouped-list'
@@ -74,12 +74,10 @@ export function deriveResourceListItems<Item>({
   sortId: string | null
   sortById: ReadonlyMap<string, SortOption<Item>>
 }): Item[] {
-  const text = foldText(query.trim())
+  const fits = searchFor(query)
   const active = filters.flatMap((id) => filterById.get(id) ?? [])
   const found = items.filter(
-    (item) =>
-      (!text || foldText(getItemLabel(item)).includes(text)) &&
-      active.every(({ predicate }) => predicate(item)),
+    (item) => fits(getItemLabel(item)) && active.every(({ predicate }) => predicate(item)),
   )
   const sort = sortId === null ? undefined : sortById.get(sortId)
   return sort ? found.toSorted(sort.comparator) : found

@@ -46,7 +46,6 @@ interface SharedProps<Option extends ComboboxOption> extends Pick<
   searchPlacement?: 'content' | 'trigger'
   placeholder?: string
   searchPlaceholder?: string
-  filterOption?: (option: Option, search: string) => boolean
   renderOption?: (option: Option) => ReactNode
   size?: keyof typeof sizes
   width?: number | string
@@ -86,7 +85,6 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
     searchPlacement = 'content',
     placeholder,
     searchPlaceholder,
-    filterOption,
     renderOption,
     size = 'default',
     width,
@@ -110,7 +108,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
   const hasError = props.error || props['aria-invalid'] === true || props['aria-invalid'] === 'true'
   const chosen = new Set(props.multiple ? props.value : [props.value])
   const chosenOptions = options.filter((option) => chosen.has(option.value))
-  const visible = searchOptions(options, search, filterOption)
+  const visible = searchOptions(options, search)
 
   const changeOpen = (next: boolean) => {
     if (disabled || next === open) return
@@ -126,7 +124,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
     const above = list.current?.closest('[data-side=top]') && list.current
     if (above && !search) above.style.minHeight = `${above.offsetHeight}px`
     setSearch(text)
-    const first = searchOptions(options, text, filterOption).find((option) => !option.disabled)
+    const first = searchOptions(options, text).find((option) => !option.disabled)
     setHighlighted(first?.value ?? '')
   }
 

@@ -8,15 +8,12 @@ import { renderUi } from '../testing'
 const options = [
   { value: 'discord', label: 'Discord' },
   { value: 'slack', label: 'Slack' },
-  { value: 'telegram', label: 'Telegram' },
+  { value: 'telegram', label: 'Telegram', keywords: 'messages' },
   { value: 'wechat', label: 'WeChat', disabled: true },
 ]
 const field = page.getByRole('combobox', { name: 'Channels' }).first()
 
-function Several({
-  initial = [],
-  ...rest
-}: { initial?: string[] } & Pick<ComboboxProps, 'disabled' | 'filterOption'>) {
+function Several({ initial = [], ...rest }: { initial?: string[] } & Pick<ComboboxProps, 'disabled'>) {
   const [value, setValue] = useState(initial)
   return (
     <>
@@ -120,13 +117,10 @@ it('picks nothing where only disabled options match', async () => {
   await expect.element(field).toHaveValue('Slack')
 })
 
-it('asks the caller which options match', async () => {
-  const filterOption = vi.fn((option: { value: string }, search: string) =>
-    option.value.startsWith(search.trim()),
-  )
-  await renderUi(<Several filterOption={filterOption} />)
+it('finds options by each word of their texts', async () => {
+  await renderUi(<Several />)
   await field.click()
-  await userEvent.keyboard(' s')
+  await userEvent.keyboard(' MESSAGES  tele')
   expect(page.getByRole('option').all()).toHaveLength(1)
   await userEvent.keyboard('x')
   await expect.element(page.getByRole('listbox').getByText('No results')).toBeVisible()

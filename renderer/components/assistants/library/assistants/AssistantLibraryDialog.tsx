@@ -1,4 +1,5 @@
 import type { Assistant } from '@shared/data/assistant'
+import { searchFor } from '@shared/utils/searchFor'
 import { ArrowLeftIcon, CheckIcon, PlusIcon } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -22,7 +23,6 @@ import {
   Skeleton,
   NoResults,
 } from '../../../kit'
-import { matches } from '../matches'
 import {
   ASSISTANT_CATALOG_MY_TAB,
   type AssistantPreset,
@@ -105,6 +105,7 @@ function AssistantLibrary({
   const [tab, setTab] = useState(FIRST_TAB)
   const [search, setSearch] = useState('')
   const { add, stateOf } = useAddPreset(onAssistantAdded)
+  const fits = searchFor(search)
 
   const mine = { label: t('library.assistant_catalog.mine'), count: assistants.length }
   const tabs = buildAssistantCatalogTabs(presets, mine, t('common.all'))
@@ -155,7 +156,7 @@ function AssistantLibrary({
               <AssistantLibraryPresetListSkeleton />
             ) : tab === ASSISTANT_CATALOG_MY_TAB ? (
               <OwnAssistants
-                assistants={assistants.filter(({ name, description }) => matches(search, name, description))}
+                assistants={assistants.filter(({ name, description }) => fits(name, description))}
                 onOpenChat={openChat}
               />
             ) : (

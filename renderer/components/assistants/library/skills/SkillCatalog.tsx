@@ -1,4 +1,5 @@
 import type { Skill } from '@shared/data/skill'
+import { searchFor } from '@shared/utils/searchFor'
 import {
   ChevronDownIcon,
   FolderSearchIcon,
@@ -27,7 +28,6 @@ import {
   NoResults,
 } from '../../../kit'
 import { createAction, normalizeAvailability, type ResolvedAction } from '../../../action-menus'
-import { matches } from '../matches'
 import { OpenedOnce } from '../OpenedOnce'
 import type { ResourceCatalogViewProps } from '../ResourceCatalogView'
 import { ResourceCard } from '../ResourceCard'
@@ -73,7 +73,8 @@ export function SkillCatalog(frame: ResourceCatalogViewProps) {
     setDropped(undefined)
     setDialog('import')
   }
-  const shown = skills.filter(({ name, description }) => matches(search, name, description))
+  const fits = searchFor(search)
+  const shown = skills.filter(({ name, description }) => fits(name, description))
   return (
     <div
       className={cn('h-full rounded-xl', drag.isDragging && 'ring-2 ring-primary/40 ring-inset')}

@@ -1,4 +1,5 @@
 import type { McpServerRecord } from '@shared/data/mcp'
+import { searchFor } from '@shared/utils/searchFor'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -10,7 +11,6 @@ import { useReorder } from '@renderer/hooks/reorder'
 import { tellFailure } from '@renderer/services/tellFailure'
 import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
-import { includeKeywords } from '../servers'
 import { AddServerButton } from './AddServerButton'
 import { ServerRow } from './ServerRow'
 import { useLinkedServers } from './useLinkedServers'
@@ -29,8 +29,9 @@ export function ServersPage() {
   useLinkedServers()
 
   if (error) return <ReadFailure error={error} onRetry={refetch} />
+  const fits = searchFor(search)
   const shown = mcpServers.filter(({ name, description, tags = [], provider }) =>
-    includeKeywords([name, description, provider, ...tags].join(' '), search),
+    fits(name, description, provider, ...tags),
   )
   return (
     <SettingsContentColumn
