@@ -7,7 +7,7 @@ import { render, renderHook } from 'vitest-browser-react'
 
 import i18n from '@renderer/i18n'
 
-import { Popover, PopoverContent, PopoverTrigger } from '@renderer/components/kit'
+import { Checkbox, Popover, PopoverContent, PopoverTrigger } from '@renderer/components/kit'
 import { useTheme } from '@renderer/hooks/useTheme'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
@@ -85,6 +85,45 @@ describe('a double click', () => {
     await expect.element(getByRole('button')).toHaveAttribute('aria-pressed', 'true')
     await getByRole('button').click()
     await expect.element(getByRole('button')).toHaveAttribute('aria-pressed', 'false')
+  })
+
+  it('ticks a box, by its name too, and one of several in a list', async () => {
+    function Boxes() {
+      const [isChosen, setIsChosen] = useState(false)
+      return (
+        <>
+          <label>
+            <Checkbox />
+            Files
+          </label>
+          <div role="listbox" aria-multiselectable>
+            <div role="option" tabIndex={-1} aria-selected={isChosen} onClick={() => setIsChosen(!isChosen)}>
+              Model
+            </div>
+          </div>
+        </>
+      )
+    }
+    const { getByRole, getByText } = await render(<Boxes />)
+    await getByText('Files').dblClick()
+    await expect.element(getByRole('checkbox')).toBeChecked()
+    await getByRole('checkbox').dblClick()
+    await expect.element(getByRole('checkbox')).not.toBeChecked()
+    await getByRole('option').dblClick()
+    await expect.element(getByRole('option')).toHaveAttribute('aria-selected', 'true')
+  })
+
+  it('chooses an item of a menu once, also while the menu closes', async () => {
+    const onChoose = vi.fn()
+    const { getByRole } = await render(
+      <div role="menu">
+        <div role="menuitem" tabIndex={-1} onClick={onChoose}>
+          Open
+        </div>
+      </div>,
+    )
+    await getByRole('menuitem').dblClick()
+    expect(onChoose).toHaveBeenCalledOnce()
   })
 
   it('opens a text that is a button, and selects its word', async () => {

@@ -10,7 +10,7 @@ interface Press {
  * Many people double-click on everything. The second click then belongs to what the first one has pressed: it must not
  * close what has just been opened, nor press what has come under the pointer meanwhile. Whoever presses "Next" several
  * times, or closes one tab after the other, finds each time what looked the same. A button that makes something and stays
- * as it is has `data-once`.
+ * as it is has `data-once`; items of menus need none.
  */
 export function leaveDoubleClicksToFirst(): void {
   let first: Press | undefined
@@ -123,13 +123,21 @@ const FIELDS = 'input, textarea, [contenteditable=true]'
 
 let lastLook = 0
 
-/** The button there, with all that a click may change about it, apart from whether it is chosen. */
+/** The button there, with all that a click may change about it, apart from whether it alone is chosen. */
 function describeButton(target: EventTarget | null): string | undefined {
-  const button = target instanceof Element ? target.closest(BUTTONS) : null
-  // Never twice the same.
-  if (button?.matches('[data-once]')) return `${(lastLook += 1)}`
+  const button = target instanceof Element ? (target.closest(BUTTONS) ?? findLabelled(target)) : null
+  // Never twice the same: a menu still shows its items for a moment after one was chosen.
+  if (button?.matches('[data-once], [role^=menuitem]')) return `${(lastLook += 1)}`
   if (!button) return undefined
   const isOpen = button.matches('summary') ? button.matches('[open] > *') : button.ariaExpanded
+  const isOneOfSeveral = button.matches('[aria-multiselectable=true] [role=option]')
+  const isOn = button.ariaPressed ?? button.ariaChecked ?? (isOneOfSeveral && button.ariaSelected)
   const name = button.ariaLabel ?? button.textContent
-  return [button.tagName, button.role, isOpen, button.ariaPressed, name].join('\n')
+  return [button.tagName, button.role, isOpen, isOn, name].join('\n')
+}
+
+/** The box or switch that a click on its name ticks. */
+const findLabelled = (target: Element): HTMLElement | null => {
+  const control = target.closest('label')?.control
+  return control?.matches(BUTTONS) ? control : null
 }
