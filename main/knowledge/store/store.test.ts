@@ -112,6 +112,14 @@ describe('the index', () => {
     }
   })
 
+  it('finds Greek and Russian words in all their forms, wherever the accent stands', () => {
+    const { store, add } = openStore()
+    add('a', ['Οι συνεντεύξεις των ανθρώπων: ещё один отчёт'])
+    for (const queryText of ['συνέντευξη', 'ΣΥΝΕΝΤΕΥΞΕΙΣ', 'άνθρωπος', 'еще', 'отчет', 'ещё']) {
+      expect(store.search({ mode: 'bm25', queryText, topK: 5 }), queryText).toHaveLength(1)
+    }
+  })
+
   it('finds what has neither letters nor digits', () => {
     const { store, add } = openStore()
     add('a', ['An arrow -> here', 'None', '100 % sure'])

@@ -11,18 +11,27 @@ const UNSEGMENTED_SCRIPTS = ['Han', 'Hiragana', 'Katakana', 'Hangul', 'Thai', 'L
 const UNSEGMENTED = new RegExp(`(?:(?=[\\p{L}\\p{M}\\p{N}])[${UNSEGMENTED_SCRIPTS}])+`, 'gu')
 const WORD = /[\p{L}\p{N}\p{M}\p{Co}]+/gu
 
-/** Arabic and Hebrew as most people write them, without vowel signs and hamzas. */
-const ARABIC_OR_HEBREW = /[\u0590-\u06ff]+/g
-const SIGNS = new RegExp(`[${VOWEL_SIGNS}]`, 'g')
-const withoutVowelSigns = (text: string): string =>
-  text.replace(ARABIC_OR_HEBREW, (run) => run.normalize('NFD').replace(SIGNS, ''))
+/**
+ * The index itself takes accents from Latin letters alone. Arabic and Hebrew are kept as most people write them, without vowel
+ * signs and hamzas. In Greek the accent wanders within a word: "συνέντευξη", "συνεντεύξεις". Russians write "е" for "ё".
+ */
+const PLAIN_FORMS: readonly (readonly [run: RegExp, marks: RegExp])[] = [
+  [/[\u0590-\u06ff]+/g, new RegExp(`[${VOWEL_SIGNS}]`, 'g')],
+  [/[\u0370-\u03ff\u1f00-\u1fff][\u0300-\u036f\u0370-\u03ff\u1f00-\u1fff]*/g, /[\u0300-\u036f]/g],
+  [/[Ёё]|[Ее]\u0308/g, /\u0308/g],
+]
+const withoutMarks = (text: string): string =>
+  PLAIN_FORMS.reduce(
+    (plain, [run, marks]) => plain.replace(run, (part) => part.normalize('NFD').replace(marks, '')),
+    text,
+  )
 
 /** What of a long question is asked for. */
 const MAX_MATCH_TERMS = 64
 
 /** A text as the full-text index takes it. The last sign of a run stands by itself, too, so that it can be asked for. */
 export const toIndexText = (text: string): string =>
-  withoutVowelSigns(text.normalize('NFKC')).replace(
+  withoutMarks(text.normalize('NFKC')).replace(
     UNSEGMENTED,
     (run) => ` ${[...pairsOf(run), Array.from(run).at(-1)].join(' ')} `,
   )
@@ -31,7 +40,7 @@ export interface QueryTerm {
   text: string
   /** A single sign begins the pairs that it stands in. */
   isPrefix: boolean
-  /** With its vowel signs, as older indexes hold it; or in katakana, as texts have it: "たくしー" asks for "タクシー". */
+  /** With its marks, as older indexes hold it; or in katakana, as texts have it: "たくしー" asks for "タクシー". */
   written?: string
   /** Words change at their ends: what begins so is found, too. Not for short words, which begin too many others. */
   beginning?: string
@@ -50,7 +59,7 @@ export function extractMatchTerms(query: string): QueryTerm[] {
     if (!terms.has(text)) terms.set(text, { text, written, isPrefix: false })
   }
   const addWord = (word: string) => {
-    const text = withoutVowelSigns(word)
+    const text = withoutMarks(word)
     if (!text || terms.has(text)) return
     const written = text === word ? undefined : word
     terms.set(text, { text, written, isPrefix: false, beginning: beginningOf(text) })
@@ -77,7 +86,9 @@ export const toFtsMatchQuery = (terms: readonly QueryTerm[]): string =>
     .flatMap(({ text, isPrefix, written, beginning, compounds = [] }) => [
       `"${text}"${isPrefix ? '*' : ''}`,
       ...(written ? [`"${written}"`] : []),
-      ...[beginning ?? [], compounds].flat().map((part) => `"${part}"*`),
+      ...[beginning ?? [], (written && beginningOf(written)) ?? [], compounds]
+        .flat()
+        .map((part) => `"${part}"*`),
     ])
     .join(' OR ')
 
