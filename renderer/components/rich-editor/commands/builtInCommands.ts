@@ -55,7 +55,8 @@ function add(
       return i18n.t(`richEditor.toolbar.${id}`)
     },
     description: hint,
-    keywords: keywords.split(' '),
+    // Many type the English name in any language.
+    keywords: [id, ...keywords.split(' ')],
     category,
     toolbarGroup,
     formattingCommand: id,
