@@ -1,7 +1,6 @@
 import { expect, it } from 'vitest'
 
 import { foldText } from './foldText'
-import { searchFor } from './searchFor'
 
 it.each([
   ['Müller, STRASSE', 'muller, strasse'],
@@ -17,11 +16,4 @@ it.each([
   ['हिन्दी 한국어', 'हिन्दी 한국어'],
 ])('folds "%s" to "%s"', (text, folded) => {
   expect(foldText(text)).toBe(folded)
-})
-
-it('finds each word in any of the texts', () => {
-  const fits = searchFor('  fs   LOCÁL ')
-  expect(fits('Local tools', null, 'FS')).toBe(true)
-  expect(fits('Local tools')).toBe(false)
-  expect(searchFor(' ')(undefined)).toBe(true)
 })

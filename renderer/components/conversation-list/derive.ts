@@ -1,4 +1,4 @@
-import { searchFor } from '@shared/utils/searchFor'
+import { foldText } from '@shared/utils/foldText'
 import type { ReactNode } from 'react'
 
 import type { GroupEntry } from '../grouped-list'
@@ -74,10 +74,12 @@ export function deriveResourceListItems<Item>({
   sortId: string | null
   sortById: ReadonlyMap<string, SortOption<Item>>
 }): Item[] {
-  const fits = searchFor(query)
+  const text = foldText(query.trim())
   const active = filters.flatMap((id) => filterById.get(id) ?? [])
   const found = items.filter(
-    (item) => fits(getItemLabel(item)) && active.every(({ predicate }) => predicate(item)),
+    (item) =>
+      (!text || foldText(getItemLabel(item)).includes(text)) &&
+      active.every(({ predicate }) => predicate(item)),
   )
   const sort = sortId === null ? undefined : sortById.get(sortId)
   return sort ? found.toSorted(sort.comparator) : found

@@ -1,5 +1,5 @@
+import { foldText } from '@shared/utils/foldText'
 import { getProviderLabelKey, isSystemProviderId } from '@shared/data/provider'
-import { searchFor } from '@shared/utils/searchFor'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -27,10 +27,10 @@ export function ProviderLogoPicker({ onProviderClick }: { onProviderClick: (logo
     }
   }, [])
 
-  const fits = searchFor(search)
+  const words = foldText(search.trim())
   const logos = Object.entries(PROVIDER_ICON_META_CATALOG)
     .map(([id, meta]) => ({ id, name: isSystemProviderId(id) ? t(getProviderLabelKey(id)) : meta.name }))
-    .filter(({ name }) => fits(name))
+    .filter(({ name }) => foldText(name).includes(words))
   return (
     <div data-ui="ui.provider-logo-picker" className="flex w-87.5 flex-col gap-3">
       <SearchInput

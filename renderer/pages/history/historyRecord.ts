@@ -1,4 +1,4 @@
-import { searchFor } from '@shared/utils/searchFor'
+import { foldText } from '@shared/utils/foldText'
 import type { ReactNode } from 'react'
 
 /** One conversation in the table of all. */
@@ -23,12 +23,17 @@ export function filterHistoryRecords(
   records: readonly HistoryRecord[],
   { text, sourceId, status }: HistoryFilter,
 ): HistoryRecord[] {
-  const fits = searchFor(text)
+  const words = foldText(text).split(/\s+/).filter(Boolean)
+  const isNamed = ({ title, source }: HistoryRecord): boolean => {
+    if (words.length === 0) return true
+    const name = foldText(`${title} ${source.label}`)
+    return words.every((word) => name.includes(word))
+  }
   return records.filter(
     (record) =>
       (!sourceId || record.source.id === sourceId) &&
       (!status || record.status === status) &&
-      fits(record.title, record.source.label),
+      isNamed(record),
   )
 }
 

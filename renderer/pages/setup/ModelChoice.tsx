@@ -1,5 +1,4 @@
 import { foldText } from '@shared/utils/foldText'
-import { searchFor } from '@shared/utils/searchFor'
 import { PlusIcon } from 'lucide-react'
 import { type FormEvent, type ReactNode, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -38,8 +37,7 @@ export function ModelChoice({ title, connection, onDone }: ModelChoiceProps) {
   const typed = chosen.filter((id) => !known.has(id))
   const all = [...typed, ...known.keys()].map((id) => ({ id, name: known.get(id) ?? id }))
   const words = foldText(search).trim()
-  const fits = searchFor(search)
-  const shown = all.filter(({ id, name }) => fits(name, id))
+  const shown = all.filter(({ id, name }) => foldText(`${name} ${id}`).includes(words))
   // A service may answer for models that it doesn't list.
   const unlisted = words && !all.some(({ id }) => foldText(id) === words) ? search.trim() : undefined
 

@@ -1,5 +1,5 @@
+import { foldText } from '@shared/utils/foldText'
 import type { SearchRecent } from '@shared/data/cache'
-import { searchFor } from '@shared/utils/searchFor'
 
 import i18n from '@renderer/i18n'
 
@@ -7,8 +7,8 @@ import { listPages } from '../tabs/pages'
 
 /** The pages, and the places in them, whose name holds every word. */
 export function findPagesByName(query: string): Extract<SearchRecent, { type: 'route' }>[] {
-  if (!query.trim()) return []
-  const fits = searchFor(query)
+  const words = foldText(query).split(/\s+/).filter(Boolean)
+  if (!words.length) return []
   return listPages()
     .filter((page) => !page.isOnlyOpenedByOthers)
     .flatMap((page) => [
@@ -20,6 +20,6 @@ export function findPagesByName(query: string): Extract<SearchRecent, { type: 'r
       })),
     ])
     .map((entry) => ({ type: 'route' as const, ...entry }))
-    .filter(({ title }) => fits(title))
+    .filter(({ title }) => words.every((word) => foldText(title).includes(word)))
     .map((entry) => ({ ...entry, lastAccessTime: 0 }))
 }

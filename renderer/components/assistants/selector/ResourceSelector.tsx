@@ -1,8 +1,14 @@
-import { searchFor } from '@shared/utils/searchFor'
+import { foldText } from '@shared/utils/foldText'
 import { type ComponentProps, type KeyboardEvent, type ReactNode, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { DynamicVirtualList, EmojiIcon, type VirtualListHandle, NoResults } from '@renderer/components/kit'
+import {
+  Checkbox,
+  DynamicVirtualList,
+  EmojiIcon,
+  type VirtualListHandle,
+  NoResults,
+} from '@renderer/components/kit'
 import {
   ModelSelectorRow,
   type SelectorBottomAction,
@@ -11,6 +17,7 @@ import {
 } from '@renderer/components/model-picker'
 
 import { ResourceGroupChip } from './ResourceGroupChip'
+import { extractValueIds, type PickerValue, rowAfterKey } from './selection'
 
 export interface ResourceOption {
   id: string
@@ -30,9 +37,11 @@ interface ResourceSelectorProps extends Pick<
   /** Names the list. */
   label: string
   options: readonly ResourceOption[]
-  value: string | null | undefined
+  value: PickerValue
   onSelect: (id: string) => void
+  multiple?: boolean
   isLoading?: boolean
+  fallbackIcon?: ReactNode
   /** Buttons of a row, for the pointer alone. */
   renderActions?: (option: ResourceOption, close: () => void) => ReactNode
   onOpenChange?: (isOpen: boolean) => void
@@ -40,13 +49,17 @@ interface ResourceSelectorProps extends Pick<
 
 const ROW_HEIGHT = 36
 
+const matchesSearch = (name: string, search: string) => foldText(name).includes(foldText(search.trim()))
+
 /** Chooses assistants, agents and the like from a list that can be searched. */
 export function ResourceSelector({
   label,
   options,
   value,
   onSelect,
+  multiple = false,
   isLoading = false,
+  fallbackIcon,
   renderActions,
   onOpenChange,
   bottomActions = [],
@@ -59,24 +72,21 @@ export function ResourceSelector({
   const [search, setSearch] = useState('')
   const [activeId, setActiveId] = useState<string>()
 
-  const find = (text: string) => {
-    const fits = searchFor(text)
-    return options.filter(({ name }) => fits(name))
-  }
-  const shown = find(search)
+  const selected = new Set(extractValueIds(value))
+  const shown = search ? options.filter(({ name }) => matchesSearch(name, search)) : options
   const active = shown.findIndex(({ id }) => id === activeId)
   const optionId = ({ id }: ResourceOption) => `${listId}-opt-${id}`
 
   const changeOpen = (next: boolean) => {
     if (next) {
       setSearch('')
-      setActiveId(value ?? undefined)
+      setActiveId([...selected][0])
     }
     setIsOpen(next)
     onOpenChange?.(next)
   }
   const choose = ({ id }: ResourceOption) => {
-    changeOpen(false)
+    if (!multiple) changeOpen(false)
     onSelect(id)
   }
   const onKeyDown = (event: KeyboardEvent) => {
@@ -102,7 +112,7 @@ export function ResourceSelector({
           value: search,
           onChange: (text) => {
             setSearch(text)
-            setActiveId(find(text)[0]?.id)
+            setActiveId(options.find(({ name }) => matchesSearch(name, text))?.id)
           },
           placeholder: t('common.search'),
           inputProps: {
@@ -127,6 +137,7 @@ export function ResourceSelector({
             id={listId}
             role="listbox"
             aria-label={label}
+            aria-multiselectable={multiple || undefined}
             list={shown}
             getItemKey={(index) => shown[index]!.id}
             estimateSize={() => ROW_HEIGHT}
@@ -136,14 +147,27 @@ export function ResourceSelector({
                 data-ui="resource-catalog.render-option-row"
                 data-option-row={option.id}
                 data-active={index === active || undefined}
-                selected={option.id === value}
+                selected={selected.has(option.id)}
                 focused={index === active}
                 disabled={option.disabled}
-                showSelectedIndicator
+                showSelectedIndicator={!multiple}
+                checkbox={
+                  multiple && (
+                    <Checkbox
+                      aria-hidden
+                      tabIndex={-1}
+                      size="sm"
+                      checked={selected.has(option.id)}
+                      className="pointer-events-none"
+                    />
+                  )
+                }
                 leading={
                   option.icon ??
-                  (option.emoji && (
+                  (option.emoji ? (
                     <EmojiIcon emoji={option.emoji} size={22} fontSize={13} className="mr-0" />
+                  ) : (
+                    fallbackIcon
                   ))
                 }
                 trailing={option.groupName && <ResourceGroupChip name={option.groupName} />}
@@ -168,15 +192,4 @@ export function ResourceSelector({
       </SelectorPanel>
     </SelectorShell>
   )
-}
-
-/** Where a key leads in a list of so many rows; undefined for keys that mean nothing here. */
-function rowAfterKey(key: string, active: number, count: number): number | undefined {
-  const targets: Record<string, number> = {
-    ArrowDown: active < count - 1 ? active + 1 : 0,
-    ArrowUp: active > 0 ? active - 1 : count - 1,
-    Home: 0,
-    End: count - 1,
-  }
-  return count > 0 ? targets[key] : undefined
 }

@@ -1,3 +1,5 @@
 export { AgentSelector } from './AgentSelector'
 export { AssistantSelector, type EntitySelectorProps } from './AssistantSelector'
+export { ResourceGroupChip } from './ResourceGroupChip'
+export { extractValueIds } from './selection'
 export { pinnedFirst } from './rows'

@@ -46,6 +46,7 @@ interface SharedProps<Option extends ComboboxOption> extends Pick<
   searchPlacement?: 'content' | 'trigger'
   placeholder?: string
   searchPlaceholder?: string
+  filterOption?: (option: Option, search: string) => boolean
   renderOption?: (option: Option) => ReactNode
   size?: keyof typeof sizes
   width?: number | string
@@ -85,6 +86,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
     searchPlacement = 'content',
     placeholder,
     searchPlaceholder,
+    filterOption,
     renderOption,
     size = 'default',
     width,
@@ -108,7 +110,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
   const hasError = props.error || props['aria-invalid'] === true || props['aria-invalid'] === 'true'
   const chosen = new Set(props.multiple ? props.value : [props.value])
   const chosenOptions = options.filter((option) => chosen.has(option.value))
-  const visible = searchOptions(options, search)
+  const visible = searchOptions(options, search, filterOption)
 
   const changeOpen = (next: boolean) => {
     if (disabled || next === open) return
@@ -124,7 +126,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
     const above = list.current?.closest('[data-side=top]') && list.current
     if (above && !search) above.style.minHeight = `${above.offsetHeight}px`
     setSearch(text)
-    const first = searchOptions(options, text).find((option) => !option.disabled)
+    const first = searchOptions(options, text, filterOption).find((option) => !option.disabled)
     setHighlighted(first?.value ?? '')
   }
 

@@ -8,12 +8,15 @@ import { renderUi } from '../testing'
 const options = [
   { value: 'discord', label: 'Discord' },
   { value: 'slack', label: 'Slack' },
-  { value: 'telegram', label: 'Telegram', keywords: 'messages' },
+  { value: 'telegram', label: 'Telegram' },
   { value: 'wechat', label: 'WeChat', disabled: true },
 ]
 const field = page.getByRole('combobox', { name: 'Channels' }).first()
 
-function Several({ initial = [], ...rest }: { initial?: string[] } & Pick<ComboboxProps, 'disabled'>) {
+function Several({
+  initial = [],
+  ...rest
+}: { initial?: string[] } & Pick<ComboboxProps, 'disabled' | 'filterOption'>) {
   const [value, setValue] = useState(initial)
   return (
     <>
@@ -117,10 +120,13 @@ it('picks nothing where only disabled options match', async () => {
   await expect.element(field).toHaveValue('Slack')
 })
 
-it('finds options by each word of their texts', async () => {
-  await renderUi(<Several />)
+it('asks the caller which options match', async () => {
+  const filterOption = vi.fn((option: { value: string }, search: string) =>
+    option.value.startsWith(search.trim()),
+  )
+  await renderUi(<Several filterOption={filterOption} />)
   await field.click()
-  await userEvent.keyboard(' MESSAGES  tele')
+  await userEvent.keyboard(' s')
   expect(page.getByRole('option').all()).toHaveLength(1)
   await userEvent.keyboard('x')
   await expect.element(page.getByRole('listbox').getByText('No results')).toBeVisible()

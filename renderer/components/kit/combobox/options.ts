@@ -1,4 +1,4 @@
-import { searchFor } from '@shared/utils/searchFor'
+import { foldText } from '@shared/utils/foldText'
 import type { ReactElement } from 'react'
 
 export interface ComboboxOption {
@@ -6,15 +6,23 @@ export interface ComboboxOption {
   label: string
   icon?: ReactElement
   description?: string
-  /** Finds it, and isn't shown. */
-  keywords?: string
   disabled?: boolean
+}
+
+const normalize = (text: string) => foldText(text.trim())
+
+/** Every word of the search must stand somewhere in the option's texts. */
+function matches(option: ComboboxOption, search: string): boolean {
+  const text = normalize(`${option.label} ${option.description ?? ''}`)
+  return normalize(search)
+    .split(/\s+/)
+    .every((word) => text.includes(word))
 }
 
 export function searchOptions<Option extends ComboboxOption>(
   options: readonly Option[],
   search: string,
+  filterOption: (option: Option, search: string) => boolean = matches,
 ): readonly Option[] {
-  const fits = searchFor(search)
-  return options.filter(({ label, description, keywords }) => fits(label, description, keywords))
+  return normalize(search) ? options.filter((option) => filterOption(option, search)) : options
 }

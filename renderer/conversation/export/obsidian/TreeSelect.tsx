@@ -1,4 +1,4 @@
-import { searchFor } from '@shared/utils/searchFor'
+import { foldText } from '@shared/utils/foldText'
 import { CheckIcon, ChevronDownIcon, ChevronRightIcon } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -49,16 +49,16 @@ export function TreeSelect({ id, value, onChange, treeData }: TreeSelectProps) {
 
   const rows = useMemo(() => {
     const found: Row[] = []
-    const isSearched = search.trim() !== ''
+    const wanted = foldText(search.trim())
     const add = (options: readonly TreeSelectOption[], depth: number) => {
       for (const option of options) {
         const hasChildren = Boolean(option.children?.length)
-        const isOpen = isSearched || open.has(option.value)
+        const isOpen = wanted !== '' || open.has(option.value)
         found.push({ option, depth, hasChildren, isOpen })
         if (isOpen) add(option.children ?? [], depth + 1)
       }
     }
-    add(isSearched ? toFound(treeData, searchFor(search)) : treeData, 0)
+    add(wanted ? toFound(treeData, wanted) : treeData, 0)
     return found
   }, [treeData, search, open])
 
@@ -152,13 +152,10 @@ export function TreeSelect({ id, value, onChange, treeData }: TreeSelectProps) {
 }
 
 /** The options that fit the search, with all above them. */
-const toFound = (
-  options: readonly TreeSelectOption[],
-  fits: (title: string) => boolean,
-): TreeSelectOption[] =>
+const toFound = (options: readonly TreeSelectOption[], wanted: string): TreeSelectOption[] =>
   options.flatMap((option) => {
-    const children = toFound(option.children ?? [], fits)
-    return children.length > 0 || fits(option.title) ? { ...option, children } : []
+    const children = toFound(option.children ?? [], wanted)
+    return children.length > 0 || foldText(option.title).includes(wanted) ? { ...option, children } : []
   })
 
 function findOption(options: readonly TreeSelectOption[], value: string): TreeSelectOption | undefined {

@@ -1,9 +1,9 @@
+import { foldText } from '@shared/utils/foldText'
 import { CLI_OWN_LOGIN_PROVIDER_ID, CodeCli } from '@shared/data/preference'
 import type { Provider } from '@shared/data/provider'
-import { searchFor } from '@shared/utils/searchFor'
 import { useTranslation } from 'react-i18next'
 
-import { EmptyState, NoResults, ReorderableList } from '@renderer/components/kit'
+import { EmptyState, ReorderableList } from '@renderer/components/kit'
 
 import { hasOptions } from '../config/options'
 import { OwnLoginCard, ProviderCard } from './ProviderCard'
@@ -41,8 +41,8 @@ export function ConfigList({
     provider.id === CLI_OWN_LOGIN_PROVIDER_ID
       ? t('code.own_login.title', { toolName })
       : resolveMeta(provider).providerName
-  const fits = searchFor(searchTerm)
-  const visible = providers.filter((provider) => fits(nameOf(provider)))
+  const search = foldText(searchTerm.trim())
+  const visible = providers.filter((provider) => foldText(nameOf(provider)).includes(search))
 
   if (providers.length === 0)
     return (
@@ -55,7 +55,7 @@ export function ConfigList({
   if (visible.length === 0)
     return (
       <p data-ui="code.config-list" className="py-6 text-center text-sm text-muted-foreground">
-        <NoResults />
+        {t('code.no_matching_providers')}
       </p>
     )
   const ignore = () => undefined // The page has told it.

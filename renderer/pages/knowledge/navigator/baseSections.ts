@@ -1,4 +1,4 @@
-import { searchFor } from '@shared/utils/searchFor'
+import { foldText } from '@shared/utils/foldText'
 
 interface Base {
   name: string
@@ -20,15 +20,15 @@ export function buildKnowledgeBaseGroupSections<Item extends Base>(
   groups: readonly { id: string }[],
   search = '',
 ): KnowledgeBaseGroupSection<Item>[] {
-  const fits = searchFor(search)
+  const wanted = foldText(search.trim())
   const sections = new Map<string | null, Item[]>([null, ...groups.map(({ id }) => id)].map((id) => [id, []]))
   for (const base of bases) {
-    if (!fits(base.name)) continue
+    if (!foldText(base.name).includes(wanted)) continue
     const items = sections.get(base.groupId)
     if (items) items.push(base)
     else sections.set(base.groupId, [base])
   }
   return [...sections]
     .map(([groupId, items]) => ({ groupId, items }))
-    .filter(({ items }) => !search.trim() || items.length > 0)
+    .filter(({ items }) => !wanted || items.length > 0)
 }

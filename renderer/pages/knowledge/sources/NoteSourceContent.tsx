@@ -1,4 +1,4 @@
-import { searchFor } from '@shared/utils/searchFor'
+import { foldText } from '@shared/utils/foldText'
 import { useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -27,8 +27,7 @@ export function NoteSourceContent({ selected, onSelectionChange }: NoteSourceCon
   const { t } = useTranslation()
   const { notes, isLoading, error, refetch, treeError } = useNoteFiles()
   const [search, setSearch] = useState('')
-  const fits = searchFor(search)
-  const shown = notes.filter(({ name }) => fits(name))
+  const shown = notes.filter(({ name }) => foldText(name).includes(foldText(search.trim())))
   const isSelected = (note: NoteFile) => selected.some(({ path }) => path === note.path)
   const toggle = (note: NoteFile) =>
     onSelectionChange(

@@ -13,7 +13,7 @@ import {
   toMcpFormDefaultValues,
   toMcpServerFields,
 } from './serverForm'
-import { isSameMcpServerCandidate, resolveMcpPackageIconUrl } from './servers'
+import { includeKeywords, isSameMcpServerCandidate, resolveMcpPackageIconUrl } from './servers'
 
 describe('the form', () => {
   const server = {
@@ -127,6 +127,12 @@ it('never leads out of a package for its icon', () => {
   expect(resolveMcpPackageIconUrl('assets%2Ficon.png', 'C:\\p\\')).toBe('C:\\p/assets/icon.png')
   expect(resolveMcpPackageIconUrl('a/%2e%2e/icon.png', '/p')).toBeUndefined()
   expect(resolveMcpPackageIconUrl('C:\\icons\\a.png', '/p')).toBe('C:\\icons\\a.png')
+})
+
+it('finds servers by several words', () => {
+  expect(includeKeywords('Local FS tools', '  fs   local ')).toBe(true)
+  expect(includeKeywords('Local tools', 'fs')).toBe(false)
+  expect(includeKeywords(undefined, ' ')).toBe(true)
 })
 
 it('keeps the latest lines of a log in their order', () => {

@@ -1,3 +1,4 @@
+import { foldText } from '@shared/utils/foldText'
 import { type CreateMcpServer, isRemoteMcpType, type McpServerRecord } from '@shared/data/mcp'
 
 /** Rules about servers that the pages here have in common. */
@@ -37,6 +38,13 @@ export const isServerInWhitelist = ({ type, baseUrl = '' }: ServerConnection): b
 /** A server that a link has brought runs only after the person has seen what it runs. */
 export const needsTrust = ({ installSource, isTrusted }: McpServerRecord): boolean =>
   installSource === 'protocol' && !isTrusted
+
+/** Every keyword stands somewhere in the text. */
+export function includeKeywords(target: string | undefined, keywords: string): boolean {
+  const wanted = foldText(keywords).split(/\s+/).filter(Boolean)
+  const text = foldText(target ?? '')
+  return wanted.every((keyword) => text.includes(keyword))
+}
 
 /** A package names its icon by a path inside it; nothing for one that leads out of it. */
 export function resolveMcpPackageIconUrl(icon: string | undefined, extractDir: string): string | undefined {

@@ -1,5 +1,4 @@
 import type { Agent } from '@shared/data/agent'
-import { searchFor } from '@shared/utils/searchFor'
 import { MessageCircleIcon, PencilIcon, PlusIcon, Trash2Icon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -10,6 +9,7 @@ import { useModels } from '@renderer/hooks/models'
 import { Button, EmojiAvatar, EmptyState, NoResults } from '../../../kit'
 import { createAction, normalizeAvailability, type ResolvedAction } from '../../../action-menus'
 import { AgentCreateWizard, openResourceEditDialog } from '../../dialogs'
+import { matches } from '../matches'
 import type { ResourceCatalogViewProps } from '../ResourceCatalogView'
 import { ResourceCard } from '../ResourceCard'
 import { ResourceGrid } from '../ResourceGrid'
@@ -22,8 +22,7 @@ export function AgentCatalog({ onOpenConversation, ...frame }: ResourceCatalogVi
   const [isCreating, setIsCreating] = useState(false)
   const getActions = useAgentActions(onOpenConversation)
   const createLabel = t('library.type.agent')
-  const fits = searchFor(search)
-  const shown = agents.filter(({ name, description }) => fits(name, description))
+  const shown = agents.filter(({ name, description }) => matches(search, name, description))
   return (
     <>
       <ResourceGrid

@@ -1,5 +1,4 @@
 import type { Assistant } from '@shared/data/assistant'
-import { searchFor } from '@shared/utils/searchFor'
 import {
   CopyIcon,
   LibraryIcon,
@@ -19,6 +18,7 @@ import { tellFailure } from '@renderer/services/tellFailure'
 import { Button, EmojiAvatar, EmptyState, SegmentedControl, NoResults } from '../../../kit'
 import { createAction, type ResolvedAction } from '../../../action-menus'
 import { AssistantCreateWizard, openResourceEditDialog } from '../../dialogs'
+import { matches } from '../matches'
 import { OpenedOnce } from '../OpenedOnce'
 import type { ResourceCatalogViewProps } from '../ResourceCatalogView'
 import { ResourceCard } from '../ResourceCard'
@@ -47,10 +47,10 @@ export function AssistantCatalog({ onOpenConversation, ...frame }: ResourceCatal
   const used = groups.filter(({ id }) => assistants.some(({ groupId }) => groupId === id))
   // Its last assistant may have left it.
   const group = used.some(({ id }) => id === chosenGroup) ? chosenGroup : ALL
-  const fits = searchFor(search)
   const shown = assistants.filter(
     (assistant) =>
-      (group === ALL || assistant.groupId === group) && fits(assistant.name, assistant.description),
+      (group === ALL || assistant.groupId === group) &&
+      matches(search, assistant.name, assistant.description),
   )
   const dialogProps = (name: typeof dialog) => ({
     open: dialog === name,

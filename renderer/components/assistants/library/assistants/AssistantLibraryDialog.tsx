@@ -1,5 +1,4 @@
 import type { Assistant } from '@shared/data/assistant'
-import { searchFor } from '@shared/utils/searchFor'
 import { ArrowLeftIcon, CheckIcon, PlusIcon } from 'lucide-react'
 import { type ReactNode, useEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
@@ -23,6 +22,7 @@ import {
   Skeleton,
   NoResults,
 } from '../../../kit'
+import { matches } from '../matches'
 import {
   ASSISTANT_CATALOG_MY_TAB,
   type AssistantPreset,
@@ -105,7 +105,6 @@ function AssistantLibrary({
   const [tab, setTab] = useState(FIRST_TAB)
   const [search, setSearch] = useState('')
   const { add, stateOf } = useAddPreset(onAssistantAdded)
-  const fits = searchFor(search)
 
   const mine = { label: t('library.assistant_catalog.mine'), count: assistants.length }
   const tabs = buildAssistantCatalogTabs(presets, mine, t('common.all'))
@@ -156,7 +155,7 @@ function AssistantLibrary({
               <AssistantLibraryPresetListSkeleton />
             ) : tab === ASSISTANT_CATALOG_MY_TAB ? (
               <OwnAssistants
-                assistants={assistants.filter(({ name, description }) => fits(name, description))}
+                assistants={assistants.filter(({ name, description }) => matches(search, name, description))}
                 onOpenChat={openChat}
               />
             ) : (

@@ -1,7 +1,8 @@
 import type { CreateAssistant } from '@shared/data/assistant'
 import { matchLanguage } from '@shared/data/preference/languages'
-import { searchFor } from '@shared/utils/searchFor'
 import { z } from 'zod'
+
+import { matches } from '../matches'
 
 const PresetSchema = z.object({
   /** Unlike any other of its catalog. */
@@ -51,17 +52,15 @@ export function buildAssistantCatalogTabs(
 }
 export const FIRST_TAB = ALL_TAB
 
-export function filterAssistantCatalogPresets(
+export const filterAssistantCatalogPresets = (
   presets: readonly AssistantPreset[],
   tabId: string,
   search: string,
-): AssistantPreset[] {
-  const fits = searchFor(search)
-  return presets.filter(
+): AssistantPreset[] =>
+  presets.filter(
     ({ group, name, description, prompt }) =>
-      (tabId === ALL_TAB || group.includes(tabId)) && fits(name, description, prompt),
+      (tabId === ALL_TAB || group.includes(tabId)) && matches(search, name, description, prompt),
   )
-}
 
 /** Without a model, so that the user's own answers. */
 export const toCreateAssistantDtoFromCatalogPreset = ({

@@ -1,5 +1,4 @@
 import type { Skill } from '@shared/data/skill'
-import { searchFor } from '@shared/utils/searchFor'
 import {
   ChevronDownIcon,
   FolderSearchIcon,
@@ -28,6 +27,7 @@ import {
   NoResults,
 } from '../../../kit'
 import { createAction, normalizeAvailability, type ResolvedAction } from '../../../action-menus'
+import { matches } from '../matches'
 import { OpenedOnce } from '../OpenedOnce'
 import type { ResourceCatalogViewProps } from '../ResourceCatalogView'
 import { ResourceCard } from '../ResourceCard'
@@ -73,8 +73,7 @@ export function SkillCatalog(frame: ResourceCatalogViewProps) {
     setDropped(undefined)
     setDialog('import')
   }
-  const fits = searchFor(search)
-  const shown = skills.filter(({ name, description }) => fits(name, description))
+  const shown = skills.filter(({ name, description }) => matches(search, name, description))
   return (
     <div
       className={cn('h-full rounded-xl', drag.isDragging && 'ring-2 ring-primary/40 ring-inset')}

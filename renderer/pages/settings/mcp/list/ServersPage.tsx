@@ -1,5 +1,4 @@
 import type { McpServerRecord } from '@shared/data/mcp'
-import { searchFor } from '@shared/utils/searchFor'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -11,6 +10,7 @@ import { useReorder } from '@renderer/hooks/reorder'
 import { tellFailure } from '@renderer/services/tellFailure'
 import { useTabNavigate } from '@renderer/shell/tabs/useRoute'
 
+import { includeKeywords } from '../servers'
 import { AddServerButton } from './AddServerButton'
 import { ServerRow } from './ServerRow'
 import { useLinkedServers } from './useLinkedServers'
@@ -29,9 +29,8 @@ export function ServersPage() {
   useLinkedServers()
 
   if (error) return <ReadFailure error={error} onRetry={refetch} />
-  const fits = searchFor(search)
   const shown = mcpServers.filter(({ name, description, tags = [], provider }) =>
-    fits(name, description, provider, ...tags),
+    includeKeywords([name, description, provider, ...tags].join(' '), search),
   )
   return (
     <SettingsContentColumn

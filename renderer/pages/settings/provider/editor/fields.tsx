@@ -48,7 +48,7 @@ export function PresetInstancePicker({ sources, value, onSelect }: PresetInstanc
     value: source.id,
     label: getProviderDisplayName(presetOf(source)),
     icon: <ProviderAvatar provider={presetOf(source)} size={20} />,
-    keywords: `${source.id} ${source.name}`,
+    source,
   }))
   return (
     <Field data-ui="settings.preset-instance-picker" className="border-t pt-5">
@@ -60,6 +60,11 @@ export function PresetInstancePicker({ sources, value, onSelect }: PresetInstanc
         value={value}
         placeholder={t('settings.provider.create_custom.preset_instance.placeholder')}
         searchPlaceholder={t('settings.provider.create_custom.preset_instance.search_placeholder')}
+        filterOption={(option, search) =>
+          `${option.label} ${option.value} ${option.source.name}`
+            .toLowerCase()
+            .includes(search.trim().toLowerCase())
+        }
         onChange={(chosen) => {
           const source = sources.find((candidate) => candidate.id === chosen)
           if (source) onSelect(source)
