@@ -253,7 +253,7 @@ export function ModelPanel({
             className="m-auto px-2 text-center text-sm text-muted-foreground"
           >
             {candidates.length > 0 ? (
-              <NoResults />
+              <NoResults text={t('models.no_matches')} />
             ) : (
               t(isUnconnected ? 'models.none_connected' : 'models.none_offered')
             )}

@@ -46,6 +46,7 @@ interface SharedProps<Option extends ComboboxOption> extends Pick<
   searchPlacement?: 'content' | 'trigger'
   placeholder?: string
   searchPlaceholder?: string
+  emptyText?: string
   filterOption?: (option: Option, search: string) => boolean
   renderOption?: (option: Option) => ReactNode
   size?: keyof typeof sizes
@@ -86,6 +87,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
     searchPlacement = 'content',
     placeholder,
     searchPlaceholder,
+    emptyText,
     filterOption,
     renderOption,
     size = 'default',
@@ -282,7 +284,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
             ))}
           <CommandList ref={list} label={name}>
             <CommandEmpty>
-              <NoResults />
+              <NoResults text={emptyText} />
             </CommandEmpty>
             <CommandGroup>
               {visible.map((option) => (

@@ -16,7 +16,7 @@ const field = page.getByRole('combobox', { name: 'Channels' }).first()
 function Several({
   initial = [],
   ...rest
-}: { initial?: string[] } & Pick<ComboboxProps, 'disabled' | 'filterOption'>) {
+}: { initial?: string[] } & Pick<ComboboxProps, 'disabled' | 'emptyText' | 'filterOption'>) {
   const [value, setValue] = useState(initial)
   return (
     <>
@@ -124,10 +124,10 @@ it('asks the caller which options match', async () => {
   const filterOption = vi.fn((option: { value: string }, search: string) =>
     option.value.startsWith(search.trim()),
   )
-  await renderUi(<Several filterOption={filterOption} />)
+  await renderUi(<Several filterOption={filterOption} emptyText="Nothing here" />)
   await field.click()
   await userEvent.keyboard(' s')
   expect(page.getByRole('option').all()).toHaveLength(1)
   await userEvent.keyboard('x')
-  await expect.element(page.getByRole('listbox').getByText('No results')).toBeVisible()
+  await expect.element(page.getByText('Nothing here')).toBeVisible()
 })

@@ -4,9 +4,9 @@ import { useTranslation } from 'react-i18next'
 import { say } from '../say'
 
 /** Said, too: who searches has the keyboard in the field. */
-export function NoResults() {
+export function NoResults({ text: given }: { text?: string }) {
   const { t } = useTranslation()
-  const text = t('common.no_results')
+  const text = given ?? t('common.no_results')
   useEffect(() => say(text), [text])
   return text
 }

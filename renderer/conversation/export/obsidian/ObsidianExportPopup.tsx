@@ -15,6 +15,7 @@ import {
   Spinner,
   Switch,
 } from '@renderer/components/kit'
+import { TreeSelect } from '@renderer/components/tree-select'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { usePreference } from '@renderer/hooks/usePreference'
 
@@ -26,7 +27,6 @@ import {
   type ObsidianProcessingMethod,
   toObsidianContent,
 } from './obsidianNote'
-import { TreeSelect } from './TreeSelect'
 
 interface ObsidianExportProps extends PopupComponentProps<boolean> {
   title: string
@@ -161,6 +161,11 @@ function ObsidianExportDialog({ open, resolve, ...given }: ObsidianExportProps) 
               id={ids.folder}
               value={folder}
               treeData={treeData}
+              placeholder={t('chat.topics.export.obsidian_path_placeholder')}
+              searchPlaceholder={t('common.search')}
+              emptyText={t('common.no_results')}
+              expandLabel={t('common.expand')}
+              collapseLabel={t('common.collapse')}
               onChange={chooseFolder}
             />
           ) : (

@@ -1,7 +1,7 @@
 import type { ObsidianEntry } from '@shared/ipc/export'
 import { stringify } from 'yaml'
 
-import type { TreeSelectOption } from './TreeSelect'
+import type { TreeSelectOption } from '@renderer/components/tree-select'
 
 /** What becomes of a note that is there already. */
 export const OBSIDIAN_METHODS = { APPEND: '1', PREPEND: '2', NEW_OR_OVERWRITE: '3' } as const
@@ -81,7 +81,7 @@ export function convertToTreeData(
       prefix = prefix ? `${prefix}/${title}` : title
       let folder = folders.get(prefix)
       if (!folder) {
-        folder = { value: prefix, title, children: [] }
+        folder = { value: prefix, key: prefix, title, children: [] }
         above.children.push(folder)
         folders.set(prefix, folder)
       }

@@ -3,7 +3,7 @@ import { CLI_OWN_LOGIN_PROVIDER_ID, CodeCli } from '@shared/data/preference'
 import type { Provider } from '@shared/data/provider'
 import { useTranslation } from 'react-i18next'
 
-import { EmptyState, ReorderableList } from '@renderer/components/kit'
+import { EmptyState, NoResults, ReorderableList } from '@renderer/components/kit'
 
 import { hasOptions } from '../config/options'
 import { OwnLoginCard, ProviderCard } from './ProviderCard'
@@ -55,7 +55,7 @@ export function ConfigList({
   if (visible.length === 0)
     return (
       <p data-ui="code.config-list" className="py-6 text-center text-sm text-muted-foreground">
-        {t('code.no_matching_providers')}
+        <NoResults text={t('code.no_matching_providers')} />
       </p>
     )
   const ignore = () => undefined // The page has told it.

@@ -16,8 +16,8 @@ export function SearchResults({ keyword, useRegex }: { keyword: string; useRegex
   const { results, fault } = useNotesSearch(keyword, useRegex)
   if (fault || results?.length === 0) {
     return (
-      <p role={fault && 'status'} className="px-4.5 py-6 text-center text-sm text-muted-foreground">
-        {fault ? t(fault) : <NoResults />}
+      <p className="px-4.5 py-6 text-center text-sm text-muted-foreground">
+        <NoResults text={fault && t(fault)} />
       </p>
     )
   }

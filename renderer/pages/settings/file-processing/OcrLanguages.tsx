@@ -75,6 +75,7 @@ export function OcrLanguages({ processorId, value, onChange }: OcrLanguagesProps
           options={options}
           value={value}
           placeholder={t('common.select')}
+          emptyText={t('common.no_results')}
           onChange={onChange}
           renderValue={([first, ...others]) =>
             first === undefined ? (

@@ -192,6 +192,7 @@ function ProviderConnectionCheckDrawer({
             }))}
             renderOption={({ model: option }) => renderModelOptionContent(option)}
             searchPlaceholder={t('models.search_placeholder')}
+            emptyText={t('models.no_matches')}
             value={model.id}
             onChange={setModelId}
           />

@@ -60,6 +60,7 @@ export function PresetInstancePicker({ sources, value, onSelect }: PresetInstanc
         value={value}
         placeholder={t('settings.provider.create_custom.preset_instance.placeholder')}
         searchPlaceholder={t('settings.provider.create_custom.preset_instance.search_placeholder')}
+        emptyText={t('settings.provider.create_custom.preset_instance.empty')}
         filterOption={(option, search) =>
           `${option.label} ${option.value} ${option.source.name}`
             .toLowerCase()

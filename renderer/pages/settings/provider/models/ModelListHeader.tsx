@@ -75,7 +75,7 @@ export function ModelListHeader(props: ModelListHeaderProps) {
           />
           {!hasVisibleModels && (
             <p className="px-4 py-6 text-center text-sm text-muted-foreground">
-              <NoResults />
+              <NoResults text={t('models.no_matches')} />
             </p>
           )}
         </>

@@ -193,7 +193,11 @@ export function ModelListSyncDrawer({ provider, pull }: ModelListSyncDrawerProps
             </div>
             {shown.length === 0 && (
               <p className="py-6 text-center text-sm text-muted-foreground">
-                {models.length ? <NoResults /> : t('settings.models.pull.empty')}
+                {models.length ? (
+                  <NoResults text={t('models.no_matches')} />
+                ) : (
+                  t('settings.models.pull.empty')
+                )}
               </p>
             )}
             <DynamicVirtualList

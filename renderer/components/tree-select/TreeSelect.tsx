@@ -1,7 +1,5 @@
-import { foldText } from '@shared/utils/foldText'
 import { CheckIcon, ChevronDownIcon, ChevronRightIcon } from 'lucide-react'
 import { type ReactNode, useMemo, useState } from 'react'
-import { useTranslation } from 'react-i18next'
 
 import {
   Button,
@@ -14,34 +12,57 @@ import {
   SearchInput,
 } from '@renderer/components/kit'
 
-export interface TreeSelectOption {
-  value: string
-  title: string
-  icon?: ReactNode
-  children?: TreeSelectOption[]
-}
+import { toVisibleTree, type TreeSelectOption } from './visibleTree'
 
-interface TreeSelectProps {
-  id: string
-  value: string
-  onChange: (value: string) => void
-  treeData: readonly TreeSelectOption[]
-}
-
-const ROW_HEIGHT = 30
-const MAX_HEIGHT = 400
-const INDENT = 14
-
-interface Row {
-  option: TreeSelectOption
+interface RowState {
   depth: number
   isOpen: boolean
   hasChildren: boolean
+  isSelected: boolean
+}
+
+interface TreeSelectProps {
+  id?: string
+  value: string | undefined
+  onChange: (value: string) => void
+  treeData: readonly TreeSelectOption[]
+  placeholder?: string
+  searchPlaceholder?: string
+  emptyText?: string
+  expandLabel: string
+  collapseLabel: string
+  width?: number | string
+  /** Of the list, in pixels. */
+  maxHeight?: number
+  renderValue?: (option: TreeSelectOption) => ReactNode
+  renderOption?: (option: TreeSelectOption, state: RowState) => ReactNode
+  filterOption?: (option: TreeSelectOption, search: string) => boolean
+}
+
+const ROW_HEIGHT = 30
+const INDENT = 14
+
+interface Row extends RowState {
+  option: TreeSelectOption
 }
 
 /** One entry of a tree, chosen in a list that can be searched. */
-export function TreeSelect({ id, value, onChange, treeData }: TreeSelectProps) {
-  const { t } = useTranslation()
+export function TreeSelect({
+  id,
+  value,
+  onChange,
+  treeData,
+  placeholder,
+  searchPlaceholder,
+  emptyText,
+  expandLabel,
+  collapseLabel,
+  width = '100%',
+  maxHeight = 400,
+  renderValue,
+  renderOption,
+  filterOption,
+}: TreeSelectProps) {
   const [isShown, setIsShown] = useState(false)
   const [search, setSearch] = useState('')
   const [open, setOpen] = useState<ReadonlySet<string>>(() => new Set(treeData.map((option) => option.value)))
@@ -49,18 +70,17 @@ export function TreeSelect({ id, value, onChange, treeData }: TreeSelectProps) {
 
   const rows = useMemo(() => {
     const found: Row[] = []
-    const wanted = foldText(search.trim())
     const add = (options: readonly TreeSelectOption[], depth: number) => {
       for (const option of options) {
         const hasChildren = Boolean(option.children?.length)
-        const isOpen = wanted !== '' || open.has(option.value)
-        found.push({ option, depth, hasChildren, isOpen })
+        const isOpen = search.trim() !== '' || open.has(option.value)
+        found.push({ option, depth, hasChildren, isOpen, isSelected: option.value === value })
         if (isOpen) add(option.children ?? [], depth + 1)
       }
     }
-    add(wanted ? toFound(treeData, wanted) : treeData, 0)
+    add(toVisibleTree(treeData, search, filterOption), 0)
     return found
-  }, [treeData, search, open])
+  }, [treeData, search, filterOption, open, value])
 
   const toggle = (option: string) => {
     const next = new Set(open)
@@ -70,10 +90,24 @@ export function TreeSelect({ id, value, onChange, treeData }: TreeSelectProps) {
   return (
     <Popover open={isShown} onOpenChange={setIsShown}>
       <PopoverTrigger asChild>
-        <Button id={id} type="button" variant="outline" className="w-full justify-start font-normal">
+        <Button
+          id={id}
+          type="button"
+          variant="outline"
+          className="justify-start font-normal"
+          style={{ width }}
+        >
           <span data-ui="ui.render-trigger-content" className="flex min-w-0 flex-1 items-center">
-            {chosen?.icon}
-            <span className="truncate">{chosen?.title}</span>
+            {!chosen ? (
+              <span className="truncate text-muted-foreground">{placeholder}</span>
+            ) : (
+              (renderValue?.(chosen) ?? (
+                <>
+                  {chosen.icon}
+                  <span className="truncate">{chosen.title}</span>
+                </>
+              ))
+            )}
           </span>
           <ChevronDownIcon aria-hidden size={14} className="text-icon" />
         </Button>
@@ -83,43 +117,44 @@ export function TreeSelect({ id, value, onChange, treeData }: TreeSelectProps) {
           autoFocus
           size="sm"
           value={search}
-          placeholder={t('common.search')}
+          placeholder={searchPlaceholder}
           onValueChange={setSearch}
         />
         {rows.length === 0 ? (
           <p className="py-4 text-center text-sm text-muted-foreground">
-            <NoResults />
+            <NoResults text={emptyText} />
           </p>
         ) : (
           <DynamicVirtualList
             role="tree"
             data-ui="ui.render-nodes"
             list={rows}
-            size={Math.min(MAX_HEIGHT, rows.length * ROW_HEIGHT)}
+            size={Math.min(maxHeight, rows.length * ROW_HEIGHT)}
             estimateSize={() => ROW_HEIGHT}
-            getItemKey={(index) => rows[index]!.option.value}
+            getItemKey={(index) => rows[index]!.option.key ?? rows[index]!.option.value}
             className="mt-1"
           >
-            {({ option, depth, isOpen, hasChildren }) => (
+            {({ option, ...state }) => (
               <div
                 className={cn(
                   'flex h-7.5 items-center rounded-md text-sm hover:bg-accent',
-                  option.value === value && 'bg-primary/10',
+                  state.isSelected && 'bg-primary/10',
+                  option.disabled && 'pointer-events-none opacity-50',
                 )}
-                style={{ paddingLeft: depth * INDENT }}
+                style={{ paddingLeft: state.depth * INDENT }}
               >
-                {hasChildren ? (
+                {state.hasChildren ? (
                   <button
                     type="button"
-                    aria-label={t(isOpen ? 'common.collapse' : 'common.expand')}
-                    aria-expanded={isOpen}
+                    aria-label={state.isOpen ? collapseLabel : expandLabel}
+                    aria-expanded={state.isOpen}
                     className="flex size-6 shrink-0 items-center justify-center"
                     onClick={() => toggle(option.value)}
                   >
                     <ChevronRightIcon
                       aria-hidden
                       size={12}
-                      className={cn('transition-transform', isOpen && 'rotate-90')}
+                      className={cn('transition-transform', state.isOpen && 'rotate-90')}
                     />
                   </button>
                 ) : (
@@ -129,18 +164,27 @@ export function TreeSelect({ id, value, onChange, treeData }: TreeSelectProps) {
                   type="button"
                   role="treeitem"
                   data-ui="ui.render-nodes.treeitem"
-                  aria-selected={option.value === value}
-                  className="flex h-full min-w-0 flex-1 items-center pr-2 text-left"
+                  aria-selected={state.isSelected}
+                  disabled={option.disabled}
+                  className={cn(
+                    'flex h-full min-w-0 flex-1 items-center pr-2 text-left',
+                    option.selectable === false && 'text-muted-foreground',
+                  )}
                   onClick={() => {
+                    if (option.selectable === false) return toggle(option.value)
                     onChange(option.value)
                     setIsShown(false)
                   }}
                 >
-                  {option.icon}
-                  <span dir="auto" className="flex-1 truncate">
-                    {option.title}
-                  </span>
-                  {option.value === value && <CheckIcon aria-hidden size={14} />}
+                  {renderOption?.(option, state) ?? (
+                    <>
+                      {option.icon}
+                      <span dir="auto" className="flex-1 truncate">
+                        {option.title}
+                      </span>
+                      {state.isSelected && <CheckIcon aria-hidden size={14} />}
+                    </>
+                  )}
                 </button>
               </div>
             )}
@@ -151,14 +195,11 @@ export function TreeSelect({ id, value, onChange, treeData }: TreeSelectProps) {
   )
 }
 
-/** The options that fit the search, with all above them. */
-const toFound = (options: readonly TreeSelectOption[], wanted: string): TreeSelectOption[] =>
-  options.flatMap((option) => {
-    const children = toFound(option.children ?? [], wanted)
-    return children.length > 0 || foldText(option.title).includes(wanted) ? { ...option, children } : []
-  })
-
-function findOption(options: readonly TreeSelectOption[], value: string): TreeSelectOption | undefined {
+function findOption(
+  options: readonly TreeSelectOption[],
+  value: string | undefined,
+): TreeSelectOption | undefined {
+  if (value === undefined) return undefined
   for (const option of options) {
     const found = option.value === value ? option : findOption(option.children ?? [], value)
     if (found) return found

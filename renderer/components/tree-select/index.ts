@@ -1,0 +1,2 @@
+export { TreeSelect } from './TreeSelect'
+export { toVisibleTree, type TreeSelectOption } from './visibleTree'
