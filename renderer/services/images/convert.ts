@@ -20,22 +20,6 @@ export async function convertImageToPng(blob: Blob): Promise<Blob> {
   }
 }
 
-/** A PNG or JPEG whose shorter side has at most so many pixels: a long screenshot remains readable. */
-export async function shrinkImage(file: Blob, side: number): Promise<Blob> {
-  const bitmap = await createImageBitmap(file).catch((cause: unknown) => {
-    throw new Error(i18n.t('message.error.image_process_failed'), { cause })
-  })
-  const scale = side / Math.min(bitmap.width, bitmap.height)
-  if (scale >= 1) return file
-  const { canvas, context } = createCanvas(
-    Math.round(bitmap.width * scale),
-    Math.round(bitmap.height * scale),
-  )
-  context.drawImage(bitmap, 0, 0, canvas.width, canvas.height)
-  bitmap.close()
-  return encodeCanvas(canvas, file.type, 'The picture could not be encoded', 0.8)
-}
-
 /** The side of the square picture that stands for an assistant, an app or a person. */
 export const ENTITY_IMAGE_DIMENSION = 256
 const MOST_BYTES = 10 * 1024 * 1024

@@ -14,7 +14,6 @@ import {
   inlineLocalImageSources,
   makeSvgSizeAdaptive,
   prepareEntityImageBytes,
-  shrinkImage,
   svgToCanvas,
 } from '.'
 
@@ -66,15 +65,6 @@ it('makes the middle of a picture the image of a record', async () => {
   const drawn = await prepareEntityImageBytes(new Blob([drawing], { type: 'image/svg+xml' }))
   expect(colorAt(await createImageBitmap(new Blob([drawn])), 5, 5)).toEqual([1, 0, 0, 1])
   await expect(prepareEntityImageBytes(new Blob(['no picture']))).rejects.toThrow('could not be read')
-})
-
-it('makes a picture smaller by its shorter side', async () => {
-  const picture = await flag('image/jpeg')
-  const small = await shrinkImage(picture, 100)
-  const { width, height } = await createImageBitmap(small)
-  expect([small.type, width, height]).toEqual(['image/jpeg', 150, 100])
-  expect(await shrinkImage(picture, 200)).toBe(picture)
-  await expect(shrinkImage(new Blob(['no picture']), 100)).rejects.toThrow('could not be read')
 })
 
 it('leaves a PNG alone and makes one of anything else', async () => {

@@ -17,13 +17,8 @@ export function createCanvas(width: number, height: number) {
   return { canvas, context }
 }
 
-export function encodeCanvas(
-  canvas: HTMLCanvasElement,
-  type: string,
-  message: string,
-  quality?: number,
-): Promise<Blob> {
+export function encodeCanvas(canvas: HTMLCanvasElement, type: string, message: string): Promise<Blob> {
   return new Promise((resolve, reject) => {
-    canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error(message))), type, quality)
+    canvas.toBlob((blob) => (blob ? resolve(blob) : reject(new Error(message))), type)
   })
 }

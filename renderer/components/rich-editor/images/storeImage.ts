@@ -1,13 +1,15 @@
 import { toFileUrl } from '@shared/data/file'
 
-import { shrinkImage } from '@renderer/services/images'
+import { compressImage } from './compressImage'
+import i18n from '@renderer/i18n'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('RichEditor')
 
-/** Pictures of a camera. */
+/** Pictures of a camera; a screenshot stays as sharp as it is. */
 const LARGE = 1024 * 1024
-const SHORTER_SIDE = 1200
+/** However long it is: a whole page or chat could not be read any more if it had to be as high as wide. */
+const BOUNDS = { maxWidth: 1200, maxHeight: Infinity }
 
 const EXTENSIONS: Readonly<Record<string, string>> = {
   'image/jpeg': 'jpg',
@@ -22,11 +24,21 @@ const EXTENSIONS: Readonly<Record<string, string>> = {
 }
 
 /** Others would lose their movement or their sharpness. */
-const shouldShrink = ({ size, type }: Blob): boolean => size > LARGE && /^image\/(png|jpeg)$/.test(type)
+const shouldCompressImage = ({ size, type }: Blob): boolean =>
+  size > LARGE && /^image\/(png|jpeg)$/.test(type)
 
 /** Keeps a picture among the managed files, and says how a note refers to it. One that was pasted has no name. */
 export async function storeImage(file: File, name = 'Pasted Image'): Promise<{ src: string; alt: string }> {
-  const image = shouldShrink(file) ? await shrinkImage(file, SHORTER_SIDE) : file
+  let image: Blob = file
+  if (shouldCompressImage(file)) {
+    logger.info('Image needs compression, compressing...', { size: file.size, name: file.name })
+    const outputFormat = file.type.includes('png') ? 'png' : 'jpeg'
+    image = await compressImage(file, { ...BOUNDS, quality: 0.8, outputFormat }).catch((cause: unknown) => {
+      throw new Error(i18n.t('message.error.image_process_failed'), { cause })
+    })
+    const ratio = `${(((file.size - image.size) / file.size) * 100).toFixed(1)}%`
+    logger.info('Image compressed successfully', { before: file.size, after: image.size, ratio })
+  }
   const entry = await window.api.file.createInternalEntry({
     source: 'bytes',
     data: new Uint8Array(await image.arrayBuffer()),
