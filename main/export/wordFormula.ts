@@ -1,8 +1,6 @@
-import 'katex/contrib/mhchem'
-
 import { type ParagraphChild, XmlComponent } from 'docx'
-import katex from 'katex'
-import { DOMParser } from 'linkedom'
+
+import { ACCENTS, childrenOf, readMathMl, signOf, textOf, wordsOf } from '../../shared/markdown/mathMl.ts'
 
 /** A formula as Word's own editor of formulas has it. Undefined for what is none: it stays as it was written. */
 export function writeWordFormula(
@@ -10,35 +8,15 @@ export function writeWordFormula(
   isDisplay: boolean,
   nextNumber: () => number,
 ): ParagraphChild | undefined {
-  const markup = typeset(tex, isDisplay)
-  if (!markup) return undefined
-  const { documentElement } = new DOMParser().parseFromString(markup, 'text/xml')
-  const root = (documentElement as unknown as Element).querySelector('semantics')!
-  const lines = tex.split('\\\\')
-  // They only push other things to their places.
-  for (const phantom of root.querySelectorAll('mphantom')) phantom.textContent = ''
-  for (const cell of root.querySelectorAll('.mml-eqn-num')) {
-    const line = childrenOf(cell.parentElement!.parentElement!).indexOf(cell.parentElement!)
-    const [, tag] = /\\tag\*?\{([^}]*)\}/.exec(lines[line] ?? '') ?? []
-    cell.textContent = `(${tag ?? nextNumber()})`
-  }
+  const root = readMathMl(tex, isDisplay, nextNumber)
+  if (!root) return undefined
   // Word takes it within a paragraph; the types name only other things.
-  return part('m:oMath', ...writeRow([root.firstElementChild!])) as ParagraphChild
+  return part('m:oMath', ...writeRow([root])) as ParagraphChild
 }
 
 /** Has it stand in the middle of its paragraph, which holds nothing else. */
 export const centerFormula = (formula: ParagraphChild): ParagraphChild =>
   part('m:oMathPara', formula as Part) as ParagraphChild
-
-function typeset(tex: string, displayMode: boolean): string | undefined {
-  try {
-    const limits = { strict: 'ignore', trust: false, maxExpand: 1000 } as const
-    const markup = katex.renderToString(tex, { ...limits, displayMode, output: 'mathml' })
-    return /<math.*<\/math>/s.exec(markup)![0]
-  } catch {
-    return undefined
-  }
-}
 
 // ---- parts of Word --------------------------------------------------------------------------------------
 
@@ -67,8 +45,6 @@ const run = (text: string, ...looks: Part[]): Part =>
   )
 
 // ---- what KaTeX makes of a formula ------------------------------------------------------------------------
-
-const childrenOf = (element: Element): Element[] => [...element.children]
 
 /** Signs that Word draws as large as what follows them. */
 const LARGE = /^[∑∏∐∫∬∭∮∯∰⋃⋂⋁⋀⨁⨂⨀⨄⨆]$/
@@ -140,10 +116,6 @@ function findEndOfTerm(elements: readonly Element[], start: number): number {
   }
   return elements.length
 }
-
-const textOf = (element: Element): string => element.textContent.trim()
-/** Bars as people type them. */
-const signOf = (element: Element): string => element.textContent.replaceAll('∣', '|').replaceAll('∥', '‖')
 
 /** Indices of chemical formulas stand beside letters that they don't belong to. */
 const hasNoBase = (element: Element): boolean => baseOf(element) !== element && !textOf(baseOf(element))
@@ -256,23 +228,6 @@ const LOOKS: Partial<Record<string, readonly Part[]>> = {
   ),
 }
 
-/** What is upright text and nothing else, with the accents that KaTeX puts above its letters. */
-function wordsOf(element: Element): string | undefined {
-  const { localName: name } = element
-  if (name === 'mtext') return element.textContent
-  // LibreOffice would slant single letters, and take a bar for "or".
-  if (name === 'mi' && element.getAttribute('mathvariant') === 'normal') return signOf(element)
-  const [base, accent] = childrenOf(element)
-  if (name === 'mover' && base?.localName === 'mtext') {
-    const letter = base.textContent.replace('ı', 'i').replace('ȷ', 'j')
-    const whole = (letter + ACCENTS.get(textOf(accent!))).normalize('NFC')
-    return whole.length === 1 ? whole : undefined
-  }
-  if (name !== 'mrow' || !base) return undefined
-  const words = childrenOf(element).map(wordsOf)
-  return words.includes(undefined) ? undefined : words.join('')
-}
-
 const TEXT = value('m:nor', '1')
 
 function writeText(element: Element): Part[] {
@@ -296,24 +251,6 @@ function writeSpace(element: Element): Part[] {
   if (width >= 1) return [run('\u2003'.repeat(Math.min(Math.round(width), 10)), TEXT)]
   return width > 0 ? [run(width > 0.2 ? '\u2005' : '\u2009', TEXT)] : []
 }
-
-/** Those of KaTeX, and those that Word puts above a letter. */
-const ACCENTS = new Map([
-  ['^', '\u0302'],
-  ['~', '\u0303'],
-  ['˜', '\u0303'],
-  ['ˉ', '\u0305'],
-  ['˙', '\u0307'],
-  ['¨', '\u0308'],
-  ['ˇ', '\u030C'],
-  ['˘', '\u0306'],
-  ['ˊ', '\u0301'],
-  ['ˋ', '\u0300'],
-  ['˚', '\u030A'],
-  ['\u20D7', '\u20D7'],
-  ['→', '\u20D7'],
-  ['←', '\u20D6'],
-])
 
 function writeSignBeside(element: Element, base: Element, beside: Element): Part {
   const isAbove = element.localName === 'mover'

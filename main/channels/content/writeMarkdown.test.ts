@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 
+import { formulaToText, withoutLatex } from './formulaText'
 import { toSimpleMarkdown } from './writeMarkdown'
 
 it.each([
@@ -24,7 +25,26 @@ it.each([
     '漢字(かんじ)と字(じ)',
   ],
   ['<div>\n<ruby>漢字<rt>かんじ</rt></ruby></div>', '漢字(かんじ)'],
+  ['so $E_c=\\frac{1}{2}mv^2$, $5 and *$x$*', 'so E_c = ½mv², $5 and *x*'],
+  ['| $\\|v\\|$ |\n|---|\n| $\\frac{a+b}{2}$ |', '```\n‖v‖      \n---------\n(a + b)/2\n```'],
   ['<div\nwithout an end', '<div  \nwithout an end'],
 ])('writes %j for platforms that know little of it', (markdown, simple) => {
   expect(toSimpleMarkdown(markdown)).toBe(simple)
+})
+
+it.each([
+  ['x_{ab}^2 = \\frac{\\Delta x}{\\Delta t}, 10^{-3}', 'x_ab² = Δx/Δt, 10⁻³'],
+  ['\\frac{1}{v^2}\\frac{\\mu_0 I}{2\\pi r}', '1/v²·μ₀I/(2πr)'],
+  ['3\\sin^2\\theta + \\sqrt{x+1}', '3 sin²θ + √(x + 1)'],
+  ['\\ce{^{235}_{92}U -> SO4^2-}', '²³⁵₉₂U → SO₄²⁻'],
+  ['9{,}8\\,\\text{m/s}^2 \\text{ (gravitación)}', '9,8 m/s² (gravitación)'],
+  ['\\begin{aligned} F &= ma \\\\ &= 5 \\end{aligned}', 'F = ma\n= 5'],
+  ['\\begin{cases} a & b \\\\ c & d \\end{cases}', '{a b; c d}'],
+  ['\\nope{x}', '$\\nope{x}$'],
+])('writes %j in letters and signs', (value, text) => {
+  expect(formulaToText({ type: 'inlineMath', value })).toBe(text)
+})
+
+it('leaves all but the formulas of Markdown as it is', () => {
+  expect(withoutLatex('a *b* $|x|$ for $5\n\n$$\ny^2\n$$\n\n`$c$`')).toBe('a *b* ∣x∣ for $5\n\ny²\n\n`$c$`')
 })

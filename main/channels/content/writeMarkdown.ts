@@ -1,9 +1,10 @@
-import { sourceOfFormula } from '@shared/markdown/formulas'
 import { readMarkdown } from '@shared/markdown/readMarkdown'
 import { CJK } from '@shared/markdown/remarkCjk'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { blockToMarkdown, bracketOf, readPlainMarkdown, toPlainWords } from '@shared/markdown/withoutHtml'
 import type { Link, Nodes, Parent, Table } from 'mdast'
+
+import { formulaToText } from './formulaText'
 
 /** What sets the dialects of the platforms apart. All know bold, italics, struck text and code by the same marks. */
 interface ChatDialect {
@@ -59,7 +60,7 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
         return escapeText(node.value)
       case 'math':
       case 'inlineMath':
-        return escapeText(sourceOfFormula(node))
+        return escapeText(formulaToText(node))
       case 'inlineCode':
         return `\`${escapeCode(node.value)}\``
       case 'code':
@@ -120,7 +121,7 @@ const indent = (text: string) =>
 const fenced = (code: string, language = '') => `\`\`\`${language}\n${code}\n\`\`\``
 
 function plainTextOf(node: Nodes): string {
-  if (node.type === 'math' || node.type === 'inlineMath') return sourceOfFormula(node)
+  if (node.type === 'math' || node.type === 'inlineMath') return formulaToText(node).replaceAll('\n', '; ')
   if (node.type === 'break') return ' '
   if (node.type === 'tagged') return toPlainWords(node).map(plainTextOf).join('')
   return 'children' in node ? node.children.map(plainTextOf).join('') : 'value' in node ? node.value : ''
@@ -148,7 +149,7 @@ const widthOf = (text = ''): number =>
 /** For platforms that read Markdown as it is, but know no tables, HTML, pictures, footnotes and boxes to tick. */
 export function toSimpleMarkdown(markdown: string): string {
   const text = toPlainMarkdown(markdown)
-  return /[|<]|!\[|\[(?:\^|[ x]\])/i.test(text) ? rewrite(readMarkdown(text), text) : text
+  return /[|<$]|!\[|\[(?:\^|[ x]\])/i.test(text) ? rewrite(readMarkdown(text), text) : text
 }
 
 const MARKS: Partial<Record<Nodes['type'], string>> = { strong: '**', emphasis: '*', delete: '~~' }
@@ -170,6 +171,7 @@ function rewrite(node: Nodes, text: string, parent?: Parent): string {
     const words = blockToMarkdown(node.value)
     return inQuote(words === node.value ? words : rewrite(readMarkdown(words), words))
   }
+  if (node.type === 'math' || node.type === 'inlineMath') return inQuote(formulaToText(node))
   if (node.type === 'tagged') return plainTextOf(node)
   if (node.type === 'image') return source.replace(/^!(?:\[\])?/, node.alt ? '' : '[image]')
   if (node.type === 'footnoteReference') return `[${node.label ?? node.identifier}]`

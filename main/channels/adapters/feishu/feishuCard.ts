@@ -1,6 +1,7 @@
 import { toStandardBold } from '@shared/markdown/standardBold'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 
+import { withoutLatex } from '../../content/formulaText'
 import type { GrowingMessage } from '../../replies/GrowingReply'
 import type { FeishuApi } from './feishuApi'
 
@@ -15,7 +16,7 @@ const describeCard = (content: string, streaming_mode: boolean): string =>
         {
           tag: 'markdown',
           element_id: STREAMING_ELEMENT_ID,
-          content: toStandardBold(toPlainMarkdown(content)),
+          content: toStandardBold(withoutLatex(toPlainMarkdown(content))),
         },
       ],
     },
@@ -36,7 +37,7 @@ export function createCard(
       return card_id
     },
     edit: async (card, content) => {
-      const body = { content: toStandardBold(toPlainMarkdown(content)), ...nextChange() }
+      const body = { content: toStandardBold(withoutLatex(toPlainMarkdown(content))), ...nextChange() }
       const path = `/cardkit/v1/cards/${card}/elements/${STREAMING_ELEMENT_ID}/content`
       await api.call(path, { label: 'Update a card', method: 'PUT', body })
     },

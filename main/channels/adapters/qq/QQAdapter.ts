@@ -5,6 +5,7 @@ import { delay } from '@shared/utils/delay'
 import { t } from '../../../core/i18n'
 import { ChannelAdapter, type MessageId, type SendOptions } from '../../ChannelAdapter'
 import { downloadMedia } from '../../content/downloads'
+import { withoutLatex } from '../../content/formulaText'
 import { type HeldSocket, holdSocket } from '../../holdSocket'
 import { MissingKeyError } from '../../keepConnected'
 import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
@@ -199,7 +200,10 @@ export class QQAdapter extends ChannelAdapter<'qq'> {
 
   private async sendText(content: string, send: Send): Promise<void> {
     try {
-      await send({ markdown: { content: toStandardBold(toPlainMarkdown(content)) }, msg_type: 2 })
+      await send({
+        markdown: { content: toStandardBold(withoutLatex(toPlainMarkdown(content))) },
+        msg_type: 2,
+      })
     } catch (error) {
       if (error instanceof QQError && error.code === DUPLICATE) return
       // Not every bot may write Markdown. What was refused has not arrived.
