@@ -38,6 +38,8 @@ const MOST_PLACES = 20
 const FIELDS = 'input, textarea, [contenteditable=true]'
 /** Until the rows have followed, also on a slow computer. */
 const SCROLLING_MS = 300
+/** The same for what has been asked for. */
+const AWAITED_MS = 1000
 
 /** Where the keyboard was, the newest last. */
 let places: Place[] = []
@@ -47,6 +49,7 @@ let isByKeyboard = false
 /** The same press must not reach the next control, too, and a long one not all that come after it. */
 let isKeyDown = false
 let pressedAt = -Infinity
+let awaitedUntil = -Infinity
 let scrolled = { element: document.documentElement, at: -Infinity }
 
 const always = { capture: true }
@@ -75,6 +78,7 @@ document.addEventListener(
   always,
 )
 document.addEventListener('focusin', () => {
+  awaitedUntil = -Infinity
   // A list may have handed the focus on to a row, of which one hears first.
   const control = document.activeElement as HTMLElement
   const last = places.at(-1)
@@ -110,7 +114,11 @@ function findOpener(layer: Element, last: Place | undefined): Place | undefined 
   return { control: button, layer: button.closest(LAYERS) }
 }
 
+/** For a control that goes and comes back at another place, where it takes the keyboard itself. */
+export const awaitKeyboard = (): void => void (awaitedUntil = performance.now() + AWAITED_MS)
+
 function goOn(): void {
+  if (performance.now() < awaitedUntil) return
   const last = places.at(-1)
   if (!last?.gap?.isByKeyboard || document.activeElement !== document.body || isLayerGone(last)) return
   // One try: what comes into the page later is something else.

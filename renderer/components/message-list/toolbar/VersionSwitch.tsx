@@ -1,10 +1,13 @@
+import { extractPreview } from '@shared/data/message/content'
 import { ChevronLeftIcon, ChevronRightIcon } from 'lucide-react'
 import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { awaitKeyboard, say } from '@renderer/components/kit'
+import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import { useRequestScrollReadingControl } from '@renderer/components/message/scroll'
 
-import { useMessageListActions, useMessageListState } from '../context'
+import { useMessageListActions, useMessageListState, useMessageParts } from '../context'
 import type { MessageListItem } from '../types'
 import { MessageButton } from './MessageButton'
 
@@ -24,6 +27,7 @@ function SiblingNavigator({ message }: { message: MessageListItem }) {
   const { setActiveBranch } = useMessageListActions()
   const getSiblings = useMessageListState((state) => state.getMessageSiblings)
   const { group = [], activeIndex = 0 } = getSiblings?.(message) ?? {}
+  const parts = useMessageParts(message.id)
   const place = useRef<HTMLElement>(null)
   const requestReadingControl = useRequestScrollReadingControl(place)
   /** Behind the last one comes the first. */
@@ -32,6 +36,7 @@ function SiblingNavigator({ message }: { message: MessageListItem }) {
     arrival = { messageId, step }
     // What follows may be much longer, and its end is not what is looked for.
     requestReadingControl()
+    awaitKeyboard()
     void setActiveBranch?.(messageId)
   }
   const takeFocus = (element: HTMLElement | null) => {
@@ -40,6 +45,7 @@ function SiblingNavigator({ message }: { message: MessageListItem }) {
     const buttons = element.querySelectorAll('button')
     buttons[arrival.step > 0 ? 1 : 0]?.focus({ preventScroll: true })
     arrival = undefined
+    say(`${activeIndex + 1}/${group.length} ${previewMarkdown(extractPreview(parts))}`)
   }
   return (
     <span
