@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { Button, cn, Popover, PopoverContent, PopoverTrigger } from '@renderer/components/kit'
 
 import { useMessageListReader } from '../context'
+import { readText } from '../readText'
 import type { ListViewport } from '../scroll/ListViewport'
 
 interface MessageOutlineProps {
@@ -131,19 +132,9 @@ function findCentralMessage(view: HTMLElement, ids: ReadonlySet<string>): HTMLEl
 
 function readHeadings(message: HTMLElement | undefined): readonly Heading[] {
   const found = [...(message?.querySelectorAll<HTMLElement>(HEADINGS) ?? [])].flatMap((element) => {
-    const text = nameOf(element)
+    const text = readText(element).trim()
     return text ? { element, text, depth: Number(element.tagName[1]) } : []
   })
   const top = Math.min(...found.map(({ depth }) => depth))
   return found.map((heading) => ({ ...heading, depth: heading.depth - top }))
-}
-
-/** Not read: a formula stands there twice, with its source, and sources have numbers. */
-const UNREAD = '.katex-html, annotation, sup[data-citation], [data-footnote-ref]'
-
-function nameOf(heading: HTMLElement): string {
-  if (!heading.querySelector(UNREAD)) return heading.textContent.trim()
-  const copy = heading.cloneNode(true) as HTMLElement
-  for (const part of copy.querySelectorAll(UNREAD)) part.remove()
-  return copy.textContent.trim()
 }

@@ -10,7 +10,7 @@ import {
 } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, Input } from '@renderer/components/kit'
+import { cn, Input, say } from '@renderer/components/kit'
 import { revealInNestedAreas, type SearchOptions } from '@renderer/components/message/find'
 import { useLatest } from '@renderer/hooks/useLatest'
 
@@ -20,6 +20,7 @@ import {
   useMessageListState,
   useMessageRenderConfig,
 } from '../context'
+import { readSentence } from '../readText'
 import type { ListViewport } from '../scroll/ListViewport'
 import { MessageButton } from '../toolbar/MessageButton'
 import { clearHighlights, findMatch, highlightMatches } from './highlights'
@@ -80,8 +81,10 @@ export function MessageListSearch({ field, viewport, content, scroller, onClose 
       void locateMessage?.(match.messageId)
       return true
     }
-    if (target instanceof Range) revealInNestedAreas(target, scroller.current!)
-    else target.scrollViewer()
+    if (target instanceof Range) {
+      revealInNestedAreas(target, scroller.current!)
+      say(readSentence(target))
+    } else target.scrollViewer()
     viewport.scrollToElement(target, 'center', false)
     return target instanceof Range
   })
