@@ -1,7 +1,6 @@
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { sayAgain } from '@renderer/components/kit'
 import { editNewFile, storeLast } from '@renderer/hooks/fileEdit'
 import { getNotesFolder } from '@renderer/hooks/notes/notesFolder'
 import { ipcApi } from '@renderer/services/ipcApi'
@@ -42,8 +41,6 @@ export function useCreation({ treeId, opening, unfold }: Surroundings) {
   const focusText = () => {
     const text = document.querySelector<HTMLElement>('#notes-page [contenteditable=true]')
     text?.focus()
-    // The list chooses its new row a moment later, and screen readers then believe that one writes there.
-    if (text) void sayAgain(text)
     isTextAwaited.current = !text
   }
 

@@ -108,9 +108,13 @@ function TabFrame({ children }: { children: ReactNode }) {
 }
 
 function beginAt(frame: HTMLElement, title: string): void {
-  frame.querySelector<HTMLElement>(PAGE_START)!.focus({ preventScroll: true })
-  // Where the page before had the keyboard, screen readers have gone on to the start by themselves, and are silent about it.
-  say(title)
+  const start = frame.querySelector<HTMLElement>(PAGE_START)!
+  const { activeElement } = document
+  // From a page that goes, screen readers have gone on to the start by themselves, and are silent about it.
+  const isSilent = activeElement === document.body || activeElement?.closest('[data-ui="app.tab"]')
+  start.ariaLabel = isSilent ? null : title
+  start.focus({ preventScroll: true })
+  if (isSilent) say(title)
 }
 
 /**
