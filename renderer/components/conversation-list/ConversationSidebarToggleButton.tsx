@@ -42,6 +42,7 @@ export function ConversationSidebarToggleButton({
       <NavbarIcon
         tone="conversation"
         aria-label={label}
+        aria-expanded={isOpen}
         {...rest}
         onClick={(event) => {
           rest.onClick?.(event)

@@ -186,7 +186,6 @@ function KeyField({ value, onChange, placeholder, isRefused, hasFocus, children 
       <SecretInput
         id={id}
         showLabel={t('settings.provider.api_key.show_key')}
-        hideLabel={t('settings.provider.api_key.hide_key')}
         autoFocus={hasFocus}
         aria-invalid={isRefused}
         placeholder={placeholder}

@@ -12,12 +12,11 @@ import {
 interface SecretInputProps extends Omit<ComponentProps<'input'>, 'size' | 'type'> {
   /** What the eye does, such as "Show API key". */
   showLabel: string
-  hideLabel: string
   size?: InputGroupProps['size']
 }
 
 /** For what nobody should read over a shoulder, but who types it may want to see. */
-export function SecretInput({ showLabel, hideLabel, size, className, ...rest }: SecretInputProps) {
+export function SecretInput({ showLabel, size, className, ...rest }: SecretInputProps) {
   const [isShown, setIsShown] = useState(false)
   const Icon = isShown ? EyeOffIcon : EyeIcon
   return (
@@ -26,7 +25,8 @@ export function SecretInput({ showLabel, hideLabel, size, className, ...rest }: 
       <InputGroupAddon align="inline-end">
         <InputGroupButton
           size="icon-xs"
-          aria-label={isShown ? hideLabel : showLabel}
+          aria-label={showLabel}
+          aria-pressed={isShown}
           onClick={() => setIsShown(!isShown)}
         >
           <Icon size={14} aria-hidden />

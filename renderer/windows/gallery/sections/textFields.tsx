@@ -57,12 +57,7 @@ function Examples() {
         />
         <SearchInput aria-label="Small" placeholder="Small" size="sm" />
         <SearchInput aria-label="Disabled" placeholder="Disabled" disabled />
-        <SecretInput
-          aria-label="API key"
-          showLabel="Show API key"
-          hideLabel="Hide API key"
-          defaultValue="sk-1234"
-        />
+        <SecretInput aria-label="API key" showLabel="Show API key" defaultValue="sk-1234" />
       </Example>
       <Example title="Input group" className="*:w-72">
         <InputGroup>

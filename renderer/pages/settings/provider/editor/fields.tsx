@@ -289,7 +289,6 @@ export function ApiKeyField({ value, onChange }: { value: string; onChange: (val
       <SecretInput
         id={id}
         showLabel={t('settings.provider.api_key.show_key')}
-        hideLabel={t('settings.provider.api_key.hide_key')}
         placeholder={t('settings.provider.api_key.placeholder')}
         value={value}
         className="text-sm"
