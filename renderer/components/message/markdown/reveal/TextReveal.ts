@@ -25,7 +25,8 @@ const MOST_AT_ONCE = 10_000
 /** No character with all its marks is longer. */
 const MOST_MARKS = 100
 
-const segmenter = new Intl.Segmenter()
+const LOCALES = 'en-US de-DE es-ES zh-CN zh-TW ja-JP ru-RU el-GR fr-FR pt-PT ro-RO'.split(' ')
+const segmenter = new Intl.Segmenter(LOCALES)
 
 /**
  * Lets text that arrives in jolts appear at an even pace: it holds back a little, more after pauses, and lets go of the
