@@ -211,7 +211,12 @@ function CollapsibleHeader({ group, icon, action, className, ...rest }: Collapsi
         />
       </button>
       {action && (
-        <span className={cn('flex shrink-0 items-center', !isAlwaysVisible && AWAY_AT_REST)}>{action}</span>
+        <span
+          data-no-dnd="true"
+          className={cn('flex shrink-0 items-center', !isAlwaysVisible && AWAY_AT_REST)}
+        >
+          {action}
+        </span>
       )}
     </div>
   )

@@ -195,6 +195,7 @@ export function SessionList({
       renderItem={renderSession}
       drag={{
         draggable: mode !== 'time',
+        dragCapabilities: { groups: true },
         canDragItem: (session) => !session.pinned,
         // Who works in a session, and where, can't be changed by moving it.
         canDropItem: ({ sourceGroupId, overGroupId }) => sourceGroupId === overGroupId,

@@ -46,3 +46,29 @@ it('renames a topic without opening it, and opens the next when one is deleted',
   await press('a', '{Delete}')
   await vi.waitFor(() => expect(onOpen).toHaveBeenCalledExactlyOnceWith('b'))
 })
+
+it('puts an assistant above another one when its name is dragged there', async () => {
+  const reordered = vi.fn(({ body }: DataRequest) => body)
+  const assistants = ['a', 'b'].map((id) => ({ id, name: `Assistant ${id}`, emoji: '💬' }))
+  mainProcess.serve('GET', '/pins', () => [])
+  mainProcess.serve('GET', '/groups', () => [])
+  mainProcess.serve('GET', '/assistants', () => ({ items: assistants, total: 2, page: 1 }))
+  mainProcess.serve('PATCH', '/assistants/b/order', reordered)
+  const topics = ['a', 'b'].map((id) => ({ id, name: `Topic ${id}`, assistantId: id, orderKey: id }))
+  await renderUi(
+    <CommandContextKeyProvider>
+      <CommandProvider>
+        <div className="flex h-96">
+          <TopicList topics={topics as Topic[]} activeId="a" onOpen={() => {}} onNewTopic={() => {}} />
+        </div>
+      </CommandProvider>
+    </CommandContextKeyProvider>,
+  )
+  const header = (id: string) => page.getByRole('treeitem', { name: `Assistant ${id}`, exact: true })
+  await header('b').dropTo(header('a'), {
+    steps: 50,
+    sourcePosition: { x: 40, y: 20 },
+    targetPosition: { x: 40, y: 10 },
+  })
+  await vi.waitFor(() => expect(reordered.mock.lastCall?.[0].body).toEqual({ before: 'a' }))
+})

@@ -216,6 +216,7 @@ export function TopicList({
       renderItem={renderTopic}
       drag={{
         draggable: isByAssistant,
+        dragCapabilities: { groups: true },
         canDragItem: (topic) => !isPinned(topic.id),
         canDragGroup: ({ id }) => kindOfGroup(id) !== undefined,
         canDropGroup: ({ activeGroup, overGroup }) =>
