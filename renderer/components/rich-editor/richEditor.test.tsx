@@ -544,6 +544,6 @@ it('finds words without their accents, also with a bold letter, and replaces the
   await page.getByRole('textbox', { name: 'Replace' }).fill('νέο')
   await page.getByRole('button', { name: 'Replace all' }).click()
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('Το νέο και το νέο\nτης\n\n`παιδιά`\n')
-  await userEvent.keyboard('{Escape}{Control>}z{/Control}')
+  await userEvent.keyboard('{Control>}z{/Control}{Escape}')
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('Το παι**δί** και το παιδί\nτης\n\n`παιδιά`\n')
 })

@@ -7,6 +7,7 @@ import {
   useDeferredValue,
   useEffect,
   useMemo,
+  useRef,
   useState,
   useSyncExternalStore,
 } from 'react'
@@ -14,7 +15,7 @@ import { useTranslation } from 'react-i18next'
 
 import { useLatest } from '@renderer/hooks/useLatest'
 
-import { Button, cn, IconButton, Input } from '../../kit'
+import { Button, cn, IconButton, Input, isMac, readCommandKey } from '../../kit'
 import type { SearchOptions } from '../../message/find'
 import type { NoteEditor } from '../NoteEditor'
 import { findInNote, findReplaceable, type NoteMatch } from './findInNote'
@@ -77,11 +78,20 @@ export function NoteSearch({ editor, field, container, editable, onClose }: Note
     if (current && read === tiptap.state.doc) tiptap.commands.setTextSelection(current)
     tiptap.view.focus()
   }
+  /** What the next undo is for: the note, or the field in which somebody writes. */
+  const hasReplaced = useRef(false)
+  const undo = (event: KeyboardEvent<HTMLElement>) => {
+    const isUndo = (isMac ? event.metaKey : event.ctrlKey) && readCommandKey(event.nativeEvent) === 'z'
+    if (!isUndo || !hasReplaced.current) return
+    event.preventDefault()
+    tiptap.commands[event.shiftKey ? 'redo' : 'undo']()
+  }
   const replace = (replaced: readonly NoteMatch[]) => {
     if (read !== tiptap.state.doc || !replaced[0]) return
     const tr = closeHistory(tiptap.state.tr)
     for (const { from, to } of replaced.toReversed()) tr.insertText(replacement, from, to)
     tiptap.view.dispatch(tr)
+    hasReplaced.current = true
     setStart(replaced[0].from + replacement.length)
   }
 
@@ -91,12 +101,16 @@ export function NoteSearch({ editor, field, container, editable, onClose }: Note
     onEnter(event.shiftKey)
   }
   const toggle = (name: keyof SearchOptions) => setOptions((known) => ({ ...known, [name]: !known[name] }))
+  // The last one that is replaced doesn't take the keyboard along.
+  const buttonState = { 'aria-disabled': !current, className: cn(!current && 'opacity-50') }
   const fieldLook = 'h-8 w-52 border-none shadow-none focus-visible:ring-0'
   return (
     <search
       data-ui="ui.note-search"
       className="absolute top-2 right-4 z-10 flex max-w-[calc(100%-2rem)] flex-col gap-0.5 rounded-xl border bg-popover p-1 font-sans shadow-lg"
+      onInput={() => (hasReplaced.current = false)}
       onKeyDown={(event) => {
+        undo(event)
         if (event.key !== 'Escape' || event.nativeEvent.isComposing) return
         event.stopPropagation()
         close()
@@ -153,13 +167,13 @@ export function NoteSearch({ editor, field, container, editable, onClose }: Note
             onChange={(event) => setReplacement(event.target.value)}
             onKeyDown={(event) => handleKey(event, () => current && replace([current]))}
           />
-          <Button variant="ghost" size="sm" disabled={!current} onClick={() => current && replace([current])}>
+          <Button variant="ghost" size="sm" {...buttonState} onClick={() => current && replace([current])}>
             {t('code_block.replace')}
           </Button>
           <Button
             variant="ghost"
             size="sm"
-            disabled={!current}
+            {...buttonState}
             onClick={() => replace(findReplaceable(read, matches, searched))}
           >
             {t('code_block.replace_all')}
