@@ -12,6 +12,7 @@ import type { Drawing } from '../../shared/ipc/export.ts'
 import { joinFigures } from '../../shared/markdown/figures.ts'
 import { PLAIN_FOOTNOTES } from '../../shared/markdown/footnotes.ts'
 import { readMarkdown } from '../../shared/markdown/readMarkdown.ts'
+import { UNIT_MACROS } from '../../shared/markdown/unitMacros.ts'
 import { showDrawings } from './drawings.ts'
 
 const { href, src } = defaultSchema.protocols!
@@ -84,7 +85,7 @@ const toText = ({ children: [text] }: Element): string => (text?.type === 'text'
 function typeset(tex: string, displayMode: boolean, output: FormulaOutput): string | undefined {
   try {
     const limits = { strict: 'ignore', trust: false, maxSize: 50, maxExpand: 1000 } as const
-    return katex.renderToString(tex, { ...limits, displayMode, output })
+    return katex.renderToString(tex, { ...limits, macros: { ...UNIT_MACROS }, displayMode, output })
   } catch {
     return undefined // What is no formula shows as it was written.
   }

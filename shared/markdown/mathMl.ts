@@ -3,6 +3,8 @@ import 'katex/contrib/mhchem'
 import katex from 'katex'
 import { DOMParser } from 'linkedom'
 
+import { UNIT_MACROS } from './unitMacros.ts'
+
 /**
  * A formula in its parts, for whoever writes it in another way. Undefined for what is none. Its equations have their own marks
  * only, unless `nextNumber` gives others theirs.
@@ -31,7 +33,12 @@ export function readMathMl(
 function typeset(tex: string, displayMode: boolean): string | undefined {
   try {
     const limits = { strict: 'ignore', trust: false, maxExpand: 1000 } as const
-    const markup = katex.renderToString(tex, { ...limits, displayMode, output: 'mathml' })
+    const markup = katex.renderToString(tex, {
+      ...limits,
+      macros: { ...UNIT_MACROS },
+      displayMode,
+      output: 'mathml',
+    })
     return /<math.*<\/math>/s.exec(markup)![0]
   } catch {
     return undefined

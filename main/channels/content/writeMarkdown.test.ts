@@ -40,6 +40,7 @@ it.each([
   ['9{,}8\\,\\text{m/s}^2 \\text{ (gravitación)}', '9,8 m/s² (gravitación)'],
   ['\\begin{aligned} F &= ma \\\\ &= 5 \\end{aligned}', 'F = ma\n= 5'],
   ['\\begin{cases} a & b \\\\ c & d \\end{cases}', '{a b; c d}'],
+  ['\\SI{9,8}{\\metre\\per\\second\\squared}, \\qty{5}{\\kilo\\gram}', '9, 8 m/s², 5 kg'],
   ['\\nope{x}', '$\\nope{x}$'],
 ])('writes %j in letters and signs', (value, text) => {
   expect(formulaToText({ type: 'inlineMath', value })).toBe(text)

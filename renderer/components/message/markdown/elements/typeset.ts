@@ -1,5 +1,6 @@
 import 'katex/contrib/mhchem'
 
+import { UNIT_MACROS } from '@shared/markdown/unitMacros'
 import katex from 'katex'
 
 /** What a formula says can neither link nor load. */
@@ -18,7 +19,8 @@ interface Typesetting {
 
 export function typeset(tex: string, typesetting: Typesetting): string | undefined {
   try {
-    return katex.renderToString(tex, { ...OPTIONS, ...typesetting })
+    // A copy, since a formula may define more for those after it.
+    return katex.renderToString(tex, { ...OPTIONS, macros: { ...UNIT_MACROS }, ...typesetting })
   } catch (error) {
     // Not a formula, one that is not known, or one with more brackets in each other than can be read.
     if (error instanceof katex.ParseError || error instanceof RangeError) return undefined
