@@ -9,6 +9,7 @@ export function isFormula(before: string, tex: string, after: string): boolean {
   // A backslash takes the meaning of what follows, also of a blank at the end.
   const text = tex.replace(/\\[^]/g, '\\x')
   const isPadded = /^\s/.test(text)
+  if (!isPadded && EQUATION_TO_END.test(text)) return /^(?:[\s_]|$)/.test(after)
   if (isPadded !== /\s$/.test(text)) return false // $5 and $10
   if (/^[\d$]/.test(after) && !/^\\[a-z]+$/i.test(tex)) return false // $5-$10, but 3$\times$4
   if (/^(?:\\[a-z]|\{)/i.test(after)) return false // $5 for 3$\times$4, ${a}-${b}
@@ -22,6 +23,8 @@ export function isFormula(before: string, tex: string, after: string): boolean {
 type Exception = readonly [before: RegExp, between: RegExp, after: RegExp]
 
 const ANY = /^/
+/** In a form, whoever reads it writes the rest: "$E_c = $ ____ J". */
+const EQUATION_TO_END = /^\\?[a-z][^]*[=≈]\s$/i
 const NO_SIGNS = String.raw`[^\\^_={}+*<>]*`
 const SUM_IN_CJK = new RegExp(String.raw`^\d[\d.,]*(?:${CJK_LETTER.source}|${CJK_PUNCTUATION.source})`, 'u')
 const WORDS = /^(?![^]*[\\^_={}+*<>])[^]*(?:\p{L}\p{Ll}{2}|\p{Lo})/u

@@ -24,6 +24,7 @@ it.each([
   ['costs $5 and $10', 'costs $5 and $10'],
   ['5 $ ou 10 $, 5\u00A0$, 10\u202F$', '5 $ ou 10 $, 5\u00A0$, 10\u202F$'],
   ['für 5 $x$, $ y $', 'für 5 <x>, <y>'],
+  ['$E_c = $ ___ J, $a = $b + $c, $5 = $ 6', '<E_c = > ___ J, $a = $b + $c, $5 = $ 6'],
   ['costs $5, or $x$ dollars', 'costs $5, or <x> dollars'],
   ['$x$, $ y $ and $$z$$', '<x>, <y> and <z>'],
   ['R$50 ou R$65, R$ 1.200 e US$9 $x$', 'R$50 ou R$65, R$ 1.200 e US$9 <x>'],
