@@ -1,8 +1,9 @@
 import type { SpanEntity } from '@shared/ai/spanEntity'
 import { ChevronRightIcon, RefreshCwIcon } from 'lucide-react'
-import { useMemo, useState } from 'react'
+import { useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { useTopicStreamSlice } from '@renderer/hooks/topics'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { labelled } from '@renderer/i18n/formats'
 
@@ -13,6 +14,8 @@ import { presentSpan } from './presenters'
 import { buildTraceRows, convertTime, formatDate, formatTabData, type TraceRow } from './spans'
 
 const NONE: readonly never[] = []
+/** The program of an agent collects what it has done for five seconds before it tells. */
+const TOLD_AFTER_MS = 6000
 
 interface TracePaneProps {
   topicId: string
@@ -30,6 +33,12 @@ export function TracePane({ topicId, traceId }: TracePaneProps) {
     error,
     refetch: reload,
   } = useIpcQuery('ai.trace.get_spans', { topicId, traceId: traceId! }, { enabled: Boolean(traceId) })
+  const status = useTopicStreamSlice(topicId, (turn) => turn?.status)
+  useEffect(() => {
+    void reload()
+    const timer = setTimeout(() => void reload(), TOLD_AFTER_MS)
+    return () => clearTimeout(timer)
+  }, [status, reload])
   const rows = useMemo(() => buildTraceRows(spans, foldedIds), [spans, foldedIds])
   const selected = spans.find(({ id }) => id === selectedId)
   const toggle = (id: string) =>
