@@ -10,6 +10,7 @@ import { describe, expect, it } from 'vitest'
 
 import { joinWords } from './readers/pdf'
 import { joinLines } from './readers/printedLines'
+import { unwrap } from './readers/wrappedLines'
 import { readDocument } from './readDocument'
 
 const HELVETICA = '<</Type/Font /Subtype/Type1 /BaseFont/Helvetica>>'
@@ -221,8 +222,45 @@ describe('the text of a document', () => {
         ? []
         : { str, dir, width, transform: [10, 0, 0, 5, place - width, 0], hasEOL: false }
     })
-    expect(joinLines(pieces)).toBe(text)
-    expect(joinLines(pieces.toReversed())).toBe(text)
+    expect(joinLines(pieces, 0)).toBe(text)
+    expect(joinLines(pieces.toReversed(), 0)).toBe(text)
+  })
+
+  it.each([
+    [
+      'paragraphs',
+      [
+        'Read all of this leaflet carefully before you',
+        'start to take this new medicine, which is medi-',
+        'cine for adults, and keep it.',
+        'Ask your doctor.',
+      ],
+      'Read all of this leaflet carefully before you start to take this new medicine, which is medicine for adults, and keep it.\nAsk your doctor.',
+    ],
+    [
+      'lists',
+      [
+        '1. One tablet in the morning, and another one',
+        '   in the evening',
+        '2. No more than 1,200 mg in twenty-four hours',
+        '3. Water',
+      ],
+      '1. One tablet in the morning, and another one in the evening\n2. No more than 1,200 mg in twenty-four hours\n3. Water',
+    ],
+    [
+      'Chinese',
+      ['服用本药前请仔细阅读说明书如果您正在服用其他药', '物请告知您的医生'],
+      '服用本药前请仔细阅读说明书如果您正在服用其他药物请告知您的医生',
+    ],
+    ['verses', ['Who rides so late through the night wild?', 'It is the father with his child'], undefined],
+  ])('of a page has its lines where they were written: %s', (_, lines, text = lines.join('\n')) => {
+    const pieces = lines.map((line, at) => {
+      const str = line.trim()
+      const letter = /\p{Script=Han}/u.test(str) ? 10 : 5
+      const place = [10, 0, 0, 10, 50 + 5 * (line.length - str.length), 700 - 14 * at]
+      return { str, dir: 'ltr', width: letter * str.length, transform: place, hasEOL: at < lines.length - 1 }
+    })
+    expect(unwrap(joinWords(joinLines(pieces, 360)))).toBe(text)
   })
 
   it('joins the words of a PDF that its lines break', () => {

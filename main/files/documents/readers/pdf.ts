@@ -4,6 +4,7 @@ import path from 'node:path'
 import { getDocumentProxy } from 'unpdf'
 
 import { joinLines } from './printedLines.ts'
+import { unwrap } from './wrappedLines.ts'
 
 /**
  * Without these tables Chinese, Japanese and Korean pages whose fonts aren't in the file read as empty ones. The reader
@@ -19,9 +20,13 @@ export async function readPdf(bytes: Uint8Array): Promise<string> {
     for (let number = 1; number <= pdf.numPages; number += 1) {
       const page = await pdf.getPage(number)
       const { items } = await page.getTextContent()
-      const printed = joinLines(items.filter((item) => 'str' in item))
+      const [left = 0, , right = 0] = page.view
+      const printed = joinLines(
+        items.filter((item) => 'str' in item),
+        left + right,
+      )
       const added = await readAnnotations(page)
-      pages.push([joinWords(printed), ...added].filter(Boolean).join('\n'))
+      pages.push([unwrap(joinWords(printed)), ...added].filter(Boolean).join('\n'))
     }
   } finally {
     await pdf.loadingTask.destroy()
@@ -76,11 +81,11 @@ function describeField({
 
 /** A word that goes on in the next line. "Vor- und Nachname" are two. Looked for from its beginning alone: a long Chinese line is one. */
 const BROKEN =
-  /(?<![\p{L}\p{M}])([\p{L}\p{M}]+)[-\u2010\u00AD]\n(?!(?:and|or|und|oder|et|ou|y|o|e)\b)([\p{L}\p{M}]+)(\S*)[ \n]?/gu
+  /(?<![\p{L}\p{M}])([\p{L}\p{M}]+)[-\u2010\u00AD]([\n\v])(?!(?:and|or|und|oder|et|ou|y|o|e)\b)([\p{L}\p{M}]+)(\S*)([ \n\v]?)/gu
 
 /** Printed lines break words, and no search would find the halves. */
 export const joinWords = (text: string): string =>
-  text.replace(BROKEN, (_, start: string, end: string, rest: string) => {
+  text.replace(BROKEN, (_, start: string, lineEnd: string, end: string, rest: string, blank: string) => {
     const hasHyphen = /^\p{Lu}/u.test(end) || text.includes(`${start}-${end}`)
-    return `${start}${hasHyphen ? '-' : ''}${end}${rest}\n`
+    return `${start}${hasHyphen ? '-' : ''}${end}${rest}${blank === '\n' ? blank : lineEnd}`
   })

@@ -1,5 +1,7 @@
 import { beginsAtRight, LETTERS_FROM_RIGHT } from '../../../../shared/utils/beginsAtRight.ts'
 
+import { findWrappedLines, WRAP } from './wrappedLines.ts'
+
 /** A piece of a printed line, as the reader of the file gives it: its letters in the order in which they are written. */
 export interface PrintedPiece {
   str: string
@@ -10,22 +12,18 @@ export interface PrintedPiece {
   hasEOL: boolean
 }
 
-/** The text of a page. */
-export function joinLines(pieces: readonly PrintedPiece[]): string {
-  let text = ''
-  let line: PrintedPiece[] = []
-  const end = () => {
-    text += line.some(({ dir }) => dir === 'rtl') ? readFromPlaces(line) : line.map(({ str }) => str).join('')
-    line = []
-  }
+/** The text of a page. A line that only ended because the paper did ends with `WRAP`. */
+export function joinLines(pieces: readonly PrintedPiece[], pageWidth: number): string {
+  const lines: PrintedPiece[][] = [[]]
   for (const piece of pieces) {
-    line.push(piece)
-    if (!piece.hasEOL) continue
-    end()
-    text += '\n'
+    lines.at(-1)!.push(piece)
+    if (piece.hasEOL) lines.push([])
   }
-  end()
-  return text
+  const texts = lines.map((line) =>
+    line.some(({ dir }) => dir === 'rtl') ? readFromPlaces(line) : line.map(({ str }) => str).join(''),
+  )
+  const isWrapped = findWrappedLines(lines, texts, pageWidth)
+  return texts.map((text, at) => (at ? (isWrapped[at - 1] ? WRAP : '\n') : '') + text).join('')
 }
 
 interface Part {

@@ -1,0 +1,100 @@
+import type { PrintedPiece } from './printedLines.ts'
+
+/** Stands where a line has ended for want of room, until its words are joined. */
+export const WRAP = '\v'
+
+const WITHOUT_BLANKS =
+  '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u3000-\\u303F\\uFF00-\\uFF60]'
+const WRAPS_WITHOUT_BLANK = new RegExp(`(?<=${WITHOUT_BLANKS})${WRAP}(?=${WITHOUT_BLANKS})`, 'gu')
+
+/** Paragraphs as they were written: on a screen, in a note or a translation lines end elsewhere. */
+export const unwrap = (text: string): string =>
+  text.replace(WRAPS_WITHOUT_BLANK, '').replace(new RegExp(` ?${WRAP} ?`, 'g'), ' ')
+
+interface Line {
+  text: string
+  left: number
+  right: number
+  bottom: number
+  /** Height of its letters. */
+  size: number
+}
+
+/**
+ * For each line whether the next one goes on with its sentence: the first word there would not have had room here. What is no
+ * running text keeps its lines: tables, lists, addresses, code, and text from the right.
+ */
+export function findWrappedLines(
+  printed: readonly PrintedPiece[][],
+  texts: readonly string[],
+  pageWidth: number,
+): boolean[] {
+  const lines = printed.map((pieces, at) => measure(pieces, texts[at]!))
+  return lines.map((line, at) => {
+    const next = lines[at + 1]
+    if (!line || !next || !goesOnBelow(line, next)) return false
+    // Drawings have thousands of lines on a page.
+    const nearby = lines.slice(Math.max(0, at - 100), at + 100)
+    const margin = findMargin(line, nearby, pageWidth)
+    return margin !== undefined && line.right + line.size / 2 + widthOfFirstWord(next) > margin
+  })
+}
+
+function measure(pieces: readonly PrintedPiece[], text: string): Line | undefined {
+  const words = pieces.filter(({ str }) => str.trim())
+  const [first] = words
+  const last = words.at(-1)
+  if (!first || !last || words.some(({ dir, transform }) => dir === 'rtl' || transform[1])) return undefined
+  const size = Math.max(...words.map(({ transform: [, , c = 0, d = 0] }) => Math.hypot(c, d)))
+  // Between the cells of a table is more room than between words.
+  const hasCells = pieces.some(({ str, width }) => !str.trim() && width > 1.5 * size)
+  // Dots lead to the number of a page, and forms have lines to write on.
+  if (hasCells || /(?:[._] ?){4}/.test(text)) return undefined
+  const { transform } = first
+  return {
+    text: text.trim(),
+    left: transform[4] ?? 0,
+    right: (last.transform[4] ?? 0) + last.width,
+    bottom: transform[5] ?? 0,
+    size,
+  }
+}
+
+const LIST_SIGN = /^(?:[-–—•*·▪◦●○■□✓]|\(?(?:\d{1,3}|[a-z])[.)])\s/u
+
+function goesOnBelow(line: Line, next: Line): boolean {
+  const { size } = line
+  const down = line.bottom - next.bottom
+  const indent = next.left - line.left
+  return (
+    line.right - line.left > 15 * size &&
+    Math.abs(next.size - size) < size / 10 &&
+    down > 0 &&
+    down < 1.9 * size &&
+    // The first line of a paragraph may begin further in, and the text of a list does.
+    indent > -4 * size &&
+    indent < (LIST_SIGN.test(line.text) ? 4 : 0.5) * size &&
+    !LIST_SIGN.test(next.text)
+  )
+}
+
+/** Where the lines of a column end: as far from the edge as they begin, or most of them at one place. Verses and code end anywhere. */
+function findMargin(
+  { left, size }: Line,
+  lines: readonly (Line | undefined)[],
+  pageWidth: number,
+): number | undefined {
+  const column = lines.filter((line) => line !== undefined && Math.abs(line.left - left) < 4 * size) as Line[]
+  const margin = Math.max(...column.map(({ right }) => right))
+  const isOfPage = margin + Math.min(...column.map(({ left }) => left)) > pageWidth - 4 * size
+  const full = column.filter(({ right }) => right > margin - 3 * size)
+  return isOfPage || full.length > column.length / 2 ? margin : undefined
+}
+
+const FIRST_WORD = new RegExp(`^(?:${WITHOUT_BLANKS}|\\S+)`, 'u')
+
+function widthOfFirstWord({ text, left, right }: Line): number {
+  const [word = ''] = FIRST_WORD.exec(text) ?? []
+  // A whole line of a language without blanks says nothing.
+  return word.length > 40 ? 0 : ((right - left) * word.length) / text.length
+}
