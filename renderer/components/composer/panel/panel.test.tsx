@@ -162,6 +162,18 @@ it('searches for a whole word of an input method', async () => {
   expect(search).not.toHaveBeenCalledWith('ni hao')
 })
 
+it('takes what a Korean syllable finds that the same key has ended', async () => {
+  const run = vi.fn()
+  const items = ['날씨', '회의'].map((label) => ({ id: label, label, run: () => run(label) }))
+  await renderUi(<Scene editor={new ComposerEditor()} menus={[{ trigger: '@', label: 'Chats', items }]} />)
+  await field.click()
+  await userEvent.keyboard('@')
+  await cdp().send('Input.imeSetComposition', { text: '회', selectionStart: 1, selectionEnd: 1 })
+  await cdp().send('Input.insertText', { text: '회' })
+  await userEvent.keyboard('{Enter}')
+  await vi.waitFor(() => expect(run).toHaveBeenCalledExactlyOnceWith('회의'))
+})
+
 it('finds a sign that was composed with the word behind it', async () => {
   const search = vi.fn(() => Promise.resolve<ComposerTool[]>([{ id: '1', label: '京都' }]))
   const editor = new ComposerEditor()

@@ -1,5 +1,5 @@
 import { CJK } from '@shared/markdown/remarkCjk'
-import { useEffect, useEffectEvent, useId, useState } from 'react'
+import { useEffect, useEffectEvent, useId, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { pointToRow } from '@renderer/components/kit'
@@ -28,12 +28,17 @@ const NOTHING: readonly ComposerTool[] = []
 const ROWS_A_PAGE = 7
 /** The editor takes over a composed word a little after its end. */
 const WORD_MS = 50
+/** Korean is written as it is read, and its last syllable stays open until the next key; it counts after a moment. */
+const HANGUL = /[ㄱ-ㆎ가-힣]$/
+const SYLLABLE_MS = 200
 
 /** The list that opens above a composer. The search for it is typed into the text and taken out of it again. */
 export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMenu[]) {
   const [opened, setOpened] = useState<Opened>()
   const [query, setQuery] = useState('')
   const [activeId, setActiveId] = useState<string>()
+  /** Enter came before the list was that of all letters. */
+  const takesFirst = useRef(false)
   const id = useId()
 
   const menu = opened && menus.find(({ trigger }) => trigger === opened.menu)
@@ -62,6 +67,7 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
   const isVisible = menu !== undefined && items.length > 0
 
   const close = () => {
+    takesFirst.current = false
     setOpened(undefined)
     setQuery('')
     setActiveId(undefined)
@@ -94,15 +100,17 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
   }
 
   /** What was typed just now, if anything, begins at `start`. */
-  const follow = useEffectEvent((start?: number) => {
+  const readQuery = (start?: number) => {
     const text = editor.getText()
     const cursor = editor.getCursorOffset()
     if (opened) {
       const typed = text.slice(opened.anchor, cursor)
       const isOver =
         cursor < opened.anchor || !typed.startsWith(opened.trigger) || (opened.trigger && /\s/.test(typed))
-      if (isOver) close()
-      else setQuery(typed.slice(opened.trigger.length))
+      if (isOver) return close()
+      const next = typed.slice(opened.trigger.length)
+      if (next !== query) takesFirst.current = false
+      setQuery(next)
     } else if (start !== undefined) {
       const typed = text.slice(start, cursor)
       const trigger = typed.slice(0, 1)
@@ -112,16 +120,32 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
       setOpened({ menu: found.trigger, path: [], anchor: start, trigger })
       setQuery(typed.slice(1))
     }
-  })
+  }
+  const follow = useEffectEvent(readQuery)
   const leave = useEffectEvent(close)
+  const takeFirst = useEffectEvent(() => {
+    if (!takesFirst.current || !isAnswered) return
+    takesFirst.current = false
+    if (active) choose(active)
+    else close()
+  })
+  useEffect(() => {
+    const timer = setTimeout(() => takeFirst())
+    return () => clearTimeout(timer)
+  }, [query, isAnswered])
   useEffect(() => {
     let length = editor.getText().length
+    let timer: ReturnType<typeof setTimeout> | undefined
     const endInput = editor.subscribeInput(({ isComposing, cause }) => {
       const before = length
       length = editor.getText().length
       // Neither a pasted text nor a draft that is back opens a list.
       const isTyped = cause === 'user-input' && length === before + 1
       if (!isComposing) follow(isTyped ? editor.getCursorOffset() - 1 : undefined)
+      else if (HANGUL.test(editor.getText().slice(0, editor.getCursorOffset()))) {
+        clearTimeout(timer)
+        timer = setTimeout(() => follow(), SYLLABLE_MS)
+      }
     })
     const { tiptap } = editor
     const onMove = () => {
@@ -129,7 +153,6 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
     }
     let wordStart = 0
     const onWordStart = () => (wordStart = editor.getCursorOffset())
-    let timer: ReturnType<typeof setTimeout> | undefined
     const onWord = () => {
       clearTimeout(timer)
       timer = setTimeout(() => {
@@ -181,8 +204,13 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
       return true
     }
     if ((key === 'Enter' && !shiftKey) || key === 'Tab') {
-      if (active) choose(active)
-      else if (opened.trigger && isAnswered) {
+      const typed = editor.getText().slice(opened.anchor + opened.trigger.length, editor.getCursorOffset())
+      if (typed !== query || !isAnswered) {
+        // The list is still that of fewer letters. The same key may have ended a Korean syllable.
+        readQuery()
+        takesFirst.current = true
+      } else if (active) choose(active)
+      else if (opened.trigger) {
         // It was a word of the message, as in "see you @home".
         close()
         return false
