@@ -1,13 +1,17 @@
 import { type CellObject, utils, write } from '@e965/xlsx'
 
+import { writeFormulas } from '../../shared/markdown/formulaText.ts'
+
 /** Numbers become numbers that look as they did, so that one can reckon with them. Texts stay texts, also those that look like formulas. */
 export function buildSpreadsheet(rows: readonly (readonly string[])[]): Uint8Array {
-  const decimal = findDecimalSign(rows.flat())
-  const cells = rows.map((row) => row.map((text) => readNumber(text, decimal) ?? text))
+  // Sheets draw no formulas, and "$8{,}5$" is a number.
+  const texts = rows.map((row) => row.map((text) => writeFormulas(text)))
+  const decimal = findDecimalSign(texts.flat())
+  const cells = texts.map((row) => row.map((text) => readNumber(text, decimal) ?? text))
   const sheet = utils.aoa_to_sheet(cells)
   const columns = Math.max(...rows.map(({ length }) => length))
   sheet['!cols'] = Array.from({ length: columns }, (_, at) => ({
-    wch: Math.min(WIDEST, Math.max(8, ...rows.map((row) => (row[at]?.length ?? 0) + 2))),
+    wch: Math.min(WIDEST, Math.max(8, ...texts.map((row) => (row[at]?.length ?? 0) + 2))),
   }))
   const book = utils.book_new(sheet)
   return new Uint8Array(write(book, { type: 'array', bookType: 'xlsx' }) as ArrayBuffer)

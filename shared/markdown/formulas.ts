@@ -43,9 +43,17 @@ export function isDisplayed({ type, data }: Formula): boolean {
   return type === 'math' || classes.includes(DISPLAYED)
 }
 
+const NUMBER = /^[-+−]?\d(?:[.,\d]|\{,\}|\\,)*$/
+
+/** "$8{,}5$" is just a number, with which others may reckon. */
+export const numberOf = (tex: string): string | undefined =>
+  NUMBER.test(tex.trim()) ? tex.trim().replaceAll('{,}', ',').replaceAll('\\,', '\u202F') : undefined
+
 /** As Markdown has it, for whoever can't draw formulas. */
 export function sourceOfFormula(formula: Formula): string {
   const { value } = formula
+  const number = numberOf(value)
+  if (number) return number
   const mark = isDisplayed(formula) ? '$$' : '$'
   const gap = mark === '$$' && value.includes('\n') ? '\n' : ''
   return mark + gap + value + gap + mark

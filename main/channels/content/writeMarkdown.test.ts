@@ -1,6 +1,6 @@
+import { formulaToText, withoutLatex } from '@shared/markdown/formulaText'
 import { expect, it } from 'vitest'
 
-import { formulaToText, withoutLatex } from './formulaText'
 import { toSimpleMarkdown } from './writeMarkdown'
 
 it.each([

@@ -1,10 +1,9 @@
+import { formulaToText } from '@shared/markdown/formulaText'
 import { readMarkdown } from '@shared/markdown/readMarkdown'
 import { CJK } from '@shared/markdown/remarkCjk'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { blockToMarkdown, bracketOf, readPlainMarkdown, toPlainWords } from '@shared/markdown/withoutHtml'
 import type { Link, Nodes, Parent, Table } from 'mdast'
-
-import { formulaToText } from './formulaText'
 
 /** What sets the dialects of the platforms apart. All know bold, italics, struck text and code by the same marks. */
 interface ChatDialect {

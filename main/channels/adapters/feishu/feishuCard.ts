@@ -1,7 +1,7 @@
+import { withoutLatex } from '@shared/markdown/formulaText'
 import { toStandardBold } from '@shared/markdown/standardBold'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 
-import { withoutLatex } from '../../content/formulaText'
 import type { GrowingMessage } from '../../replies/GrowingReply'
 import type { FeishuApi } from './feishuApi'
 

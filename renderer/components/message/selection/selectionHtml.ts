@@ -69,6 +69,10 @@ export function formatCopy(copy: Element): string {
 /** What the page draws in its own way becomes what notes and other programs know. */
 function nameBlocks(copy: Element): void {
   for (const formula of copy.querySelectorAll<HTMLElement>('.formula')) {
+    if (!shownSourceOf(formula).startsWith('$')) {
+      formula.replaceWith(shownSourceOf(formula))
+      continue
+    }
     const isBlock = 'display' in formula.dataset
     const named = document.createElement(isBlock ? 'div' : 'span')
     named.textContent = shownSourceOf(formula)

@@ -1,3 +1,5 @@
+import { numberOf } from '@shared/markdown/formulas'
+
 export const findFormulas = (range: Range): Element[] =>
   [...document.querySelectorAll('.formula')].filter((formula) => range.intersectsNode(formula))
 
@@ -29,5 +31,6 @@ export const shownSourceOf = (formula: Element): string =>
 
 function sourceOf(formula: Element): string {
   const mark = formula.hasAttribute('data-display') ? '$$' : '$'
-  return `${mark}${formula.querySelector('annotation')!.textContent}${mark}`
+  const tex = formula.querySelector('annotation')!.textContent
+  return numberOf(tex) ?? `${mark}${tex}${mark}`
 }

@@ -1,9 +1,10 @@
-import { type Formula, isDisplayed, sourceOfFormula } from '@shared/markdown/formulas'
-import { forEachNode } from '@shared/markdown/forEachNode'
-import { ACCENTS, childrenOf, readMathMl, signOf, textOf, wordsOf } from '@shared/markdown/mathMl'
-import { replaceRanges, type TextRange } from '@shared/markdown/ranges'
-import { readMarkdown } from '@shared/markdown/readMarkdown'
-import { toPlainWords } from '@shared/markdown/withoutHtml'
+import { type Formula, isDisplayed, sourceOfFormula } from './formulas.ts'
+import { formulaRanges } from './dollars.ts'
+import { forEachNode } from './forEachNode.ts'
+import { ACCENTS, childrenOf, readMathMl, signOf, textOf, wordsOf } from './mathMl.ts'
+import { replaceRanges, type TextRange } from './ranges.ts'
+import { readMarkdown } from './readMarkdown.ts'
+import { toPlainWords } from './withoutHtml.ts'
 
 /** No platform draws formulas, and few people read LaTeX: "v = Δx/Δt", "E = ½mv²" in letters and signs. */
 export function formulaToText(formula: Formula): string {
@@ -14,6 +15,13 @@ export function formulaToText(formula: Formula): string {
     .replaceAll(/^ | $/gm, '')
     .trim()
 }
+
+/** Those within a text that is no Markdown otherwise, such as a cell. */
+export const writeFormulas = (text: string): string =>
+  replaceRanges(text, formulaRanges(text), (source) => {
+    const [mark] = /^\$+/.exec(source)!
+    return formulaToText({ type: 'inlineMath', value: source.slice(mark.length, -mark.length) })
+  })
 
 /** For platforms that read the Markdown itself. */
 export function withoutLatex(markdown: string): string {
