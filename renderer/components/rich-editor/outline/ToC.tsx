@@ -67,16 +67,10 @@ function ToCItem({ item, onItemClick }: { item: OutlineItem; onItemClick: (item:
       className={cn('toc-item', item.isActive && 'is-active', item.isScrolledOver && 'is-scrolled-over')}
       style={{ ['--level' as string]: item.level }}
     >
-      <a
-        href={`#${item.id}`}
-        data-item-index={item.itemIndex}
-        onClick={(event) => {
-          event.preventDefault()
-          onItemClick(item)
-        }}
-      >
+      {/* The browser would show the address of a link. */}
+      <button type="button" data-item-index={item.itemIndex} onClick={() => onItemClick(item)}>
         {item.textContent}
-      </a>
+      </button>
     </div>
   )
 }
@@ -105,7 +99,8 @@ async function scrollToHeading(
   const heading = tiptap.view.dom.querySelector<HTMLElement>(`[data-toc-id="${id}"]`)
   if (!heading || !container) return
   tiptap.commands.setTextSelection(tiptap.view.posAtDOM(heading, 0))
-  tiptap.view.dom.focus({ preventScroll: true })
+  // Not its element: the browser would put the cursor at the beginning of the note.
+  tiptap.view.focus()
   await measureBlocks(container)
   // The editor brings its cursor into view first, which would end the way there.
   await delay(AFTER_FOCUS_MS)
