@@ -331,10 +331,10 @@ it('leaves letters to the browser while it checks the spelling, which it does wh
 
 it('formats what is typed between signs, and leaves multiplications alone', async () => {
   const { onChange } = await open('')
-  await userEvent.keyboard('2 * 3 * 4, 3 ~~ 4 ~~ 5, **so** and *so*, 很**好**的{Enter}长*宽*高')
+  await userEvent.keyboard('2 * 3 * 4, 3 ~~ 4 ~~ 5, **so** and *so*, 很**好**的 __/__{Enter}长*宽*高')
   await expect
     .poll(() => onChange.mock.lastCall?.[0]())
-    .toBe('2 * 3 * 4, 3 ~~ 4 ~~ 5, **so** and *so*, 很**好**的\n\n长\\*宽\\*高\n')
+    .toBe('2 * 3 * 4, 3 ~~ 4 ~~ 5, **so** and *so*, 很**好**的 __/__\n\n长\\*宽\\*高\n')
 })
 
 it('makes a link of what is written like one', async () => {

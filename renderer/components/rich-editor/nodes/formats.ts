@@ -80,7 +80,12 @@ function findTyped(sign: string): RegExp {
   const signs = sign.replaceAll('*', '\\*')
   // One asterisk between Chinese letters may multiply.
   const before = sign.length > 1 ? `^|\\s|${CJK.source}` : '^|\\s'
-  return new RegExp(`(?<=${before})(${signs}(?![\\s${letter}])([^${letter}]*[^${letter}\\s])${signs})$`, 'u')
+  // Lines to write on, as in "Date: __/__/____", are none.
+  const gapEnds = letter === '_' ? String.raw`)\]}»”,.;:?!%°=/|<>+-` : ''
+  return new RegExp(
+    `(?<=${before})(${signs}(?![\\s${letter}${gapEnds}])([^${letter}]*[^${letter}\\s])${signs})$`,
+    'u',
+  )
 }
 
 const isWord = (letter = ''): boolean => /[\p{L}\p{N}]/u.test(letter)
