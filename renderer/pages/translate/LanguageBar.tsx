@@ -84,7 +84,6 @@ export function LanguageBar({ detectedLanguage, onSwap, children }: LanguageBarP
         className="min-w-24 shrink"
         renderValue={() => (
           <span className="flex min-w-0 flex-1 items-center gap-2">
-            <span className="sr-only">{label}</span>
             {icon}
             <span className="truncate">{option?.label ?? getLabel(language)}</span>
           </span>

@@ -116,9 +116,11 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
 
   const changeOpen = (next: boolean) => {
     if (disabled || next === open) return
-    setSearch('')
-    if (next)
+    // While it closes, the list stays as it was: screen readers would say other rows.
+    if (next) {
+      setSearch('')
       setHighlighted(chosenOptions[0]?.value ?? options.find((option) => !option.disabled)?.value ?? '')
+    }
     setOwnOpen(next)
     props.onOpenChange?.(next)
   }
