@@ -14,13 +14,15 @@ interface ReadOutProps {
   /** The ids of what is on its way, with blanks between them. */
   coming: string
   getMarkdown: (id: string) => string
+  /** Of what is said, where it is known: screen readers choose their voice by it. */
+  lang?: string
 }
 
 /**
  * Has screen readers say each answer once, when it is complete. Where it grows on the page must not be live, as a log is, or
  * it would begin anew with every word.
  */
-export function ReadOut({ coming, getMarkdown }: ReadOutProps) {
+export function ReadOut({ coming, getMarkdown, lang }: ReadOutProps) {
   const [text, say] = useTemporaryValue('', KEPT_MS)
   const { t } = useTranslation()
   const known = useRef('')
@@ -41,7 +43,7 @@ export function ReadOut({ coming, getMarkdown }: ReadOutProps) {
   })
   useEffect(() => sayWhatIsComplete(), [coming])
   return (
-    <p role="status" className="sr-only whitespace-pre">
+    <p role="status" lang={lang} className="sr-only whitespace-pre">
       {text}
     </p>
   )

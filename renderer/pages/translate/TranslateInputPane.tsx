@@ -6,7 +6,7 @@ import { Button, cn, Spinner, useCaretAtEnd } from '@renderer/components/kit'
 
 import { IconButton } from './IconButton'
 
-interface TranslateInputPaneProps extends Pick<ComponentProps<'textarea'>, 'onPaste' | 'onScroll'> {
+interface TranslateInputPaneProps extends Pick<ComponentProps<'textarea'>, 'lang' | 'onPaste' | 'onScroll'> {
   text: string
   onTextChange: (text: string) => void
   scrollRef: RefObject<HTMLTextAreaElement | null>

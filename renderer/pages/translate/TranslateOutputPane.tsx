@@ -9,6 +9,7 @@ import { IconButton } from './IconButton'
 
 interface TranslateOutputPaneProps {
   translatedContent: string
+  lang: string | undefined
   /** The same, formatted. */
   renderedMarkdown: ReactNode
   enableMarkdown: boolean
@@ -24,6 +25,7 @@ interface TranslateOutputPaneProps {
 
 export function TranslateOutputPane({
   translatedContent,
+  lang,
   renderedMarkdown,
   enableMarkdown,
   translating,
@@ -37,7 +39,9 @@ export function TranslateOutputPane({
   const { t } = useTranslation()
   const renderContent = () => {
     if (translatedContent) {
-      return enableMarkdown ? renderedMarkdown : <PlainText text={translatedContent} />
+      return (
+        <div lang={lang}>{enableMarkdown ? renderedMarkdown : <PlainText text={translatedContent} />}</div>
+      )
     }
     if (!translating) {
       return !notice && <span className="text-muted-foreground">{t('translate.output.placeholder')}</span>
@@ -68,7 +72,7 @@ export function TranslateOutputPane({
           </p>
         )}
       </div>
-      <ReadOut coming={translating ? 'translation' : ''} getMarkdown={() => translatedContent} />
+      <ReadOut coming={translating ? 'translation' : ''} getMarkdown={() => translatedContent} lang={lang} />
       <div className="absolute top-2.5 right-2.5">
         <IconButton aria-label={t('common.copy')} disabled={!translatedContent} onClick={onCopy}>
           {copied ? <CheckIcon aria-hidden /> : <CopyIcon aria-hidden />}

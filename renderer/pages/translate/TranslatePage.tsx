@@ -123,7 +123,12 @@ export function TranslatePage() {
     }
     const translatedContent = getTranslatedContent()
     if (translatedContent) {
-      updateTranslation({ sourceText: translatedContent, translatedContent: sourceText, status: 'idle' })
+      updateTranslation({
+        sourceText: translatedContent,
+        translatedContent: sourceText,
+        status: 'idle',
+        translatedLanguage: source,
+      })
     }
   }
   const takeUp = (history: TranslateHistory) => {
@@ -144,6 +149,7 @@ export function TranslatePage() {
       translatedContent: history.targetText,
       status: 'done',
       detectedLanguage: history.sourceLanguage ?? undefined,
+      translatedLanguage: history.targetLanguage ?? undefined,
     })
   }
 
@@ -187,6 +193,7 @@ export function TranslatePage() {
         <div className="flex min-h-0 flex-1 flex-col gap-3 @min-[560px]/translate:flex-row">
           <TranslateInputPane
             text={sourceText}
+            lang={toLang(settings.source === 'auto' ? detectedLanguage : settings.source)}
             onTextChange={changeText}
             scrollRef={inputRef}
             translating={translating}
@@ -231,6 +238,9 @@ export function TranslatePage() {
   )
 }
 
+/** For the voice of screen readers, and the shapes of Chinese and Japanese signs. */
+const toLang = (code: TranslateLangCode | undefined) => (code === 'unknown' ? undefined : code)
+
 const Formatted = ({ text }: { text: string }) => (
   <Markdown id="translation">{toPlainMarkdown(text)}</Markdown>
 )
@@ -244,6 +254,7 @@ type TranslationProps = Pick<
 function Translation(props: TranslationProps) {
   const { t } = useTranslation()
   const translatedContent = useCurrentTranslation('translatedContent')
+  const translatedLanguage = useCurrentTranslation('translatedLanguage')
   const [copied, setCopied] = useTemporaryValue(false)
   const copy = async () => {
     if (await copyText(translatedContent, { successMessage: null })) setCopied(true)
@@ -260,6 +271,7 @@ function Translation(props: TranslationProps) {
     <TranslateOutputPane
       {...props}
       translatedContent={translatedContent}
+      lang={toLang(translatedLanguage)}
       renderedMarkdown={<Formatted text={translatedContent} />}
       copied={copied}
       onCopy={() => void copy()}

@@ -22,6 +22,7 @@ interface CurrentTranslation {
   status: 'idle' | 'translating' | 'done' | 'stopped' | 'failed'
   /** As it was found out, while nobody has chosen a language. */
   detectedLanguage?: TranslateLangCode
+  translatedLanguage?: TranslateLangCode
 }
 
 let current: CurrentTranslation = {
@@ -92,7 +93,7 @@ export async function startTranslation({ findDirection, onComplete }: TranslateR
     const direction = await findDirection(sourceText)
     if (!isCurrent()) return
     if (!direction) return updateTranslation({ status: 'idle' })
-    updateTranslation({ detectedLanguage: direction.source })
+    updateTranslation({ detectedLanguage: direction.source, translatedLanguage: direction.target })
     const show = (translatedContent: string) => isCurrent() && updateTranslation({ translatedContent })
     const targetText = await translateText(sourceText, direction.target, show, own.signal)
     if (!isCurrent()) return

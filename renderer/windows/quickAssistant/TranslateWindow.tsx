@@ -50,10 +50,13 @@ export default function TranslateWindow({ text, onProgress }: TranslateWindowPro
           className="flex-1"
         />
       </div>
-      <ReadOut coming={isTranslating ? 'translation' : ''} getMarkdown={() => result} />
+      <ReadOut coming={isTranslating ? 'translation' : ''} getMarkdown={() => result} lang={target} />
       {result ? (
         <Scrollbar className="min-h-0 flex-1">
-          <p className="text-sm wrap-anywhere whitespace-pre-wrap select-text [unicode-bidi:plaintext]">
+          <p
+            lang={target}
+            className="text-sm wrap-anywhere whitespace-pre-wrap select-text [unicode-bidi:plaintext]"
+          >
             {result}
           </p>
         </Scrollbar>

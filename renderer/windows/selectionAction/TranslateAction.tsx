@@ -17,7 +17,11 @@ export function TranslateAction({ action, text }: ActionProps) {
   const { languages, getLabel } = useLanguages()
   const [preferred, setPreferred] = usePreference('feature.translate.action.preferred_lang')
   const [alternative, setAlternative] = usePreference('feature.translate.action.alter_lang')
-  const { result, isLoading, error, retry, stop } = useSelectionTranslation(text, preferred, alternative)
+  const { result, lang, isLoading, error, retry, stop } = useSelectionTranslation(
+    text,
+    preferred,
+    alternative,
+  )
 
   const choices = languages?.map((language) => ({ ...language, value: getLabel(language, false) }))
   const look = { languages: choices, size: 'small', showSearch: true, className: 'min-w-0 flex-1' } as const
@@ -47,8 +51,10 @@ export function TranslateAction({ action, text }: ActionProps) {
         </div>
       }
     >
-      <div className="wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]">{result}</div>
-      <ReadOut coming={isLoading ? 'translation' : ''} getMarkdown={() => result} />
+      <div lang={lang} className="wrap-anywhere whitespace-pre-wrap [unicode-bidi:plaintext]">
+        {result}
+      </div>
+      <ReadOut coming={isLoading ? 'translation' : ''} getMarkdown={() => result} lang={lang} />
       {isLoading && !result && <LoadingIcon size={16} className="text-muted-foreground" />}
       {error !== undefined && (
         <p role="alert" className="text-destructive">

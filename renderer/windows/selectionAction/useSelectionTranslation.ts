@@ -16,6 +16,7 @@ const logger = loggerService.withContext('SelectionActionWindow')
 
 interface Outcome {
   result: string
+  lang?: LangCode
   isLoading: boolean
   error?: unknown
 }
@@ -52,19 +53,22 @@ export function useSelectionTranslation(text: string, preferred: LangCode, alter
     const own = new AbortController()
     active.current = own
     const tell = (next: Outcome) => own.signal.aborted || setOutcome({ of: attempt, ...next })
-    let shown = ''
-    const hear = (result: string) => {
-      shown = result
-      tell({ result, isLoading: true })
-    }
+    let shown: Pick<Outcome, 'result' | 'lang'> = BEGINNING
     findTarget()
-      .then((target) => translateText(text, target, hear, own.signal))
+      .then(async (target) => {
+        const lang = target.langCode
+        const hear = (result: string) => {
+          shown = { result, lang }
+          tell({ ...shown, isLoading: true })
+        }
+        return { result: await translateText(text, target, hear, own.signal), lang }
+      })
       .then(
-        (result) => tell({ result, isLoading: false }),
+        (whole) => tell({ ...whole, isLoading: false }),
         (error: unknown) => {
           if (own.signal.aborted || isAbortError(error)) return
           logger.error('Translation failed', error)
-          tell({ result: shown, isLoading: false, error })
+          tell({ ...shown, isLoading: false, error })
         },
       )
     return () => own.abort()

@@ -8,7 +8,12 @@ import { ChatMarkdown, type ChatMarkdownBlock } from '../markdown/ChatMarkdown'
 import { ReadOut } from '../ReadOut'
 import { LabelledRule } from './LabelledRule'
 
-export function MessageTranslate({ block, ...cited }: { block: ChatMarkdownBlock } & CitedText) {
+interface MessageTranslateProps extends CitedText {
+  block: ChatMarkdownBlock
+  lang?: string
+}
+
+export function MessageTranslate({ block, lang, ...cited }: MessageTranslateProps) {
   const { t } = useTranslation()
   const isWaiting = !block.content || block.content === t('translate.processing')
   return (
@@ -17,8 +22,14 @@ export function MessageTranslate({ block, ...cited }: { block: ChatMarkdownBlock
         <LanguagesIcon size={14} aria-hidden />
       </LabelledRule>
       {isWaiting && <DotsLoader size={8} speed={0.8} color="var(--foreground)" />}
-      <ChatMarkdown block={block} {...cited} />
-      <ReadOut coming={block.status === 'streaming' ? block.id : ''} getMarkdown={() => block.content} />
+      <div lang={lang}>
+        <ChatMarkdown block={block} {...cited} />
+      </div>
+      <ReadOut
+        coming={block.status === 'streaming' ? block.id : ''}
+        getMarkdown={() => block.content}
+        lang={lang}
+      />
     </div>
   )
 }

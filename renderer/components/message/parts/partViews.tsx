@@ -96,9 +96,9 @@ function ErrorPartView({ part, partId, message }: PartViewProps<DataPart<'error'
 function TranslationPartView({ part: { data }, partId, message }: PartViewProps<DataPart<'translation'>>) {
   const coming = useTranslationOverlayEntry(message.id)
   const cited = useCitedText(message.id)
-  const { content } = coming ?? data
+  const { content, targetLanguage } = coming ?? data
   // An empty one that nobody is at any more was left behind.
   if (!coming && !content) return null
   const block = { id: partId, status: coming ? 'streaming' : 'success', content } as const
-  return <MessageTranslate block={block} {...cited} />
+  return <MessageTranslate block={block} lang={targetLanguage} {...cited} />
 }
