@@ -375,12 +375,14 @@ it('keeps pages away from its own folder and from what the program keeps to itse
   // Some browsers keep their profile elsewhere.
   const cookies = put('elsewhere/Cookies')
   symlinkSync(path.dirname(cookies), path.join(app.folder, 'userData/Browser'))
-  const [plan, transcript] = ['plans/a.md', 'projects/a.jsonl'].map((name) =>
-    put(`userData/Data/Claude/${name}`),
-  )
+  const [plan, output, transcript] = [
+    'plans/a.md',
+    'projects/a/b/tool-results/c.txt',
+    'projects/a.jsonl',
+  ].map((name) => put(`userData/Data/Claude/${name}`))
   const drawing = put('home/endless.svg')
   writeFileSync(drawing, '<svg><g id="a"><use href="#a"/></g></svg>')
-  const targets = [picture, stored, plan!, transcript!, keys, cookies, '/missing', drawing]
+  const targets = [picture, stored, plan!, output!, transcript!, keys, cookies, '/missing', drawing]
   const answers = await Promise.all(targets.map(mayPagesLoad))
-  expect(answers).toEqual([true, true, true, false, false, false, false, false])
+  expect(answers).toEqual([true, true, true, true, false, false, false, false, false])
 })

@@ -1,6 +1,7 @@
 import { isHeavyDrawing } from '@shared/utils/heavyDrawings'
 import { realpathSync } from 'node:fs'
 import { readFile } from 'node:fs/promises'
+import path from 'node:path'
 
 import { application } from '../core/application'
 import { isPathInside } from '../core/fs'
@@ -52,7 +53,13 @@ export async function refusePrivateFiles(...files: string[]): Promise<void> {
   }
 }
 
-const isPrivate = (realPath: string) => isBelowOneOf(realPath, PRIVATE) && !isBelowOneOf(realPath, SHOWN)
+const isPrivate = (realPath: string) =>
+  isBelowOneOf(realPath, PRIVATE) && !isBelowOneOf(realPath, SHOWN) && !isLongOutput(realPath)
+
+/** What a command of an agent has written: a conversation shows the beginning, and leads to the file. */
+const isLongOutput = (realPath: string) =>
+  path.basename(path.dirname(realPath)) === 'tool-results' &&
+  isBelowOneOf(realPath, ['feature.agents.claude.root'])
 
 const isBelowOneOf = (file: string, folders: PathKey[]) =>
   folders.some((key) => isPathInside(file, realOf(application.getPath(key))))

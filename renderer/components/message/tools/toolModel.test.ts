@@ -102,6 +102,17 @@ describe('reads outputs', () => {
       originalLength: text.length,
     })
   })
+
+  it('that an agent has in a file', () => {
+    const output =
+      '<persisted-output>\nOutput too large (1.5KB). Full output saved to: /tmp/a b/x.txt\n\nPreview (first 2KB):\n1\n2:\n\n3\n...\n</persisted-output>'
+    expect(truncateOutput(output)).toEqual({
+      data: '1\n2:\n\n3',
+      isTruncated: true,
+      originalLength: 1536,
+      file: '/tmp/a b/x.txt',
+    })
+  })
 })
 
 it('refuses a question with a single choice', () => {

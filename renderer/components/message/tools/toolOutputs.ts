@@ -22,11 +22,26 @@ interface TruncatedOutput {
   isTruncated: boolean
   /** Of the whole text. */
   originalLength: number
+  /** Has the whole text. */
+  file?: string
+}
+
+/** How the program of an agent hands a long output to its model: "(575.1KB). Full output saved to: …", and its beginning. */
+const LONG_OUTPUT =
+  /^<persisted-output>\n.*\(([\d.]+) ?([KMG]?)B?(?:ytes)?\)\. Full output saved to: (.+)\n\n.*:\n([\s\S]*?)(?:\n\.\.\.)?\n<\/persisted-output>$/i
+
+function readLongOutput(text: string): TruncatedOutput | undefined {
+  const [, size, unit = '', file, data] = LONG_OUTPUT.exec(text.trim()) ?? []
+  if (data === undefined) return undefined
+  const originalLength = Math.round(Number(size) * 1024 ** ' KMG'.indexOf(unit.toUpperCase() || ' '))
+  return { data, isTruncated: true, originalLength, file }
 }
 
 /** The beginning of a long output, up to the end of a line where one is near. */
 export function truncateOutput(output: unknown, maxLength = OUTPUT_LENGTH_LIMIT): TruncatedOutput {
   const text = toText(output)
+  const long = readLongOutput(text)
+  if (long) return long
   const originalLength = text.length
   if (originalLength <= maxLength) return { data: text, isTruncated: false, originalLength }
   const start = text.slice(0, maxLength)
