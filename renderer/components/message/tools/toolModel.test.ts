@@ -103,6 +103,11 @@ describe('reads outputs', () => {
     })
   })
 
+  it('that say why a call was refused', () => {
+    const output = '<tool_use_error>String not found.\nString: <b></tool_use_error>'
+    expect(truncateOutput(output).data).toBe('String not found.\nString: <b>')
+  })
+
   it('that an agent has in a file', () => {
     const output =
       '<persisted-output>\nOutput too large (1.5KB). Full output saved to: /tmp/a b/x.txt\n\nPreview (first 2KB):\n1\n2:\n\n3\n...\n</persisted-output>'

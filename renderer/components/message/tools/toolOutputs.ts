@@ -39,7 +39,8 @@ function readLongOutput(text: string): TruncatedOutput | undefined {
 
 /** The beginning of a long output, up to the end of a line where one is near. */
 export function truncateOutput(output: unknown, maxLength = OUTPUT_LENGTH_LIMIT): TruncatedOutput {
-  const text = toText(output)
+  // The program of an agent puts its own refusals between marks, for the model.
+  const text = toText(output).replace(/^\s*<tool_use_error>([\s\S]*)<\/tool_use_error>\s*$/, '$1')
   const long = readLongOutput(text)
   if (long) return long
   const originalLength = text.length
