@@ -16,7 +16,7 @@ const LAST_DOLLAR = /(?<![\\$])\$$|(?<=[\sA-Z])\$\s$/
  * The beginning of a formula within a line, which is held back until it can be typeset. What goes on for longer is a
  * dollar or a bracket.
  */
-const BEGUN_FORMULA = /^(?:\$[^\s\d$]|\\\()[^$\n]{0,80}$/
+const BEGUN_FORMULA = /^(?:\$(?:[\d.,]+[\\{^_]|[^\s\d$])|\\\()[^$\n]{0,80}$/
 /** A header that looks like a table's, and at most a part of the line below it. */
 const TABLE_HEAD = /^([ \t>]*)(\|[^\n]+)(?:\n[ \t>]*([|:\- \t]*))?$/
 

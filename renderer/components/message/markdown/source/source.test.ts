@@ -45,6 +45,7 @@ it.each([
   ['so $a_1$ is $\\fra', 'so $a_1$ is'],
   ['| a | b |\n| - | - |\n| c | $O(n', '| a | b |\n| - | - |\n| c |'],
   ['from $5 to **$1', 'from $5 to **$1**'],
+  ['at $440\\', 'at'],
   ['from $5 (+$', 'from $5 (+'],
   ['Bars ($$) and pubs ($$)', 'Bars ($$) and pubs ($$)'],
   ['So\n$$\n\\begin{cases}\na', 'So $$\\begin{cases} a\\end{cases}$$'],
