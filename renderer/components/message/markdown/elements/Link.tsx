@@ -56,7 +56,12 @@ export function Link({ node, href = '', children, title, className, ...rest }: E
   return (
     <Hyperlink href={getWebHostname(href) && href}>
       <a {...link} title={title ? `${address}\n${title}` : address}>
-        {hostname && <FallbackFavicon hostname={hostname} className="-mt-0.5 me-1 align-middle" />}
+        {hostname && (
+          // No line ends between the icon and what it stands for.
+          <span className="whitespace-nowrap after:content-['\2060']">
+            <FallbackFavicon hostname={hostname} className="-mt-0.5 me-1 align-middle" />
+          </span>
+        )}
         {children}
       </a>
     </Hyperlink>
