@@ -526,6 +526,13 @@ describe('a failure', () => {
     expect(decodeURIComponent(log)).not.toContain(KEY)
   })
 
+  it('of a service that has lost its key names what is missing', async () => {
+    const { answer, addModel, server } = await testAi()
+    server.reply = { refuse: { status: 401 } }
+    const model = addModel('gpt-4o', { provider: { providerId: 'restored', apiKeys: [] } })
+    await expect(answer(model)).rejects.toMatchObject({ kind: 'provider_key_missing' })
+  })
+
   it.each(['error', 'close', 'event', 'character'] as const)(
     'comes after all that was said: %s',
     async (by) => {

@@ -51,7 +51,7 @@ import { Agent } from './Agent'
 import { hideKeys } from './hideKeys'
 import type { AiPlugin } from './plugins'
 import { createRetryNotice } from './retryNotice'
-import { nameRefusedKey, refusedKeyPlugin } from './refusedKey'
+import { explainRefusal, refusedKeyPlugin } from './refusedKey'
 import { createExecutor } from './RuntimeExecutor'
 
 /** The calls behind AiService. They bring the model SDK along, which takes its time to load. */
@@ -151,7 +151,11 @@ async function prepare(
   const { sdkConfig, endpointType, plugins, tools, system, options, hookParts } = built
   const { nativeFileSupport, documentUpload } = built
   const { providerId, providerSettings, modelId } = sdkConfig
-  const sender = { provider: records.provider, credentialReceipt: built.credentialReceipt }
+  const sender = {
+    provider: records.provider,
+    credentialReceipt: built.credentialReceipt,
+    apiKey: providerSettings.apiKey,
+  }
   const { maxRetries } = request.requestOptions ?? {}
   return {
     model: records.model,
@@ -212,8 +216,10 @@ export async function embedMany(request: EmbeddingRequest) {
     })
     return { embeddings, usage }
   } catch (error) {
-    nameRefusedKey(error, { ...records, ...target })
-    throw hideKeys(error, providerSettings)
+    throw hideKeys(
+      explainRefusal(error, { ...records, ...target, apiKey: providerSettings.apiKey }),
+      providerSettings,
+    )
   }
 }
 
@@ -241,8 +247,7 @@ export async function rerank(request: RerankRequest) {
     })
     return { ranking: ranking.map(({ originalIndex, score }) => ({ originalIndex, score })) }
   } catch (error) {
-    nameRefusedKey(error, sender)
-    throw hideKeys(error, providerSettings)
+    throw hideKeys(explainRefusal(error, sender), providerSettings)
   }
 }
 

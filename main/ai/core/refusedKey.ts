@@ -1,23 +1,31 @@
 import { APICallError } from '@ai-sdk/provider'
 import type { CredentialReceipt, Provider } from '@shared/data/provider'
+import { KnownError } from '@shared/errors/failureKinds'
 
 import { type AiPlugin, definePlugin } from './plugins'
 
 interface Sender {
   provider: Provider
   credentialReceipt: CredentialReceipt
+  apiKey: string | undefined
 }
 
 /**
- * Requests take turns between the keys of a provider, so one that is refused spoils every second or third question.
- * Only its name tells which.
+ * What a person can do about a refusal. Requests take turns between the keys of a provider, so one that is refused spoils
+ * every second or third question: only its name tells which. And where there is no key, as after the restore of a backup,
+ * nobody can look for the mistake in it.
  */
-export function nameRefusedKey(error: unknown, { provider, credentialReceipt }: Sender): void {
-  const isRefusal = APICallError.isInstance(error) && [401, 403].includes(error.statusCode ?? 0)
-  const isOneOfSeveral = provider.apiKeys.filter(({ isEnabled }) => isEnabled).length > 1
-  if (!isRefusal || !isOneOfSeveral || !('masked' in credentialReceipt)) return
-  const { label, masked } = credentialReceipt
-  error.message = `${label ?? masked}: ${error.message}`
+export function explainRefusal(error: unknown, { provider, credentialReceipt, apiKey }: Sender): unknown {
+  if (!APICallError.isInstance(error) || ![401, 403].includes(error.statusCode ?? 0)) return error
+  const isWithoutKey = !apiKey && credentialReceipt.attribution === 'unknown'
+  if (isWithoutKey && error.statusCode === 401)
+    return new KnownError('provider_key_missing', error.message, { cause: error })
+  const keys = provider.apiKeys.filter(({ isEnabled }) => isEnabled)
+  if (keys.length > 1 && 'masked' in credentialReceipt) {
+    const { label, masked } = credentialReceipt
+    error.message = `${label ?? masked}: ${error.message}`
+  }
+  return error
 }
 
 export function refusedKeyPlugin(sender: Sender): AiPlugin {
@@ -25,8 +33,7 @@ export function refusedKeyPlugin(sender: Sender): AiPlugin {
     try {
       return await ask()
     } catch (error) {
-      nameRefusedKey(error, sender)
-      throw error
+      throw explainRefusal(error, sender)
     }
   }
   return definePlugin({
