@@ -280,6 +280,14 @@ describe('a backup', () => {
     expect([install_source, is_trusted]).toEqual(['protocol', 0])
   })
 
+  it('tells nobody of things switched off who had none of them', async () => {
+    const { result } = await backUpIntoFolder(disk, 'plain', false)
+    await moveToNewComputer()
+    await backupManager.restore({ path: result })
+    await app.restart(runBackupRestoreGate)
+    expect(await readRestoreOutcome()).toMatchObject({ state: 'completed', switchedOff: false })
+  })
+
   it('of somebody else sends nothing away, lets nobody in and runs nothing', async () => {
     const db = () => app.get('DbService').getDb()
     const restore = async () => {

@@ -43,12 +43,11 @@ const CALMING: [table: string, statement: string][] = [
     `UPDATE preference SET value = 'false' WHERE value <> 'false'
       AND (key LIKE 'data.backup.%.auto_sync' OR key = 'feature.api_gateway.enabled')`,
   ],
-  [
-    'preference',
-    `DELETE FROM preference WHERE key IN ('feature.api_gateway.api_key', 'feature.api_gateway.host')`,
-  ],
   ['app_state', `DELETE FROM app_state WHERE key = 'backup_passphrase'`],
 ]
+
+/** Nobody misses it while the gateway is off, and so nobody is told. */
+const FORGETTING = `DELETE FROM preference WHERE key IN ('feature.api_gateway.api_key', 'feature.api_gateway.host')`
 
 /** Through these goes what the program asks of others, and from there come the programs that it installs. */
 const OF_THIS_COMPUTER = [
@@ -78,6 +77,7 @@ export function calmStrangeBackup(file: string): boolean {
       const changes = CALMING.map(([table, statement]) =>
         names.has(table) ? database.prepare(statement).run().changes : 0,
       )
+      if (names.has('preference')) database.exec(FORGETTING)
       copyPreferences(application.get('DbService').getDb(), db, OF_THIS_COMPUTER)
       if (names.has('agent')) changes.push(calmAgents(db))
       logger.info('The backup comes from another computer: what it would begin by itself is switched off', {
