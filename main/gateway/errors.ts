@@ -3,6 +3,7 @@ import { hideSecrets } from '@shared/utils/hideSecrets'
 
 import type { SerializedError } from '@shared/ai/serializedError'
 import { DataApiError } from '@shared/data/api/errors'
+import { kindOf } from '@shared/errors/failureKinds'
 
 import { loggerService } from '../core/logger'
 import { isDev } from '../core/platform'
@@ -89,6 +90,7 @@ function describeFailure(error: unknown): Failure {
     status:
       [value['status'], value['statusCode']].find(isErrorStatus) ??
       (CLIENTS_MISTAKES.test(String(value['name'])) ? 400 : undefined) ??
+      (UNFINISHED_SETTINGS.test(String(kindOf(value))) ? 401 : undefined) ??
       // No answer came from the service at all.
       (value['isRetryable'] === true ? 503 : undefined),
     message: hideSecrets(message),
@@ -100,6 +102,9 @@ function describeFailure(error: unknown): Failure {
 /** An address that can't be read, and what the model SDK refuses to send. Clients would ask again after a 500. */
 const CLIENTS_MISTAKES =
   /^(?:URIError|AI_(?:Download|InvalidArgument|InvalidPrompt|UnsupportedFunctionality)Error)$/
+
+/** Nor does it help to ask again before somebody has given the service its key or address. */
+const UNFINISHED_SETTINGS = /^(?:provider_.*|vertex_account_missing|signed_out)$/
 
 const recordOf = (value: unknown): Record<string, unknown> => (isRecord(value) ? value : {})
 const textOf = (value: unknown): string | undefined =>

@@ -155,6 +155,8 @@ it.each(['chat', 'responses', 'anthropic', 'google'])(
   async (client) => {
     const { addModel, ask } = await runningGateway({ keys: ['another key'] })
     await expect(ask(addModel('anthropic-messages'))[client]!()).rejects.toMatchObject({ status: 401 })
+    const pasted = addModel('openai-chat-completions', undefined, 'a key…')
+    await expect(ask(pasted)[client]!()).rejects.toMatchObject({ status: 401 })
     await expect(ask('nobody:knows')[client]!()).rejects.toMatchObject({ status: 404 })
   },
 )

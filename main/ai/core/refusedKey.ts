@@ -19,7 +19,7 @@ export function explainRefusal(error: unknown, { provider, credentialReceipt, ap
   if (!APICallError.isInstance(error) || ![401, 403].includes(error.statusCode ?? 0)) return error
   const isWithoutKey = !apiKey && credentialReceipt.attribution === 'unknown'
   if (isWithoutKey && error.statusCode === 401)
-    return new KnownError('provider_key_missing', error.message, { cause: error })
+    return new KnownError('provider_key_missing', `Without an API key: ${error.message}`, { cause: error })
   const keys = provider.apiKeys.filter(({ isEnabled }) => isEnabled)
   if (keys.length > 1 && 'masked' in credentialReceipt) {
     const { label, masked } = credentialReceipt
