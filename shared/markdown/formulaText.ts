@@ -53,7 +53,8 @@ function writeRow(elements: readonly Element[]): string {
     // Between "sin" and what it is taken of.
     if (sign === '\u2061') text += next && !/^[([]/.test(textOf(next)) ? ' ' : ''
     else if (/^[,;]$/.test(sign)) text += `${sign} `
-    else if (!APART.test(sign) || index === elements.length - 1) text += write(element)
+    else if (!next && /^[=≈]$/.test(sign)) text += ` ${sign}`
+    else if (!next || !APART.test(sign)) text += write(element)
     else text += isFirst && /[+−±∓]/.test(sign) ? sign : ` ${sign} `
     const isFraction = element.localName === 'mfrac' && text.includes('/')
     if (
@@ -126,7 +127,7 @@ const FRACTIONS = new Map([
 
 /** Numbers, units, letters with their indices, and "Δt". */
 const FACTOR = /^(?:[\d.,]+|[dΔ∂]?\p{L}\p{M}*(?:_\p{L}+)?[′₀-₉⁺⁻⁰¹²³⁴-⁹]*)$/u
-const TERM = /^(?:[\p{L}\p{M}\p{N}.,′∂]*|\p{L}?\([^()]*\))$/u
+const TERM = /^(?:[\p{L}\p{M}\p{N}.,′∂_]*|\p{L}?\([^()]*\))$/u
 
 /** Brackets keep together what a line or a roof did. */
 const group = (element: Element, whole = TERM): string =>

@@ -41,6 +41,7 @@ it.each([
   ['\\begin{aligned} F &= ma \\\\ &= 5 \\end{aligned}', 'F = ma\n= 5'],
   ['\\begin{cases} a & b \\\\ c & d \\end{cases}', '{a b; c d}'],
   ['\\SI{9,8}{\\metre\\per\\second\\squared}, \\qty{5}{\\kilo\\gram}', '9, 8 m/s², 5 kg'],
+  ['E_c = ', 'E_c ='],
   ['\\nope{x}', '$\\nope{x}$'],
 ])('writes %j in letters and signs', (value, text) => {
   expect(formulaToText({ type: 'inlineMath', value })).toBe(text)
