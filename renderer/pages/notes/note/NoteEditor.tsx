@@ -23,6 +23,7 @@ export interface NotePlace extends TextPlace {
 
 export interface NoteEditorHandle {
   getPlace: () => TextPlace | undefined
+  focus: () => void
 }
 
 interface ViewProps {
@@ -57,7 +58,11 @@ function TextView({ ref, session, place, editable }: ViewProps & { editable: boo
   const notePath = useFileEditState(session, () => pathOf(session))
   const loaded = useLoadedText(session)
   const editor = useRef<RichEditorHandle>(null)
-  useImperativeHandle(ref, () => ({ getPlace: () => editor.current?.getPlace() }), [])
+  useImperativeHandle(
+    ref,
+    () => ({ getPlace: () => editor.current?.getPlace(), focus: () => editor.current?.focus() }),
+    [],
+  )
   const goOn = useGoOn(place)
   useEffect(() => goOn(editor.current!), [goOn])
   const shown = useRef(loaded)
@@ -99,7 +104,11 @@ function SourceView({ ref, session, place }: ViewProps) {
   const { settings } = useNotesSettings()
   const { text } = useLoadedText(session)
   const editor = useRef<CodeEditorHandle>(null)
-  useImperativeHandle(ref, () => ({ getPlace: () => editor.current?.getPlace() }), [])
+  useImperativeHandle(
+    ref,
+    () => ({ getPlace: () => editor.current?.getPlace(), focus: () => editor.current?.focus() }),
+    [],
+  )
   const goOn = useGoOn(place)
   const { focusAwaitedText } = useNotesActions()
   /** Its program may come later than the page. */

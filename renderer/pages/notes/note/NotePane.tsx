@@ -1,4 +1,4 @@
-import { useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
@@ -15,6 +15,7 @@ import {
   useStorageTrouble,
 } from '@renderer/hooks/fileEdit'
 import { ConflictChoices } from '@renderer/components/file-preview/text/ConflictChoices'
+import { useLatest } from '@renderer/hooks/useLatest'
 import { findPlace, keepPlace, keepPlaceAtTheEnd } from '@renderer/services/lastPlaces'
 import { toError } from '@shared/utils/errorMessage'
 
@@ -73,7 +74,7 @@ export function NotePane({ session }: { session: FileEditSession }) {
   return (
     <>
       <NoteHeader session={session} mode={readError ? undefined : mode} onModeChange={changeMode} />
-      <StorageNotice session={session} isGone={useIsGone(path)} />
+      <StorageNotice session={session} isGone={useIsGone(path)} onAnswered={() => editor.current?.focus()} />
       {readError instanceof UnsupportedFileTextError ? (
         <>
           <div className="px-5 pb-2">
@@ -119,13 +120,27 @@ function useIsGone(path: string): boolean {
 
 const TROUBLES = { conflict: 'notes.conflict.title', refused: 'notes.not_stored' } as const
 
+interface StorageNoticeProps {
+  session: FileEditSession
+  isGone: boolean
+  onAnswered: () => void
+}
+
 /** Says when the text is not in its file, and lets the person choose. */
-function StorageNotice({ session, isGone }: { session: FileEditSession; isGone: boolean }) {
+function StorageNotice({ session, isGone, onAnswered }: StorageNoticeProps) {
   const { t } = useTranslation()
   const trouble = useStorageTrouble(session)
+  const latest = useLatest(onAnswered)
+  /** The button that was pressed would take the keyboard along, and the next words would be lost. */
+  const watch = useCallback(
+    (notice: HTMLElement | null) => () => {
+      if (notice?.contains(document.activeElement)) latest.current()
+    },
+    [latest],
+  )
   if (!trouble && !isGone) return null
   return (
-    <div className="px-5 pb-2">
+    <div ref={watch} className="px-5 pb-2">
       <Alert
         type="warning"
         message={t(trouble ? TROUBLES[trouble] : 'notes.file_gone')}
