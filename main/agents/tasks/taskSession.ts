@@ -21,8 +21,8 @@ export function resolveTaskSession(
   const known = isReused ? loadReusableSession(schedule.id, agentId) : null
   if (known) return known
   if (workspace.type === 'user') assertFolderIsKnown(workspace.workspaceId)
-  // Each run makes another one, and they must be told apart.
-  const name = schedule && !isReused ? `${schedule.name} · ${formatNow()}` : (schedule?.name ?? '')
+  // Each run makes another one, and they must be told apart, also in a list that has no room for their ends.
+  const name = schedule && !isReused ? `${formatNow()} · ${schedule.name}` : (schedule?.name ?? '')
   const session = agentSessionService.create({ agentId, name, workspace })
   if (isReused) {
     logger.info('Reuse session unavailable — creating a new one', { scheduleId })
@@ -33,7 +33,12 @@ export function resolveTaskSession(
 }
 
 const formatNow = (): string =>
-  new Intl.DateTimeFormat(getAppLanguage(), { dateStyle: 'medium', timeStyle: 'short' }).format()
+  new Intl.DateTimeFormat(getAppLanguage(), {
+    month: 'short',
+    day: 'numeric',
+    hour: 'numeric',
+    minute: '2-digit',
+  }).format()
 
 function assertFolderIsKnown(workspaceId: string): void {
   if (agentWorkspaceService.list().some(({ id }) => id === workspaceId)) return

@@ -71,7 +71,7 @@ it('is switched off after its only run, and on again with another time', async (
   const at = Date.now() - 1
   const { id } = tasks.createTask(agentId, { ...EVERY_SECOND, trigger: { kind: 'once', at } })
   const [run] = await untilEnded(id, 1)
-  expect(agentSessionService.getById(run!.sessionId!).name).toMatch(/^News · .*2\d{3}/)
+  expect(agentSessionService.getById(run!.sessionId!).name).toMatch(/^\w+ \d+, \d+:\d.* · News$/)
   expect(agentTaskService.getTask(agentId, id)?.enabled).toBe(false)
   const next = tasks.updateTask(agentId, id, { trigger: { kind: 'once', at: at + 3_600_000 } })
   expect(next?.enabled).toBe(true)
