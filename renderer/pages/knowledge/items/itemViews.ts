@@ -12,7 +12,7 @@ import {
 import { readableAddress } from '@shared/utils/readableAddress'
 import type { TFunction } from 'i18next'
 
-import { formatErrorMessage } from '@renderer/services/errors'
+import { classifyError, formatErrorMessage } from '@renderer/services/errors'
 
 /** What can be put into a base, in the order in which it is offered. */
 export const SOURCE_TYPES: readonly { value: KnowledgeItemType; labelKey: string }[] = [
@@ -73,6 +73,7 @@ const FAILURES = [
   [DOCUMENT_FAULTS.unsupported, 'knowledge.data_source.failure.unsupported'],
   [`${NO_TEXT_ERROR} `, 'knowledge.data_source.failure.no_text_scan'],
   [NO_TEXT_ERROR, 'knowledge.data_source.failure.no_text'],
+  ['Without an API key', 'error.provider_key_missing'],
   ['Unsafe remote url', 'knowledge.data_source.page.private'],
   ['Web fetch failed', 'knowledge.data_source.page.unreachable'],
   ['Knowledge URL returned empty', 'knowledge.data_source.page.empty'],
@@ -81,6 +82,13 @@ const FAILURES = [
 export function explainItemError(item: KnowledgeItem, error: string, t: TFunction): string {
   const words = error.replace(`${getKnowledgeItemDisplayTitle(item)}: `, '')
   const [, textKey] = FAILURES.find(([beginning]) => words.startsWith(beginning)) ?? []
-  if (!textKey) return formatErrorMessage({ message: words })
+  if (!textKey) return explainWords(words, t)
   return t(textKey, { setting: t('knowledge.rag.file_processing') })
+}
+
+/** Of what a service has answered, the record keeps the words alone. */
+function explainWords(words: string, t: TFunction): string {
+  const message = formatErrorMessage({ message: words })
+  const { category, i18nKey } = classifyError({ message: words })
+  return message !== words || category === 'unknown' ? message : t(i18nKey)
 }
