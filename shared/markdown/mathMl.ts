@@ -30,7 +30,11 @@ export function readMathMl(
   return root
 }
 
+/** What small models repeat without end would hold up the program. */
+const LONGEST = 4000
+
 function typeset(tex: string, displayMode: boolean): string | undefined {
+  if (tex.length > LONGEST) return undefined
   try {
     const limits = { strict: 'ignore', trust: false, maxExpand: 1000 } as const
     const markup = katex.renderToString(tex, {
