@@ -201,7 +201,15 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
 
   return (
     // As wide as the messages above it, which leave room for their scrollbar.
-    <div className="shrink-0 overflow-hidden [scrollbar-gutter:stable_both-edges]">
+    <div
+      className="shrink-0 overflow-hidden [scrollbar-gutter:stable_both-edges]"
+      // Also right beside the frame: input methods don't get the first letter that is typed outside of a field.
+      onClick={({ target, currentTarget }) => {
+        // Menus lie elsewhere in the page, and buttons keep their focus.
+        const isOwn = currentTarget.contains(target as Node)
+        if (isOwn && !(target as Element).closest('button, input, .ProseMirror, [popover]')) editor.focus()
+      }}
+    >
       <div className="mx-auto w-full max-w-[800px] px-6 pb-5 max-sm:px-3">
         {props.queueContent}
         <div
@@ -212,12 +220,6 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
             isDragging && 'border-primary ring-3 ring-primary/20',
           )}
           style={{ anchorName }}
-          onClick={({ target, currentTarget }) => {
-            // Menus lie elsewhere in the page, and buttons keep their focus.
-            const isOwn = currentTarget.contains(target as Node)
-            if (isOwn && !(target as Element).closest('button, input, .ProseMirror, [popover]'))
-              editor.focus()
-          }}
         >
           {panel.isVisible && <QuickPanel panel={panel} anchorName={anchorName} />}
           {props.header && <div className="w-full">{props.header}</div>}
