@@ -54,5 +54,5 @@ async function toSpeech(markdown: string, t: TFunction): Promise<string> {
   if (!plain.includes('$')) return markdownToPlainDocument(plain)
   // With the typesetting of formulas, which is heavy.
   const { formulaToSpeech } = await import('./markdown/source/formulaToSpeech')
-  return markdownToPlainDocument(plain, ({ value }) => formulaToSpeech(value, t))
+  return markdownToPlainDocument(plain, { writeFormula: ({ value }) => formulaToSpeech(value, t) })
 }

@@ -108,6 +108,8 @@ it('shows a source to the letter, without the marks of Markdown', () => {
   expect(cleanMarkdownContent(`# Loan_2\n\n${text}`)).toBe(
     'Loan_2\n\nThe rate is 3.5% (or -0.25), $1,200.50 by 1/2/2027: terms, https://c.d/e_f',
   )
+  const chapters = '4. Side effects\n1. Headache\n2. Nausea\n5. Storage'
+  expect(cleanMarkdownContent(chapters)).toBe(chapters)
 })
 
 it('gives the name of a page', () => {
