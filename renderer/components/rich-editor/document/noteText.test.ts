@@ -162,6 +162,17 @@ it.each([
   expect(new NoteText(note.write(doc), schema).doc.textContent).toBe(text)
 })
 
+it('keeps a formula that was never ended from those that follow it', () => {
+  const note = new NoteText('', schema)
+  const { paragraph, blockMath } = schema.nodes
+  const doc = schema.topNodeType.create(null, [
+    paragraph!.create(null, schema.text('$$E = mc^2')),
+    paragraph!.create(null, schema.text('and so on')),
+    blockMath!.create({ latex: 'x' }),
+  ])
+  expect(new NoteText(note.write(doc), schema).doc.child(1).textContent).toBe('and so on')
+})
+
 it('reads asterisks that multiply as such', () => {
   const text = '12*8*10 mm, **2*3** and (140-a)*w*0.85/(72*c)\n'
   const { doc } = new NoteText(text, schema)

@@ -283,7 +283,10 @@ export class NoteText {
   /** Whether the editor would read these nodes from the text. */
   #says(text: string, nodes: readonly Node[], written: string): boolean {
     const again = this.#readAgain(text)
-    return again?.join() === nodes.join() && this.#dialect.write(again) === written
+    if (again?.join() !== nodes.join() || this.#dialect.write(again) !== written) return false
+    // Two dollars without an end would reach as far as the next formula, and take along all between.
+    const isEnded = () => this.#readAgain(`${text}\n\n$$\nx\n$$`)?.at(-1)?.type.name === 'blockMath'
+    return !text.includes('$$') || isEnded()
   }
 
   /** Undefined for what the editor has no nodes for. */
