@@ -11,6 +11,8 @@ export interface RendererPersistCacheSchema {
   'ui.chat.last_used_topic_id': string | null
   /** Newest first. */
   'ui.composer.input_history': string[]
+  /** Groups of the lists of topics and sessions, by "topic" and "session". */
+  'ui.conversation.folded_groups': Record<string, string[]>
   /** Pixels. */
   'ui.conversation.pane_width': number
   'ui.emoji.recently_used': string[]
@@ -35,6 +37,7 @@ export const DefaultRendererPersistCache: RendererPersistCacheSchema = {
   'ui.agent.last_used_workspace': null,
   'ui.chat.last_used_topic_id': null,
   'ui.composer.input_history': [],
+  'ui.conversation.folded_groups': {},
   'ui.conversation.pane_width': 240,
   'ui.emoji.recently_used': [],
   'ui.knowledge.recall_history': {},

@@ -47,7 +47,7 @@ it('renames a topic without opening it, and opens the next when one is deleted',
   await vi.waitFor(() => expect(onOpen).toHaveBeenCalledExactlyOnceWith('b'))
 })
 
-it('puts an assistant above another one when its name is dragged there', async () => {
+it('puts an assistant above another one when its name is dragged there, and keeps folded what was folded', async () => {
   const reordered = vi.fn(({ body }: DataRequest) => body)
   const assistants = ['a', 'b'].map((id) => ({ id, name: `Assistant ${id}`, emoji: '💬' }))
   mainProcess.serve('GET', '/pins', () => [])
@@ -55,15 +55,16 @@ it('puts an assistant above another one when its name is dragged there', async (
   mainProcess.serve('GET', '/assistants', () => ({ items: assistants, total: 2, page: 1 }))
   mainProcess.serve('PATCH', '/assistants/b/order', reordered)
   const topics = ['a', 'b'].map((id) => ({ id, name: `Topic ${id}`, assistantId: id, orderKey: id }))
-  await renderUi(
+  const list = (
     <CommandContextKeyProvider>
       <CommandProvider>
         <div className="flex h-96">
           <TopicList topics={topics as Topic[]} activeId="a" onOpen={() => {}} onNewTopic={() => {}} />
         </div>
       </CommandProvider>
-    </CommandContextKeyProvider>,
+    </CommandContextKeyProvider>
   )
+  const screen = await renderUi(list)
   const header = (id: string) => page.getByRole('treeitem', { name: `Assistant ${id}`, exact: true })
   await header('b').dropTo(header('a'), {
     steps: 50,
@@ -71,4 +72,12 @@ it('puts an assistant above another one when its name is dragged there', async (
     targetPosition: { x: 40, y: 10 },
   })
   await vi.waitFor(() => expect(reordered.mock.lastCall?.[0].body).toEqual({ before: 'a' }))
+
+  ;(header('b').element() as HTMLElement).focus()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(header('b')).toHaveAttribute('aria-expanded', 'false')
+  await screen.unmount()
+  await renderUi(list)
+  await expect.element(header('b')).toHaveAttribute('aria-expanded', 'false')
+  await expect.element(header('a')).toHaveAttribute('aria-expanded', 'true')
 })

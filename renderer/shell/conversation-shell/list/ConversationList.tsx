@@ -8,10 +8,14 @@ import {
   useResourceListControls,
 } from '@renderer/components/conversation-list'
 import { Button, NoResults } from '@renderer/components/kit'
+import { usePersistCache } from '@renderer/hooks/useCache'
 
 import { beginSearchWith } from '../../search/searchedText'
 
-interface ConversationListProps<Item> extends Omit<ResourceListProviderProps<Item>, 'children'> {
+interface ConversationListProps<Item> extends Omit<
+  ResourceListProviderProps<Item>,
+  'children' | 'collapsedIds' | 'onCollapsedStateChange'
+> {
   name: string
   label: string
   searchLabel: string
@@ -29,6 +33,8 @@ interface ConversationListProps<Item> extends Omit<ResourceListProviderProps<Ite
   failure?: ReactNode
 }
 
+const NONE: readonly string[] = []
+
 /** The topics or sessions beside the one that is open. */
 export function ConversationList<Item>({
   name,
@@ -43,8 +49,14 @@ export function ConversationList<Item>({
   hasFailed = Boolean(failure),
   ...list
 }: ConversationListProps<Item>) {
+  const { variant } = list
+  const [folded, setFolded] = usePersistCache('ui.conversation.folded_groups')
   return (
-    <ResourceList.Provider {...list}>
+    <ResourceList.Provider
+      {...list}
+      collapsedIds={folded[variant] ?? NONE}
+      onCollapsedStateChange={(ids) => setFolded((all) => ({ ...all, [variant]: ids }))}
+    >
       <nav data-ui={name} aria-label={label} className="group/list h-full">
         <ResourceList.Frame>
           <div className="flex h-(--navbar-height) shrink-0 items-center gap-0.5 px-2.5">
