@@ -22,7 +22,9 @@ export function ApiRetryNotice({ cacheKey }: ApiRetryNoticeProps) {
   }, [isRetrying])
   if (!isRetrying) return null
   const { startedAt, retryDelayMs, attempt, maxRetries: max, errorCategory, errorStatus } = retry
-  const seconds = Math.max(0, Math.ceil((Date.parse(startedAt) + retryDelayMs - now) / 1000))
+  // The clock stood still while nothing was retried, and may still say when the conversation was opened.
+  const passedMs = Math.max(0, now - Date.parse(startedAt))
+  const seconds = Math.max(0, Math.ceil((retryDelayMs - passedMs) / 1000))
   const reasonKey = `error.http.${errorStatus}`
   const reason = i18n.exists(reasonKey) ? `${t(reasonKey)} ` : ''
   const retrying = t('agent.session.api_retry.retrying', { attempt, max })
