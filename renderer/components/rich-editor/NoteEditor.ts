@@ -99,14 +99,29 @@ export class NoteEditor {
   /** Where the person is, by the lines of the Markdown. */
   getPlace(container: Element): TextPlace {
     const { view, state } = this.tiptap
+    const place = this.#findFirstInSight(container) ?? state.selection.head
+    const top = view.coordsAtPos(place).top - container.getBoundingClientRect().top
+    return { line: this.#text!.lineAt(state.doc, place), top }
+  }
+
+  /** Who has scrolled away from the cursor writes where they read, behind the first paragraph in sight. */
+  writeInSight(container: Element): void {
+    const { view, state } = this.tiptap
+    const first = this.#findFirstInSight(container)
+    if (first !== undefined) {
+      const end = state.doc.resolve(state.doc.resolve(first).end())
+      view.dispatch(state.tr.setSelection(Selection.near(end, -1)))
+    }
+    view.focus()
+  }
+
+  /** Undefined while the cursor is in sight. */
+  #findFirstInSight(container: Element): number | undefined {
+    const { view, state } = this.tiptap
     const frame = container.getBoundingClientRect()
-    const { head } = state.selection
-    const cursor = view.coordsAtPos(head)
-    const isSeen = cursor.top < frame.bottom && cursor.bottom > frame.top
-    const middle = frame.left + container.clientWidth / 2
-    const first = isSeen ? undefined : view.posAtCoords({ left: middle, top: frame.top + 1 })?.pos
-    const { top } = first === undefined ? cursor : view.coordsAtPos(first)
-    return { line: this.#text!.lineAt(state.doc, first ?? head), top: top - frame.top }
+    const cursor = view.coordsAtPos(state.selection.head)
+    if (cursor.top < frame.bottom && cursor.bottom > frame.top) return undefined
+    return view.posAtCoords({ left: frame.left + container.clientWidth / 2, top: frame.top + 1 })?.pos
   }
 
   /** Puts the cursor at the end of a line of the Markdown, as it was read. */

@@ -60,6 +60,8 @@ export interface RichEditorHandle {
   setText: (text: string) => void
   clear: () => void
   focus: () => void
+  /** Goes on at the cursor, or where the person reads. */
+  writeInSight: () => void
   /** `lineNumber` counts the lines of the Markdown from 1. */
   scrollToLine: (lineNumber: number, options?: { highlight?: boolean; lineContent?: string }) => Promise<void>
   /** By the lines of the Markdown. */
@@ -203,6 +205,7 @@ function useEditorHandle(
       clear: () => editor.setText(''),
       // At once: a frame later the first letter of a quick writer would be lost.
       focus: () => editor.tiptap.view.focus(),
+      writeInSight: () => container.current && editor.writeInSight(container.current),
       scrollToLine: async (lineNumber, { highlight = false, lineContent } = {}) => {
         goal.current = undefined
         try {

@@ -60,7 +60,7 @@ function TextView({ ref, session, place, editable }: ViewProps & { editable: boo
   const editor = useRef<RichEditorHandle>(null)
   useImperativeHandle(
     ref,
-    () => ({ getPlace: () => editor.current?.getPlace(), focus: () => editor.current?.focus() }),
+    () => ({ getPlace: () => editor.current?.getPlace(), focus: () => editor.current?.writeInSight() }),
     [],
   )
   const goOn = useGoOn(place)

@@ -1,4 +1,5 @@
 import { useCallback, useEffect, useLayoutEffect, useRef, useState } from 'react'
+import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
@@ -69,7 +70,9 @@ export function NotePane({ session }: { session: FileEditSession }) {
     const isSameEditor = (next === 'source') === (mode === 'source')
     if (last && !isSameEditor) setPlace({ ...last, hasKeyboard })
     session.take() // The editor that shows the text now goes away.
-    setMode(next)
+    flushSync(() => setMode(next))
+    // What was only to be read can be written in from here on.
+    if (isSameEditor && hasKeyboard && next === 'rich') editor.current?.focus()
   }
   return (
     <>
