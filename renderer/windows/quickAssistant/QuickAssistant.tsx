@@ -84,9 +84,9 @@ export function QuickAssistant({ showings, isPinned, onPin }: QuickAssistantProp
 
   const handleKeyDown = (event: KeyboardEvent<HTMLInputElement>) => {
     if (event.nativeEvent.isComposing || event.key === 'Process') return
-    switch (event.code) {
+    // Keyboards on the screen, remote ones and programs that type for people tell no place of the key.
+    switch (event.key) {
       case 'Enter':
-      case 'NumpadEnter':
         if (loading) return
         event.preventDefault()
         if (!requestText) return
@@ -102,7 +102,7 @@ export function QuickAssistant({ showings, isPinned, onPin }: QuickAssistantProp
       case 'ArrowDown':
         if (!isHome) return
         event.preventDefault()
-        if (event.code === 'ArrowUp') features.current?.prevFeature()
+        if (event.key === 'ArrowUp') features.current?.prevFeature()
         else features.current?.nextFeature()
         return
       case 'Escape':
