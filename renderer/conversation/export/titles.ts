@@ -21,7 +21,8 @@ export function getTitleFromString(text: string, length = 80): string {
   const [, heading] = /^ {0,3}#{1,6}[ \t]+(\S.*)$/m.exec(withoutCode) ?? []
   const line = markdownToPlainText(toPlainMarkdown(heading ?? withoutSourceMarks(text)))
     .split('\n')
-    .map((each) => each.replace(/https?:\/\/\S+/g, '').trim())
+    // A form begins with lines to write on: "Physics test. Name: ______ Date: ______".
+    .map((each) => each.replaceAll(/https?:\/\/\S+|_{3,}.*/g, '').trim())
     .find(Boolean)
   const [sentence] = SENTENCES.segment(line ?? '')
   return cutAtWord((sentence?.segment ?? '').replace(/[.:。：\s]+$/, ''), length)
