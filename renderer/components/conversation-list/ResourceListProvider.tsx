@@ -99,9 +99,9 @@ export function ResourceListProvider<Item>(props: ResourceListProviderProps<Item
     const grouping = {
       items: derivedItems,
       groupBy,
-      // What is empty by nature would only stand between what was found.
+      // What is empty by nature would only stand between what was found, which shows in folded groups, too.
       groupSeeds: query.trim() ? NONE : groupSeeds,
-      collapsedIds,
+      collapsedIds: query.trim() ? NONE : collapsedIds,
       groupVisibleCounts,
       defaultGroupVisibleCount,
     }

@@ -260,6 +260,16 @@ it('leads from its search to what was found', async () => {
   await expect.element(row('Shelf 4711')).toHaveFocus()
 })
 
+it('shows what was found in a folded group', async () => {
+  await renderUi(<List items={chats(3)} />)
+  await page.getByRole('button', { name: 'Shelf', exact: true }).click()
+  await expect.element(row('Shelf 2')).not.toBeInTheDocument()
+  await page.getByLabelText('Find').fill('2')
+  await expect.element(row('Shelf 2')).toBeVisible()
+  await page.getByLabelText('Find').fill('')
+  await expect.element(row('Shelf 2')).not.toBeInTheDocument()
+})
+
 it('goes to the headers of groups with the arrow keys, which also fold them', async () => {
   await renderUi(<List items={chats(3)} />)
   const header = page.getByRole('treeitem', { name: 'Shelf', exact: true })
