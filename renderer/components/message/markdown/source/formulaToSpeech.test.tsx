@@ -1,6 +1,6 @@
 import '@renderer/components/kit/testing'
 
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 
 import i18n from '@renderer/i18n'
 
@@ -17,4 +17,10 @@ it.each([
   ['\\frac{a', '\\frac{a'],
 ])('reads %s as one reads it to another', (tex, speech) => {
   expect(formulaToSpeech(tex, i18n.t)).toBe(speech)
+})
+
+it('reads each part of a nested formula once', () => {
+  const t = vi.fn(i18n.t)
+  formulaToSpeech(`${'\\frac{1}{'.repeat(8)}x${'}'.repeat(8)}`, t as unknown as typeof i18n.t)
+  expect(t).toHaveBeenCalledTimes(8)
 })

@@ -19,8 +19,8 @@ const WORD = /[\p{L}\p{N}]/u
 const UNSAID = /[\u2061-\u2064\u23de\u23df\u200b]/g
 
 function readNode(node: Element, t: TFunction): string {
-  const parts = () => [...node.children].map((child) => readNode(child, t))
-  const [base = '', second = '', third = ''] = parts()
+  const parts = Array.from(node.children, (child) => readNode(child, t))
+  const [base = '', second = '', third = ''] = parts
   switch (node.localName) {
     case 'annotation':
     case 'mphantom':
@@ -30,7 +30,7 @@ function readNode(node: Element, t: TFunction): string {
       if (node.getAttribute('linethickness') === '0px') return `${base}, ${second}`
       return t('message.formula.fraction', { numerator: group(base), denominator: group(second) })
     case 'msqrt':
-      return `√${group(join(parts()))}`
+      return `√${group(join(parts))}`
     case 'mroot':
       return `${second} √${group(base)}`
     case 'msup':
@@ -41,11 +41,11 @@ function readNode(node: Element, t: TFunction): string {
       if (!WORD.test(base)) return `${t('message.formula.range', { sign: base, from: second, to: third })},`
       return raise(join([base, second]), third, t)
     case 'mtable':
-      return parts().join('; ')
+      return parts.join('; ')
     case 'mtr':
-      return parts().filter(Boolean).join(', ')
+      return parts.filter(Boolean).join(', ')
     default:
-      return node.children.length > 0 ? join(parts()) : node.textContent.replace(UNSAID, '').trim()
+      return node.children.length > 0 ? join(parts) : node.textContent.replace(UNSAID, '').trim()
   }
 }
 
