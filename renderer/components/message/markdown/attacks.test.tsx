@@ -66,6 +66,7 @@ const ATTACKS: Record<string, string> = {
   'code that breaks out':
     '```html\n</code></pre><script>hit()</script><img src=x onerror=hit()>\n```\n`</code><img src=x onerror=hit()>`',
   'language that breaks out': '```"><img/src=x/onerror=hit()>\nx\n```',
+  'tags in each other': '<div><b><table><tr><td>'.repeat(1500),
   'id of the page': '<a id="root" name="api">x</a><img name="body" alt="x">',
   footnote: 'a[^1]\n\n[^1]: <img src=x onerror=hit()> [b](javascript:hit())',
 }

@@ -18,6 +18,7 @@ import type { Pluggable, PluggableList, Processor } from 'unified'
 
 import { countEquations } from '../elements/equationNumbers'
 import { createSlugger, rehypeHeadingIds } from '../html/headingIds'
+import { limitDepth } from '../html/limitDepth'
 import { createMarkdownSanitizeSchema } from '../html/sanitizeSchema'
 import { markShortCells } from '../html/shortCells'
 import { closeDrawings, rehypePrefixSvgReferences, rehypeScalableSvg } from '../html/svg'
@@ -204,6 +205,7 @@ export class MarkdownWriter {
       rehypePlugins: [
         ...(hasHtml && rehypeRaw ? [rehypeRaw] : []),
         [rehypeSanitize, schema],
+        limitDepth,
         // Not by a look at the source: a tag can be written in many ways.
         ...(hasHtml ? [...svgPlugins, closeAll] : []),
         markShortCells,
