@@ -165,6 +165,20 @@ it('keeps the rules by which OpenCode asks the person', () => {
   expect(clearFiles('opencode', withOriginals(stricter, before))[0]!.content).toBe(rules)
 })
 
+it('keeps the rules by which Codex asks the person', () => {
+  const rules = 'approval_policy = "untrusted" # ask me\n'
+  const before = files('openai-codex', { 'codex-config': rules })
+  const approvalIn = ([file]: CliConfigFile[]) =>
+    parseConfigFile(file!.target, file!.content!).approval_policy
+  const on = connectFiles('openai-codex', before, aimAt('openai-codex'), {})
+  expect(approvalIn(on)).toBe('untrusted')
+  const chosen = connectFiles('openai-codex', on, aimAt('openai-codex'), { permissionMode: 'auto' })
+  expect(approvalIn(chosen)).toBe('on-request')
+  for (const now of [on, chosen]) {
+    expect(clearFiles('openai-codex', withOriginals(now, before))[0]!.content).toBe(rules)
+  }
+})
+
 it('leaves no file where there was none', () => {
   const before = files('openai-codex')
   const on = connectFiles('openai-codex', before, aimAt('openai-codex'), {})

@@ -1,7 +1,7 @@
 import { CodeCli } from '@shared/data/preference'
 
 import { sanitizeConfigBlob } from '../options'
-import { asSettings, readPath } from '../settings'
+import { asSettings, readPath, type Settings } from '../settings'
 import { asText, change, type CliConfigAdapter, entryName, OURS } from './adapter'
 
 /** Each mode is two settings of Codex: what commands may touch, and when they are asked about. */
@@ -14,7 +14,7 @@ const CODEX_MODE_SETTINGS: Readonly<Record<string, readonly [sandbox: string, ap
 const REMOTE_COMPACTION_NAME = 'OpenAI'
 
 export const codex: CliConfigAdapter = {
-  managed: ({ 'codex-auth': auth }) => ({
+  managed: ({ 'codex-auth': auth, 'codex-config': config }) => ({
     'codex-config': [
       ['model'],
       ['model_context_window'],
@@ -22,8 +22,7 @@ export const codex: CliConfigAdapter = {
       ['model_providers', OURS],
       ['disable_response_storage'],
       ['model_reasoning_effort'],
-      ['sandbox_mode'],
-      ['approval_policy'],
+      ...(ownRulesOf(config) ? [] : [['sandbox_mode'], ['approval_policy']]),
       ['features', 'goals'],
     ],
     // Someone who has signed in since keeps that.
@@ -49,7 +48,8 @@ export const codex: CliConfigAdapter = {
     return change(config, 'codex-auth', [['auth_mode'], 'apikey'], [['OPENAI_API_KEY'], apiKey])
   },
   applyOptions(files, blob) {
-    const [sandbox, approval] = CODEX_MODE_SETTINGS[String(blob.permissionMode)] ?? []
+    const [sandbox, approval] =
+      CODEX_MODE_SETTINGS[String(blob.permissionMode)] ?? ownRulesOf(files['codex-config']) ?? []
     return change(
       files,
       'codex-config',
@@ -69,16 +69,22 @@ export const codex: CliConfigAdapter = {
     }
   },
   readOptions({ 'codex-config': config = {} }) {
-    const mode = Object.entries(CODEX_MODE_SETTINGS).find(
-      ([, [sandbox, approval]]) => config.sandbox_mode === sandbox && config.approval_policy === approval,
-    )
     const provider = asSettings(readPath(config, ['model_providers', String(config.model_provider)]))
     return sanitizeConfigBlob(CodeCli.OPENAI_CODEX, {
-      permissionMode: mode?.[0],
+      permissionMode: modeOf(config),
       reasoningEffort: config.model_reasoning_effort,
       goalMode: readPath(config, ['features', 'goals']) === true || undefined,
       remoteCompaction: provider.name === REMOTE_COMPACTION_NAME || undefined,
       disableResponseStorage: config.disable_response_storage === true || undefined,
     })
   },
+}
+
+const modeOf = ({ sandbox_mode: sandbox, approval_policy: approval }: Settings) =>
+  Object.entries(CODEX_MODE_SETTINGS).find(([, ours]) => ours[0] === sandbox && ours[1] === approval)?.[0]
+
+/** A choice of the two that we never write. Without it Codex might ask less than the person wants. */
+const ownRulesOf = (config: Settings = {}) => {
+  const rules = [config.sandbox_mode, config.approval_policy] as const
+  return rules.some(Boolean) && !modeOf(config) ? rules : undefined
 }
