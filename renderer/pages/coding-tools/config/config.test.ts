@@ -5,6 +5,7 @@ import { DEFAULT_API_FEATURES, type Provider } from '@shared/data/provider'
 import type { CliConfigFile } from '@shared/ipc/codingTools'
 import { expect, it } from 'vitest'
 
+import { createInitialDraft, loadInitialConfigDraft } from '../panel/configDraft'
 import { clearFiles, connectFiles, readConnection, readOptions } from './changeFiles'
 import { parseConfigFile } from './formats'
 import { type ConfigBlob, sanitizeConfigBlob } from './options'
@@ -177,6 +178,22 @@ it('keeps the rules by which Codex asks the person', () => {
   for (const now of [on, chosen]) {
     expect(clearFiles('openai-codex', withOriginals(now, before))[0]!.content).toBe(rules)
   }
+})
+
+it('begins with what the person had chosen in the tool', async () => {
+  const settings = '{"privacy": {"usageStatisticsEnabled": false}, "general": {"vimMode": true}}'
+  const tools = {
+    cliTool: 'gemini-cli' as const,
+    build: (_: unknown, given: readonly CliConfigFile[]) => Promise.resolve(given),
+    matches: () => Promise.resolve(true),
+  }
+  const load = (config: ConfigBlob) => {
+    const seed = createInitialDraft('gemini-cli', { modelId: null, config })
+    return loadInitialConfigDraft(seed, files('gemini-cli', { 'gemini-settings': settings }), false, tools)
+  }
+  expect((await load({})).config).toEqual(JSON.parse(settings))
+  const chosen = { general: { vimMode: true } }
+  expect((await load(chosen)).config).toEqual(chosen)
 })
 
 it('leaves no file where there was none', () => {

@@ -84,7 +84,17 @@ export async function loadInitialConfigDraft(
   } catch (error) {
     return { ...seed, files, error: getErrorMessage(error) }
   }
-  return buildDraft(seed, files, tools)
+  const isFirst = !seed.modelId && Object.keys(seed.config).length === 0
+  return buildDraft(isFirst ? { ...seed, config: ownOptions(tools.cliTool, files) } : seed, files, tools)
+}
+
+/** What the person had chosen in the tool itself, such as to send no statistics. The models were those of another service. */
+function ownOptions(cliTool: CodeCli, files: readonly CliConfigFile[]): ConfigBlob {
+  const theirs = files.map((file) =>
+    file.original === undefined ? file : { ...file, content: file.original },
+  )
+  const { env: _models, ...options } = readOptions(cliTool, theirs)
+  return options
 }
 
 /** The person has written into the files: what is chosen follows them, as far as it can be read. */
