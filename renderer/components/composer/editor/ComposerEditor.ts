@@ -53,6 +53,7 @@ interface ComposerInput {
 }
 
 const EMPTY: ComposerDraft = { text: '', tokens: [] }
+const BLANK: ComposerNode = { type: 'text', text: ' ' }
 
 /**
  * A field for text with chips. It lives outside of the components that show it, so that a hidden page keeps its text, cursor
@@ -273,10 +274,12 @@ export class ComposerEditor {
   insertToken = (token: ComposerToken): void => this.insertTokens([token])
 
   insertTokens = (tokens: readonly ComposerToken[]): void => {
-    const blank: ComposerNode = { type: 'text', text: ' ' }
+    this.#insertApart(tokens.flatMap((token) => [createComposerTokenNode(token), BLANK]))
+  }
+
+  #insertApart(content: ComposerNode[]): void {
     const before = this.tiptap.state.selection.$to.nodeBefore?.text
-    const content = tokens.flatMap((token) => [createComposerTokenNode(token), blank])
-    this.insertContent(before && /\S$/.test(before) ? [blank, ...content] : content)
+    this.insertContent(before && /\S$/.test(before) ? [BLANK, ...content] : content)
   }
 
   /** Waits for the rest of a token; until then nothing can be sent. Without an answer the token goes again. */
@@ -313,7 +316,7 @@ export class ComposerEditor {
   insertTemplate = (content: ComposerNode[]): void => {
     const { view } = this.tiptap
     const { to: from } = view.state.selection
-    this.insertContent(content)
+    this.#insertApart(content)
     if (!content.some(({ attrs }) => (attrs as ComposerToken | undefined)?.kind === 'promptVariable')) return
     // Its field is drawn first.
     setTimeout(() => {

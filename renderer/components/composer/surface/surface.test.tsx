@@ -92,13 +92,14 @@ it('begins a quotation on a line of its own, without the blank ones around it', 
 
 it('goes on to the next blank of a text before it sends it', async () => {
   const { editor, onSendDraft } = await open()
+  await userEvent.keyboard('Write:')
   editor.insertTemplate(createPastedContent('To ${who} in ￥『language』, ${tone}'))
   await expect.element(field().getByRole('textbox', { name: 'who' })).toHaveFocus()
   await userEvent.keyboard('Ann{Enter}French{Enter}')
   expect(onSendDraft).not.toHaveBeenCalled()
   await expect.element(field().getByRole('textbox', { name: 'tone' })).toHaveFocus()
   await userEvent.keyboard('{Enter}')
-  expect(onSendDraft.mock.lastCall![0].text).toBe('To Ann in French, ${tone}')
+  expect(onSendDraft.mock.lastCall![0].text).toBe('Write: To Ann in French, ${tone}')
   await expect.element(field()).toHaveFocus()
 })
 
