@@ -8,9 +8,9 @@ let timer: ReturnType<typeof setTimeout> | undefined
 
 /**
  * Has screen readers say what others see at a glance, such as a check mark in place of a sign. Gives back what stops it while
- * it isn't said yet.
+ * it isn't said yet. A text in another language than the program's names it, for the right voice.
  */
-export function say(text: string | (() => string)): () => void {
+export function say(text: string | (() => string), lang = ''): () => void {
   if (!line?.isConnected) {
     line = document.createElement('p')
     line.ariaLive = 'polite'
@@ -21,6 +21,7 @@ export function say(text: string | (() => string)): () => void {
   clearTimeout(timer)
   place.textContent = ''
   const saying = setTimeout(() => {
+    place.lang = lang
     place.textContent = typeof text === 'string' ? text : text()
     timer = setTimeout(() => (place.textContent = ''), KEPT_MS)
   }, TAKEN_IN_MS)

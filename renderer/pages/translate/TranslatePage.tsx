@@ -7,7 +7,15 @@ import { type ComponentProps, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
-import { Button, copyText, ModelAvatar, toast, typeInto, useTemporaryValue } from '@renderer/components/kit'
+import {
+  Button,
+  copyText,
+  ModelAvatar,
+  say,
+  toast,
+  typeInto,
+  useTemporaryValue,
+} from '@renderer/components/kit'
 import { Markdown } from '@renderer/components/message/markdown/MarkdownCore'
 import { ModelSelector } from '@renderer/components/model-picker'
 import { determineTargetLanguage, useDetectLang } from '@renderer/components/translate'
@@ -151,6 +159,8 @@ export function TranslatePage() {
       detectedLanguage: history.sourceLanguage ?? undefined,
       translatedLanguage: history.targetLanguage ?? undefined,
     })
+    // The keyboard stays in the list, from where others see the translation.
+    say(history.targetText, toLang(history.targetLanguage ?? undefined))
   }
 
   const modelName = translateModel?.name ?? t('translate.choose_model')
