@@ -1,4 +1,5 @@
-import { say } from './say'
+import { isLinux } from './platform'
+import { isSaying, say } from './say'
 import { sayAgain } from './sayAgain'
 
 /**
@@ -35,6 +36,7 @@ const COMPOSER = '[data-composer-core], [data-composer-override-layer]'
 /** Such as take the keyboard themselves. */
 const ROW = '[role=treeitem], [role=option], [role=row]'
 const MOST_PLACES = 20
+const BUTTONS = 'button:not([role=combobox]), [href]'
 const FIELDS = 'input, textarea, [contenteditable=true]'
 /** Until the rows have followed, also on a slow computer. */
 const SCROLLING_MS = 300
@@ -49,15 +51,17 @@ let isByKeyboard = false
 /** The same press must not reach the next control, too, and a long one not all that come after it. */
 let isKeyDown = false
 let pressedAt = -Infinity
+let pressed = ''
 let awaitedUntil = -Infinity
 let scrolled = { element: document.documentElement, at: -Infinity }
 
 const always = { capture: true }
 document.addEventListener(
   'keydown',
-  ({ timeStamp }) => {
+  ({ timeStamp, key }) => {
     isByKeyboard = isKeyDown = true
     pressedAt = timeStamp
+    pressed = key
   },
   always,
 )
@@ -123,7 +127,13 @@ function goOn(): void {
   if (!last?.gap?.isByKeyboard || document.activeElement !== document.body || isLayerGone(last)) return
   // One try: what comes into the page later is something else.
   places.pop()
-  goOnBeside(last, last.gap)
+  if (goOnBeside(last, last.gap)) sayButton()
+}
+
+/** Orca is silent about a button that gets the keyboard from what is gone by then; other screen readers say it. */
+function sayButton(): void {
+  const control = document.activeElement as HTMLElement
+  if (isLinux && !isSaying() && control.matches(BUTTONS)) say(() => control.ariaLabel ?? control.innerText)
 }
 
 /** For the `onCloseAutoFocus` of a layer. Who has gone on elsewhere meanwhile stays there. */
@@ -137,7 +147,10 @@ export function leaveLayer(layer: Element): boolean {
   if (activeElement !== document.body && !layer.contains(activeElement)) return true
   // A menu that was left by a press beside it gives nothing back.
   const isLeft = !isByKeyboard && layer.matches('[role=menu]')
-  return !isLeft && goBack(openers.get(layer))
+  if (isLeft || !goBack(openers.get(layer))) return false
+  // What was chosen in a menu says what it has done, and Orca then says the button, too.
+  if (!layer.isConnected && (pressed === 'Escape' || !layer.matches('[role=menu]'))) sayButton()
+  return true
 }
 
 /** For what covers a part of the page: the answer gives the keyboard back to where it is now. */

@@ -5,6 +5,10 @@ const KEPT_MS = 1000
 
 let line: HTMLElement | undefined
 let timer: ReturnType<typeof setTimeout> | undefined
+let isWaiting = false
+
+/** Whether there is something that would be lost by saying something else now. */
+export const isSaying = (): boolean => isWaiting
 
 /**
  * Has screen readers say what others see at a glance, such as a check mark in place of a sign. Gives back what stops it while
@@ -20,11 +24,16 @@ export function say(text: string | (() => string), lang = ''): () => void {
   const place = line
   clearTimeout(timer)
   place.textContent = ''
+  isWaiting = true
   const saying = setTimeout(() => {
+    isWaiting = false
     place.lang = lang
     place.textContent = typeof text === 'string' ? text : text()
     timer = setTimeout(() => (place.textContent = ''), KEPT_MS)
   }, TAKEN_IN_MS)
   timer = saying
-  return () => clearTimeout(saying)
+  return () => {
+    if (timer === saying) isWaiting = false
+    clearTimeout(saying)
+  }
 }
