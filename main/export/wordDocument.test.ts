@@ -52,7 +52,7 @@ it.each([
       '<tr><td></td><td><p>4</p></td></tr></tbody></table>',
   ],
   ['<ruby>漢字<rt>かんじ</rt></ruby>だ', '<p>漢字(かんじ)だ</p>'],
-  ['A[^n].\n\n[^n]: Note', '<p>A<sup>1</sup>.</p><p>1. Note</p>'],
+  ['A[^n].\n\n[^n]: Note', '<p>A<sup>[1]</sup>.</p><p>1. Note</p>'],
 ])('writes %j so that others read it', async (markdown, html) => {
   expect(await read(markdown)).toBe(html)
 })

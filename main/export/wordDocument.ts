@@ -371,8 +371,9 @@ function convertInline(tokens: PhrasingContent[], text: Text, style: IRunOptions
         return [picture(text.definitions.get(token.identifier)?.url ?? '', token.alt ?? '', style, text)]
       case 'footnoteReference': {
         if (!text.named.includes(token.identifier)) text.named.push(token.identifier)
+        // In brackets, as on the screen: "J¹" looks like a power, and "¹²" like a single note.
         return [
-          new TextRun({ ...style, text: `${text.named.indexOf(token.identifier) + 1}`, superScript: true }),
+          new TextRun({ ...style, text: `[${text.named.indexOf(token.identifier) + 1}]`, superScript: true }),
         ]
       }
       case 'tagged':
