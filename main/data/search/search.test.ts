@@ -142,6 +142,11 @@ describe('the search for messages', () => {
     write(held.id, ['secret'], 5)
     expect((await searchTopics('secret')).items).toEqual([])
     expect((await searchTopics('docs')).items).toHaveLength(1)
+    const said =
+      '<referenced-conversation type="topic" name="Trip">\n[user]\nwhere to\n</referenced-conversation>'
+    write(id, [`As in ${said} again`], 8)
+    expect((await searchTopics('where')).items).toEqual([])
+    expect((await searchTopics('trip again')).items).toMatchObject([{ snippet: 'As in Trip again' }])
     write(id, ['It is so [cite:3f-1][cite:3f-2].'], 9)
     expect((await searchTopics('3f')).items).toEqual([])
     expect((await searchTopics('so')).items).toMatchObject([{ snippet: 'It is so.' }])

@@ -14,15 +14,21 @@ const matches = (text: string, pattern: RegExp): boolean => text.search(pattern)
 /** `[text](address "title")`, also of a picture. An address has a sign that tells it from a call in code. */
 const LINK = /!?\[([^\][]*)\]\((?=[^\s)]*[/:.#])(?:[^\s()]|\([^\s()]*\))*(?:\s+"[^"\n]*")?\)/g
 
+/** A conversation that a message refers to: the model gets its end, the reader sees its name. */
+const REFERENCE =
+  /<referenced-conversation type="\w+" name="([^"\n]*)">[^]*?(?:<\/referenced-conversation>|$)/g
+
+const withoutUnseen = (text: string): string => withoutSourceMarks(text.replaceAll(REFERENCE, '$1'))
+
 /** Whether a reader of a Markdown text can see every term: nobody sees the addresses behind links and the ids of sources. */
 export function holdsAll(markdown: string, patterns: readonly RegExp[]): boolean {
-  const readable = withoutSourceMarks(markdown.replace(LINK, '$1'))
+  const readable = withoutUnseen(markdown).replace(LINK, '$1')
   return patterns.every((pattern) => matches(readable, pattern))
 }
 
 /** The first of those lines of a text that hold most of what was searched, shortened to where its rarest words stand. */
 export function buildSnippet(text: string, patterns: readonly RegExp[]): string {
-  const lines = withoutSourceMarks(text)
+  const lines = withoutUnseen(text)
     .split('\n')
     .map((line) => ({ line, found: patterns.filter((pattern) => matches(line, pattern)) }))
   const most = Math.max(1, ...lines.map(({ found }) => found.length))
