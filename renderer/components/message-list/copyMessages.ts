@@ -31,11 +31,15 @@ export async function copyMessages(
     messages.map(({ role, parts }) =>
       role === 'assistant'
         ? markdownToPlainHtml(toPlainMarkdown(textOf(parts)))
-        : toParagraphs(textOf(parts)),
+        : toParagraphs(asReadable(parts)),
     ),
   )
   await copyRichContent({ ...rich, plainText, html: html.join('\n') })
 }
+
+/** With the names of its tokens, as its reader sees them. */
+const asReadable = (parts: readonly MessagePart[]): string =>
+  createComposerRichClipboardContentFromPartGroups([parts], '')?.plainText ?? textOf(parts)
 
 const withSources = ({ role, parts }: SaidMessage): SaidMessage => ({
   role,

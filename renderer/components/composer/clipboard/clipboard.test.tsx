@@ -58,6 +58,12 @@ it('copies a question as text with its tokens written out, and as tokens for the
   const attachment = file?.type === 'token' && createComposerAttachmentFromComposerClipboardToken(file.token)
   expect(attachment).toMatchObject({ path: '/home/ann/notes.txt', fileTokenSourceId: 'f1' })
   expect(createComposerRichClipboardContentFromParts([{ type: 'text', text: 'a' }])).toBeUndefined()
+
+  const tokens = [token('reference', 'r', 3, { promptText: '<all of it>' })]
+  const part = withZentriMeta({ type: 'text', text: 'As <all of it>' }, {
+    composer: { version: 1, tokens },
+  } as never)
+  expect(createComposerRichClipboardContentFromParts([part])?.plainText).toBe('As The reference')
   expect(createComposerRichClipboardContentFromPartGroups([question, question], '\n--\n')?.plainText).toBe(
     `${content.plainText}\n--\n${content.plainText}`,
   )

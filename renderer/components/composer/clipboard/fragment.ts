@@ -41,6 +41,8 @@ export function getTokenFallbackText(token: ComposerToken): string {
   const { kind, promptText, description, label } = token
   if (kind === 'skill') return skillMarkerOf(token)
   if (kind === 'knowledge') return knowledgeMarkerOf(token)
+  // Only the model reads all that was said there.
+  if (kind === 'reference') return label
   const said = kind === 'quote' || kind === 'promptVariable' ? description : undefined
   return promptText || said || label
 }
