@@ -9,7 +9,7 @@ import { tellFailure } from '@renderer/services/tellFailure'
 
 import { copyFromComposer, pasteIntoComposer, type PasteOptions } from '../clipboard/paste'
 import { isBlankDraft } from '../composeMessage'
-import type { ComposerDraft } from '../document/draft'
+import { type ComposerDraft, excludeComposerDraftTokens } from '../document/draft'
 import type { ComposerEditor } from '../editor/ComposerEditor'
 import { ComposerField, useComposer } from '../editor/ComposerField'
 import type { ComposerMenu, ComposerTool } from '../panel/items'
@@ -115,7 +115,8 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
     else {
       // The blank that was filled in goes with the draft, and who writes on at once would lose the first letter.
       if (editor.element.contains(document.activeElement)) editor.focus()
-      saveToInputHistory(editor.getText())
+      // Without what only the model reads of the conversations that it refers to.
+      saveToInputHistory(excludeComposerDraftTokens(editor.draft, ({ kind }) => kind === 'reference').text)
       onSendDraft(editor.draft)
     }
   }

@@ -1,4 +1,4 @@
-import { getTopLevelPartEntries, type MessagePart, type TextPart } from '@shared/data/message'
+import { getShownText, getTopLevelPartEntries, type MessagePart, type TextPart } from '@shared/data/message'
 
 import { projectCompletedMessageParts } from '@renderer/components/message'
 import { findTextMatches, type SearchOptions } from '@renderer/components/message/find'
@@ -60,9 +60,14 @@ const MARKS_IN_WORDS = /\*+|~~|<\/?[a-z]+>/gi
 const pieces = new WeakMap<MessagePart, SearchPiece[]>()
 const places = new WeakMap<MessagePart, { criteria: string; found: TextPlace[] }>()
 
-function getSearchPieces({ sourcePart, isMarkdown }: SearchDocument): SearchPiece[] {
-  if (!isMarkdown) return [{ text: sourcePart.text, isCode: false }]
-  const known = pieces.get(sourcePart) ?? readSearchPieces(sourcePart.text)
+/** A question may refer to another conversation, of which its reader sees the name. */
+const readText = ({ sourcePart, role }: SearchDocument): string =>
+  role === 'user' ? getShownText(sourcePart) : sourcePart.text
+
+function getSearchPieces(document: SearchDocument): SearchPiece[] {
+  const { sourcePart, isMarkdown } = document
+  if (!isMarkdown) return [{ text: readText(document), isCode: false }]
+  const known = pieces.get(sourcePart) ?? readSearchPieces(readText(document))
   pieces.set(sourcePart, known)
   return known
 }
@@ -77,7 +82,7 @@ function findPlaces(document: SearchDocument, query: string, options: SearchOpti
   if (known?.criteria === criteria) return known.found
   // To read all Markdown of a long conversation takes seconds; most of it has none of the words.
   const words = query.split(/[^\p{L}\p{N}]+/u)
-  const source = sourcePart.text.replace(MARKS_IN_WORDS, '')
+  const source = readText(document).replace(MARKS_IN_WORDS, '')
   const mayMatch = words.every((word) => !word || findTextMatches(source, word).length > 0)
   const found = mayMatch ? findTextPlaces(getSearchPieces(document), query, options) : []
   places.set(sourcePart, { criteria, found })
