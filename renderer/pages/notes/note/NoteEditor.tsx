@@ -9,6 +9,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 import { type LocatedLine, useNotesActions, useNotesPage } from '../useNotesPage'
 import { useNotesSettings } from '../useNotesSettings'
 import { pathOf } from '../useOpenNote'
+import { useLettersAnywhere } from './useLettersAnywhere'
 
 const logger = loggerService.withContext('NotesPage')
 
@@ -63,6 +64,7 @@ function TextView({ ref, session, place, editable }: ViewProps & { editable: boo
     () => ({ getPlace: () => editor.current?.getPlace(), focus: () => editor.current?.writeInSight() }),
     [],
   )
+  useLettersAnywhere(() => editable && editor.current?.writeInSight())
   const goOn = useGoOn(place)
   useEffect(() => goOn(editor.current!), [goOn])
   const shown = useRef(loaded)
@@ -123,6 +125,7 @@ function SourceView({ ref, session, place }: ViewProps) {
   )
   useLocatedLine(session, ({ lineNumber }) => editor.current?.scrollToLine(lineNumber, { highlight: true }))
   useSearchKey(() => editor.current?.openSearch())
+  useLettersAnywhere(() => editor.current?.focus())
   return (
     <CodeEditor
       ref={attach}

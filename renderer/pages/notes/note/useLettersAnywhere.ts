@@ -1,0 +1,17 @@
+import { useEffect, useEffectEvent } from 'react'
+
+import { isLooseLetter } from '@renderer/components/composer/looseKeys'
+
+/** Who has pressed a button beside the text, such as the one that hides the list, writes on. In the list letters mean nothing. */
+export function useLettersAnywhere(takeKeyboard: () => void): void {
+  const press = useEffectEvent((event: KeyboardEvent) => {
+    const target = event.target as HTMLElement
+    const isBeside = target === document.body || (target.closest('#notes-page') && !target.closest('search'))
+    if (isBeside && isLooseLetter(event)) takeKeyboard()
+  })
+  useEffect(() => {
+    const handle = (event: KeyboardEvent) => press(event)
+    window.addEventListener('keydown', handle)
+    return () => window.removeEventListener('keydown', handle)
+  }, [])
+}
