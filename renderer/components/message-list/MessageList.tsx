@@ -14,7 +14,7 @@ import { useLatest } from '@renderer/hooks/useLatest'
 import { getRenderableText } from '@renderer/services/generate/messageText'
 import { findPlace, keepPlace } from '@renderer/services/lastPlaces'
 
-import { copyMessages } from './copyMessages'
+import { asReadable, copyMessages } from './copyMessages'
 import {
   useMessageListActions,
   useMessageListReader,
@@ -29,7 +29,6 @@ import { MessageAnchorLine } from './navigation/MessageAnchorLine'
 import { MessageNavigation } from './navigation/MessageNavigation'
 import { MessageOutline } from './navigation/MessageOutline'
 import { useListViewport } from './scroll/useListViewport'
-import { textOf } from './textOf'
 import { clearHighlights, markWord } from './search/highlights'
 import { MessageListSearch } from './search/MessageListSearch'
 import { MultiSelectBar } from './selection/MultiSelectBar'
@@ -81,7 +80,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
     readText(from, to) {
       const { partsByMessageId } = readState()
       const messages = groups.slice(from, to + 1).flatMap(([, items]) => items)
-      return messages.map(({ id }) => textOf(partsByMessageId[id] ?? [])).join('\n\n')
+      return messages.map(({ id }) => asReadable(partsByMessageId[id] ?? [])).join('\n\n')
     },
   })
   const latestGroups = useLatest(groups)

@@ -38,7 +38,7 @@ export async function copyMessages(
 }
 
 /** With the names of its tokens, as its reader sees them. */
-const asReadable = (parts: readonly MessagePart[]): string =>
+export const asReadable = (parts: readonly MessagePart[]): string =>
   createComposerRichClipboardContentFromPartGroups([parts], '')?.plainText ?? textOf(parts)
 
 const withSources = ({ role, parts }: SaidMessage): SaidMessage => ({
