@@ -319,3 +319,10 @@ it('finds the lines of a text in the editor, and where they are written', () => 
   const lines = text.split('\n').flatMap((line, index) => (/\w/.test(line) ? index + 1 : []))
   expect(lines.map((line) => note.lineAt(note.doc, note.placeOf(line)))).toEqual(lines)
 })
+
+it('shows as source what lies too deep in itself to be read, and writes it back', () => {
+  const text = `# Mine\n\n${'> '.repeat(9000)}a\n`
+  const note = new NoteText(text, schema)
+  expect(note.doc.textContent).toContain('Mine')
+  expect(note.write(note.doc)).toBe(text)
+})

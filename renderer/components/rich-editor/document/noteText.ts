@@ -93,15 +93,24 @@ export class NoteText {
   #split(text: string) {
     const lead = /^\uFEFF?(?:[ \t]*\n)*/.exec(text)![0]
     const matter = FRONT_MATTER.exec(text.slice(lead.length))?.[0] ?? ''
-    const body = text.slice(lead.length + matter.length)
     const blocks = [
       { kind: 'space', text: lead },
       { kind: 'matter', text: matter },
-      ...joinForeign(this.#dialect.split(body)),
+      ...this.#splitBody(text.slice(lead.length + matter.length)),
     ]
     // Something was read in a way that gives no places: better one piece of source than a damaged note.
     const isWhole = blocks.reduce((length, block) => length + block.text.length, 0) === text.length
     return isWhole ? blocks : [{ kind: 'html', text }]
+  }
+
+  #splitBody(body: string): Block[] {
+    try {
+      return joinForeign(this.#dialect.split(body))
+    } catch (error) {
+      // Quotes that lie thousands deep in each other, for example.
+      if (!(error instanceof RangeError)) throw error
+      return [{ kind: 'html', text: body }]
+    }
   }
 
   #read(kind: string, text: string): readonly Node[] {
