@@ -103,12 +103,13 @@ new MutationObserver((changes) => {
 
 /**
  * A composer is silent only after a dialog, and not where it follows another one or an agent's question. What was disabled
- * had lost the keyboard before it went.
+ * had lost the keyboard before it went, and a closed tab goes with its whole page.
  */
 const isSaidAnyway = (control: HTMLElement, last: Place): boolean =>
   (control.isContentEditable && !last.layer) ||
   last.control.closest(COMPOSER) !== null ||
-  last.control.matches(':disabled')
+  last.control.matches(':disabled') ||
+  last.control.closest(PAGE)?.isConnected === false
 
 /** A button that the mouse presses for its menu doesn't get the keyboard. Who was writing writes on, others go on there. */
 function findOpener(layer: Element, last: Place | undefined): Place | undefined {
