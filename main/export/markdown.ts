@@ -1,7 +1,4 @@
-import 'katex/contrib/mhchem'
-
 import type { Element, Root as Page } from 'hast'
-import katex from 'katex'
 import rehypeRaw from 'rehype-raw'
 import rehypeSanitize, { defaultSchema, type Options as Schema } from 'rehype-sanitize'
 import rehypeStringify from 'rehype-stringify'
@@ -12,7 +9,7 @@ import type { Drawing } from '../../shared/ipc/export.ts'
 import { joinFigures } from '../../shared/markdown/figures.ts'
 import { PLAIN_FOOTNOTES } from '../../shared/markdown/footnotes.ts'
 import { readMarkdown } from '../../shared/markdown/readMarkdown.ts'
-import { UNIT_MACROS } from '../../shared/markdown/unitMacros.ts'
+import { typeset, type Typesetting } from '../../shared/markdown/typeset.ts'
 import { showDrawings } from './drawings.ts'
 
 const { href, src } = defaultSchema.protocols!
@@ -41,8 +38,7 @@ const renderer = (output: FormulaOutput) =>
     .use(() => (page: Page) => turnBlocks(page))
     .use(rehypeStringify, { allowDangerousHtml: true })
 
-/** "html" needs the styles of the pages, "mathml" nothing but a browser. */
-type FormulaOutput = 'html' | 'mathml'
+type FormulaOutput = Typesetting['output']
 
 export function renderMarkdown(
   markdown: string,
@@ -73,20 +69,12 @@ function typesetFormulas(parent: Page | Element, output: FormulaOutput): void {
     const code = child.tagName === 'pre' ? child.children[0] : child
     const kind = code?.type === 'element' ? String(code.properties['className']) : ''
     const formula = kind.startsWith('language-math,')
-      ? typeset(toText(code as Element), kind.endsWith('math-display'), output)
+      ? typeset(toText(code as Element), { displayMode: kind.endsWith('math-display'), output })
       : undefined
+    // What is no formula shows as it was written.
     if (formula) parent.children[index] = { type: 'raw', value: formula }
     else typesetFormulas(child, output)
   }
 }
 
 const toText = ({ children: [text] }: Element): string => (text?.type === 'text' ? text.value : '')
-
-function typeset(tex: string, displayMode: boolean, output: FormulaOutput): string | undefined {
-  try {
-    const limits = { strict: 'ignore', trust: false, maxSize: 50, maxExpand: 1000 } as const
-    return katex.renderToString(tex, { ...limits, macros: { ...UNIT_MACROS }, displayMode, output })
-  } catch {
-    return undefined // What is no formula shows as it was written.
-  }
-}

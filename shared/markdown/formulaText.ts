@@ -56,22 +56,28 @@ function writeRow(elements: readonly Element[]): string {
     else if (!next && /^[=≈]$/.test(sign)) text += ` ${sign}`
     else if (!next || !APART.test(sign)) text += write(element)
     else text += isFirst && /[+−±∓]/.test(sign) ? sign : ` ${sign} `
-    const isFraction = element.localName === 'mfrac' && text.includes('/')
-    if (
-      isFraction &&
-      next &&
-      /^m(?:i|n|frac|row|su[bp]|subsup|sqrt)$/.test(next.localName) &&
-      /^[^\s)]/.test(next.textContent)
-    )
-      text += '·'
+    if (next && isFactor(next)) text += gapBehind(element, text)
     if (LARGE.test(textOf(baseOf(element)))) text += ' '
   }
   return text
 }
 
+const isFactor = (element: Element): boolean =>
+  /^m(?:i|n|frac|row|su[bp]|subsup|sqrt|root)$/.test(element.localName)
+    ? /^[^\s)]/.test(element.textContent)
+    : /^[([]$/.test(textOf(element))
+
+/** The next factor would belong below the line of a fraction, or under a root: "√2·x", "h/2·(a + b)". */
+function gapBehind({ localName: name }: Element, text: string): '' | ' ' | '·' {
+  if (name === 'mfrac' && text.includes('/')) return DERIVATIVE.test(text) ? ' ' : '·'
+  return /^m(?:sqrt|root)$/.test(name) && !text.endsWith(')') ? '·' : ''
+}
+
+/** "d/dx" of what follows. */
+const DERIVATIVE = /(?<!\p{L})[d∂][²³]?\/[d∂]\p{L}[²³]?$/u
 /** Of a function, with the sign that stands behind it. */
 const NAME = /^[a-z]{2,}\u2061?$/
-const LARGE = /^(?:[∑∏∫∬∭∮]|lim\u2061)$/
+const LARGE = /^(?:[∑∏∫∬∭∮]|(?:lim|max|min|sup|inf)\u2061)$/
 const baseOf = (element: Element): Element =>
   /^m(?:su[bp]|under|over)/.test(element.localName) ? element.firstElementChild! : element
 
@@ -87,9 +93,9 @@ function write(element: Element): string {
       return writeSpace(Number.parseFloat(element.getAttribute('width') ?? '1'))
     case 'mfrac':
       return element.getAttribute('linethickness') === '0px'
-        ? `${write(first!)} ${write(second!)}`
-        : (FRACTIONS.get(`${textOf(first!)}/${textOf(second!)}`) ??
-            `${group(first!)}/${group(second!, FACTOR)}`)
+        ? `${write(first!)}; ${write(second!)}`
+        : (children.every(isNumber) && FRACTIONS.get(`${textOf(first!)}/${textOf(second!)}`)) ||
+            `${group(first!)}/${group(second!, FACTOR)}`
     case 'msqrt':
       return `√${groupText(writeRow(children).trim(), FACTOR)}`
     case 'mroot':
@@ -117,6 +123,8 @@ function write(element: Element): string {
 const isOpen = ([first, ...rest]: readonly Element[]): boolean =>
   first?.getAttribute('fence') === 'true' && textOf(first) === '{' && rest.at(-1)?.localName === 'mtable'
 
+const isNumber = ({ localName }: Element): boolean => localName === 'mn'
+
 const FRACTIONS = new Map([
   ['1/2', '½'],
   ['1/3', '⅓'],
@@ -126,8 +134,8 @@ const FRACTIONS = new Map([
 ])
 
 /** Numbers, units, letters with their indices, and "Δt". */
-const FACTOR = /^(?:[\d.,]+|[dΔ∂]?\p{L}\p{M}*(?:_\p{L}+)?[′₀-₉⁺⁻⁰¹²³⁴-⁹]*)$/u
-const TERM = /^(?:[\p{L}\p{M}\p{N}.,′∂_]*|\p{L}?\([^()]*\))$/u
+const FACTOR = /^(?:√\([^()]*\)|√?(?:[\d.,]+|[dΔ∂]?\p{L}\p{M}*(?:_\p{L}+)?[′₀-₉⁺⁻⁰¹²³⁴-⁹]*))$/u
+const TERM = /^(?:√?[\p{L}\p{M}\p{N}.,′∂_]*|[\p{L}√]?\([^()]*\))$/u
 
 /** Brackets keep together what a line or a roof did. */
 const group = (element: Element, whole = TERM): string =>
@@ -138,7 +146,7 @@ const writeSpace = (width: number): string => (width >= 1 ? '\u2003' : width > 0
 
 function small(tag: 'sub' | 'sup', text: string): string {
   const words = text.replaceAll(/\s/g, '')
-  if (!words || /^[′°∘*†]+$/.test(words)) return words.replace('∘', '°')
+  if (!words || /^[′°∘∗†]+$/.test(words)) return words.replace('∘', '°')
   const [written] = toPlainWords({ type: 'tagged', tag, children: [{ type: 'text', value: words }] })
   if (written?.type === 'text' && written.value !== words) return written.value
   const mark = tag === 'sub' ? '_' : '^'

@@ -1,9 +1,9 @@
-import 'katex/contrib/mhchem'
-
-import katex from 'katex'
 import { DOMParser } from 'linkedom'
 
-import { UNIT_MACROS } from './unitMacros.ts'
+import { typeset } from './typeset.ts'
+
+/** What small models repeat without end would hold up the program. */
+const LONGEST = 4000
 
 /**
  * A formula in its parts, for whoever writes it in another way. Undefined for what is none. Its equations have their own marks
@@ -14,9 +14,10 @@ export function readMathMl(
   displayMode: boolean,
   nextNumber?: () => number,
 ): Element | undefined {
-  const markup = typeset(tex, displayMode)
-  if (!markup) return undefined
-  const { documentElement } = new DOMParser().parseFromString(markup, 'text/xml')
+  const markup = tex.length > LONGEST ? undefined : typeset(tex, { displayMode, output: 'mathml' })
+  const [math] = /<math.*<\/math>/s.exec(markup ?? '') ?? []
+  if (!math) return undefined
+  const { documentElement } = new DOMParser().parseFromString(math, 'text/xml')
   const root = (documentElement as unknown as Element).querySelector('semantics')!.firstElementChild!
   // They only push other things to their places.
   for (const phantom of root.querySelectorAll('mphantom')) phantom.textContent = ''
@@ -28,25 +29,6 @@ export function readMathMl(
     cell.textContent = mark === undefined ? '' : `(${mark})`
   }
   return root
-}
-
-/** What small models repeat without end would hold up the program. */
-const LONGEST = 4000
-
-function typeset(tex: string, displayMode: boolean): string | undefined {
-  if (tex.length > LONGEST) return undefined
-  try {
-    const limits = { strict: 'ignore', trust: false, maxExpand: 1000 } as const
-    const markup = katex.renderToString(tex, {
-      ...limits,
-      macros: { ...UNIT_MACROS },
-      displayMode,
-      output: 'mathml',
-    })
-    return /<math.*<\/math>/s.exec(markup)![0]
-  } catch {
-    return undefined
-  }
 }
 
 export const childrenOf = (element: Element): Element[] => [...element.children]

@@ -45,16 +45,47 @@ const SIGNS = {
   tothe: '^{#1}',
 }
 
-const UNIT = String.raw`\mathrm{#1}`
-const QUANTITY = String.raw`#1\,\mathrm{#2}`
+/** What KaTeX gives to a macro that writes itself. */
+interface Reader {
+  /** The signs of each, the last one first. */
+  consumeArgs(count: number): { text: string }[][]
+}
+
+/** The arguments as they were written, with a blank behind each command. */
+const readTexts = (reader: Reader, count: number): string[] =>
+  reader
+    .consumeArgs(count)
+    .map((signs) => signs.toReversed().map(({ text }) => (/^\\[a-z]/i.test(text) ? `${text} ` : text)))
+    .map((texts) => texts.join(''))
+
+/** "9,81" is no list, and "1.5e-3" a power of ten. */
+const writeNumber = (number = ''): string =>
+  number.replaceAll(',', '{,}').replace(/(?<=\d)\s*e\s*([+-]?\d+)/i, String.raw`\times 10^{$1}`)
+
+/** Stand before the unit that they raise: "\cubic\centi\metre". */
+const POWERS =
+  /\\(square|cubic) \s*((?:\\(?:pico|nano|micro|milli|centi|deci|kilo|mega|giga) \s*)?\\[a-z]+ )/gi
+
+const writeUnit = (unit = ''): string => {
+  const raised = unit.replace(
+    POWERS,
+    (_, power: string, name: string) => name + (power === 'cubic' ? '^3' : '^2'),
+  )
+  return String.raw`\mathrm{${raised}}`
+}
+
+const writeQuantity = (reader: Reader): string => {
+  const [number, unit] = readTexts(reader, 2)
+  return String.raw`${writeNumber(number)}\,${writeUnit(unit)}`
+}
 
 /** Quantities as physicists write them in LaTeX, "\SI{9.81}{\metre\per\second\squared}", which KaTeX doesn't know. */
-export const UNIT_MACROS: Readonly<Record<string, string>> = {
+export const UNIT_MACROS: Readonly<Record<string, string | ((reader: Reader) => string)>> = {
   ...Object.fromEntries(Object.entries(SIGNS).map(([name, sign]) => [`\\${name}`, sign])),
-  '\\si': UNIT,
-  '\\unit': UNIT,
-  '\\SI': QUANTITY,
-  '\\qty': QUANTITY,
-  '\\num': '#1',
+  '\\si': (reader) => writeUnit(...readTexts(reader, 1)),
+  '\\unit': (reader) => writeUnit(...readTexts(reader, 1)),
+  '\\SI': writeQuantity,
+  '\\qty': writeQuantity,
+  '\\num': (reader) => writeNumber(...readTexts(reader, 1)),
   '\\ang': String.raw`#1^\circ`,
 }

@@ -40,7 +40,11 @@ it.each([
   ['9{,}8\\,\\text{m/s}^2 \\text{ (gravitación)}', '9,8 m/s² (gravitación)'],
   ['\\begin{aligned} F &= ma \\\\ &= 5 \\end{aligned}', 'F = ma\n= 5'],
   ['\\begin{cases} a & b \\\\ c & d \\end{cases}', '{a b; c d}'],
-  ['\\SI{9,8}{\\metre\\per\\second\\squared}, \\qty{5}{\\kilo\\gram}', '9, 8 m/s², 5 kg'],
+  ['\\SI{9,8}{\\metre\\per\\second\\squared}, \\qty{1.5e-3}{\\kilo\\gram}', '9,8 m/s², 1.5 × 10⁻³ kg'],
+  ['\\unit{\\gram\\per\\cubic\\centi\\metre}, \\unit{\\watt\\per\\square\\metre}', 'g/cm³, W/m²'],
+  ['\\frac{1}{\\sqrt{2}}x + \\frac{1}{2}', '1/√2·x + ½'],
+  ['\\frac{h}{2}(a+b), \\sqrt{2}a, \\frac{d}{dx}x^2', 'h/2·(a + b), √2·a, d/dx x²'],
+  ['\\max_x f(x^*)', 'max_x f(x∗)'],
   ['E_c = ', 'E_c ='],
   ['\\nope{x}', '$\\nope{x}$'],
 ])('writes %j in letters and signs', (value, text) => {

@@ -1,6 +1,7 @@
 import 'katex/dist/katex.min.css'
 import './typesetFormula.css'
 
+import { typeset } from '@shared/markdown/typeset'
 import { use, useMemo, useState } from 'react'
 
 import { IsStreamingContext } from '../context'
@@ -8,7 +9,6 @@ import { copySelection } from '../../selection/selectionHtml'
 import { findFormulas } from './formulaSources'
 import { numberEquations } from './equationNumbers'
 import { type FormulaProps, FormulaSource } from './Formula'
-import { typeset } from './typeset'
 
 // Lists of messages copy themselves.
 document.addEventListener('copy', (event) => {

@@ -1,6 +1,5 @@
+import { typeset } from '@shared/markdown/typeset'
 import type { TFunction } from 'i18next'
-
-import { typeset } from '../elements/typeset'
 
 /**
  * A formula as one reads it to another: "A = P (1 + r over n) to the power of n t". Signs such as = and √ stay, since screen

@@ -1,7 +1,8 @@
 import 'katex/contrib/mhchem'
 
-import { UNIT_MACROS } from '@shared/markdown/unitMacros'
 import katex from 'katex'
+
+import { UNIT_MACROS } from './unitMacros.ts'
 
 /** What a formula says can neither link nor load. */
 const OPTIONS = {
@@ -12,11 +13,13 @@ const OPTIONS = {
   maxExpand: 1000,
 } as const
 
-interface Typesetting {
+export interface Typesetting {
   displayMode?: boolean
-  output?: 'htmlAndMathml' | 'mathml'
+  /** "html" needs the styles of the pages, "mathml" nothing but a browser. */
+  output?: 'html' | 'mathml' | 'htmlAndMathml'
 }
 
+/** The markup of a formula, wherever it is shown; undefined for what is none. */
 export function typeset(tex: string, typesetting: Typesetting): string | undefined {
   try {
     // A copy, since a formula may define more for those after it.
