@@ -61,8 +61,8 @@ export function NoteSearch({ editor, field, container, editable, onClose }: Note
   useEffect(() => show.current(current), [show, searched, options, start]) // oxlint-disable-line react-hooks/exhaustive-deps
   useEffect(() => {
     // The editor has drawn what it was told, which may be newer than what was searched.
-    if (read === tiptap.state.doc) markMatches(tiptap.view, matches, current)
-  }, [tiptap, read, matches, current])
+    if (read === tiptap.state.doc) markMatches(tiptap.view, matches, index)
+  }, [tiptap, read, matches, index])
   useEffect(() => clearMarks, [])
 
   const go = (step: number) => {

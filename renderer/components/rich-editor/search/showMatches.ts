@@ -14,9 +14,16 @@ function rangeOf(view: EditorView, { from, to }: NoteMatch): Range {
   return range
 }
 
+/** A letter stands ten thousands of times in a book, and nobody sees all of them. */
+const MARKED_AROUND = 500
+
 /** The marks lie over the text, so that the editor doesn't take them for a change. */
-export function markMatches(view: EditorView, matches: readonly NoteMatch[], current?: NoteMatch): void {
-  const others = matches.filter((match) => match !== current).map((match) => rangeOf(view, match))
+export function markMatches(view: EditorView, matches: readonly NoteMatch[], index: number): void {
+  const current = matches[index]
+  const others = matches
+    .slice(Math.max(0, index - MARKED_AROUND), index + MARKED_AROUND)
+    .filter((match) => match !== current)
+    .map((match) => rangeOf(view, match))
   CSS.highlights.set(MATCHES_HIGHLIGHT, new Highlight(...others))
   CSS.highlights.set(CURRENT_HIGHLIGHT, new Highlight(...(current ? [rangeOf(view, current)] : [])))
 }
