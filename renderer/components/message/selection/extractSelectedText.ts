@@ -1,6 +1,6 @@
 import { withPlainBlanks } from '@shared/markdown/figures'
 
-import { bracketNumbers, bracketReadings } from './selectionHtml'
+import { bracketNumbers, bracketReadings, writeTokens } from './selectionHtml'
 
 const BLOCK =
   /^(?:address|article|aside|blockquote|dd|details|div|dl|dt|figcaption|figure|footer|h[1-6]|header|hr|li|main|ol|p|pre|section|summary|table|tr|ul)$/
@@ -9,7 +9,7 @@ const BLOCK =
 export function extractSelectedText(selection: Selection | null): string {
   if (!selection || selection.rangeCount === 0 || selection.isCollapsed) return ''
   const range = selection.getRangeAt(0)
-  const restores = [bracketNumbers(range), bracketReadings(range)]
+  const restores = [bracketNumbers(range), bracketReadings(range), writeTokens(range)]
   const text = readText(selection, range.cloneRange())
   for (const restore of restores) restore()
   return withPlainBlanks(text)
@@ -23,7 +23,8 @@ function readText(selection: Selection, range: Range): string {
 
   const fragment = range.cloneContents()
   if (!fragment.querySelector('.line-number, .katex-mathml')) return selection.toString()
-  for (const number of fragment.querySelectorAll('.line-number')) number.remove()
+  // The names of tokens stand before them.
+  for (const unread of fragment.querySelectorAll('.line-number, [data-composer-token-kind]')) unread.remove()
   for (const source of fragment.querySelectorAll('.katex-mathml')) {
     if (source.nextElementSibling?.classList.contains('katex-html')) source.nextElementSibling.remove()
     const tex = source.querySelector('annotation')?.textContent

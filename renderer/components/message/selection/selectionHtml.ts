@@ -132,7 +132,9 @@ export function copySelection(
   const restore = showSources(formulas, range.startContainer)
   const restoreNumbers = bracketNumbers(range)
   const restoreReadings = bracketReadings(range)
+  const restoreTokens = writeTokens(range)
   event.clipboardData.setData('text/plain', withPlainBlanks(selection.toString()).replace(/\n+$/, ''))
+  restoreTokens()
   restoreReadings()
   event.clipboardData.setData('text/html', selectionHtml(selection))
   event.preventDefault()
@@ -146,6 +148,27 @@ export const bracketNumbers = (range: Range): (() => void) =>
 
 /** How a word is read stands above it on the page, and behind it in a plain text. */
 export const bracketReadings = (range: Range): (() => void) => putBrackets(range, 'rt', '()')
+
+/** The files and conversations that a question names are chips, which no selection takes along. */
+export function writeTokens(range: Range): () => void {
+  const root = range.commonAncestorContainer
+  const tokens =
+    root instanceof Element ? [...root.querySelectorAll<HTMLElement>('[data-composer-token-kind]')] : []
+  const written = tokens
+    .filter((token) => range.intersectsNode(token) && !isField(token))
+    .map((token) => {
+      const name = document.createTextNode(token.textContent)
+      token.before(name)
+      token.style.display = 'none'
+      return { token, name }
+    })
+  return () => {
+    for (const { token, name } of written) {
+      name.remove()
+      token.style.display = ''
+    }
+  }
+}
 
 /** Around the texts of these elements, for as long as they are copied. */
 function putBrackets(range: Range, selector: string, brackets: string): () => void {
