@@ -63,7 +63,11 @@ function TabFrame({ children }: { children: ReactNode }) {
     const { activeElement } = document
     // Who goes through the tab bar by keyboard stays there.
     if (activeElement?.matches('[role=tab]:focus-visible')) return
-    if (target?.isConnected) target.focus({ preventScroll: true })
+    if (target?.isConnected) {
+      const isSilent = comesFromPage()
+      target.focus({ preventScroll: true })
+      if (isSilent) say(tabTitle())
+    }
     // A page without a field for it takes the keyboard along, and says where that is.
     else if (!frame.current!.contains(activeElement)) beginAt(frame.current!, tabTitle())
   }, [])
@@ -107,11 +111,15 @@ function TabFrame({ children }: { children: ReactNode }) {
   )
 }
 
+/** From a page that goes, screen readers go on to the next one by themselves, and are silent about the keyboard's place there. */
+function comesFromPage(): boolean {
+  const { activeElement } = document
+  return activeElement === document.body || Boolean(activeElement?.closest('[data-ui="app.tab"]'))
+}
+
 function beginAt(frame: HTMLElement, title: string): void {
   const start = frame.querySelector<HTMLElement>(PAGE_START)!
-  const { activeElement } = document
-  // From a page that goes, screen readers have gone on to the start by themselves, and are silent about it.
-  const isSilent = activeElement === document.body || activeElement?.closest('[data-ui="app.tab"]')
+  const isSilent = comesFromPage()
   start.ariaLabel = isSilent ? null : title
   start.focus({ preventScroll: true })
   if (isSilent) say(title)

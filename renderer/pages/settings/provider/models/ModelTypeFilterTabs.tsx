@@ -58,10 +58,11 @@ export function ModelTypeFilterTabs<Value extends string>({
   return (
     <HorizontalScrollContainer className={className}>
       <div
-        role="tablist"
+        // Not tabs: Orca goes to the chosen one as soon as it appears.
+        role="radiogroup"
         aria-label={t('settings.models.add.type')}
         className={cn('flex w-max gap-1', listClassName)}
-        onKeyDown={(event) => chooseByArrows(event, '[role=tab]')}
+        onKeyDown={(event) => chooseByArrows(event, '[role=radio]')}
       >
         {tabs.map((tab) => {
           const isChosen = tab.value === shown.chosen
@@ -69,8 +70,8 @@ export function ModelTypeFilterTabs<Value extends string>({
             <button
               key={tab.value}
               type="button"
-              role="tab"
-              aria-selected={isChosen}
+              role="radio"
+              aria-checked={isChosen}
               tabIndex={isChosen ? 0 : -1}
               className={cn(
                 'flex h-7 items-center gap-1.5 rounded-full px-2.5 text-xs whitespace-nowrap transition-colors',
@@ -81,7 +82,7 @@ export function ModelTypeFilterTabs<Value extends string>({
             >
               {tab.icon}
               {tab.label}
-              <span aria-hidden className="text-muted-foreground tabular-nums in-aria-selected:text-inherit">
+              <span aria-hidden className="text-muted-foreground tabular-nums in-aria-checked:text-inherit">
                 {tab.count}
               </span>
             </button>
