@@ -73,10 +73,20 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
   )
   // The list may not have read yet what was made a moment ago.
   const known = created && !source.sessions.some(({ id }) => id === created.id)
-  const createSession = useEmptySession(known ? [created, ...source.sessions] : source.sessions, (opened) => {
+  const makeSession = useEmptySession(known ? [created, ...source.sessions] : source.sessions, (opened) => {
     setCreated(opened)
     open(opened.id)
   })
+  const [leftId, setLeftId] = useState<string>()
+  const createSession = async (wanted: NewSession) => {
+    // Whoever writes on at once writes for the new one. An agent must not get it that is at work on something else.
+    setLeftId(session?.name ? session.id : undefined)
+    try {
+      return await makeSession(wanted)
+    } finally {
+      setLeftId(undefined)
+    }
+  }
   const [lastWorkspace] = usePersistCache('ui.agent.last_used_workspace')
   const { data: workspaces, isLoading: areWorkspacesLoading } = useQuery('/agent-workspaces')
   // Its folder may have been removed since.
@@ -142,7 +152,9 @@ function Sessions({ sessionId }: { sessionId: string | undefined }) {
           onStartWith={(agentId) => createSession({ agentId, workspace })}
           center={
             session ? (
-              <OpenSession session={session} />
+              <div className="contents" inert={leftId === session.id}>
+                <OpenSession session={session} />
+              </div>
             ) : error && !isGone ? (
               <ReadFailure error={error} onRetry={refetch} />
             ) : (
