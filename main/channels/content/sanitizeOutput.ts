@@ -44,7 +44,9 @@ export function sanitizeChannelOutput(text: string): { text: string; redacted: b
  * back until it is complete.
  */
 export const sanitizePartialOutput = (text: string): string =>
-  sanitizeChannelOutput(text.replace(UNFINISHED, '')).text
+  sanitizeChannelOutput(text.replace(LAST_WORD, '').replace(NAME_BEFORE, '')).text
 
-/** Together with a name before it: "password: abc". */
-const UNFINISHED = /(?:[\w-]+\s*[=:]\s*["']?|Bearer\s+)?[!-~]+$/
+// Both are only tried where a word begins: data without blanks would hold up the program with every piece of an answer.
+const LAST_WORD = /(?<![!-~])[!-~]+$/
+/** Of what comes next: "password: ". */
+const NAME_BEFORE = /(?:(?<![\w-])[\w-]+\s*[=:]\s*["']?|\bBearer\s+)$/
