@@ -1,6 +1,7 @@
-import { formulaToText } from '@shared/markdown/formulaText'
+import { formulaToText, withoutLatex } from '@shared/markdown/formulaText'
 import { readMarkdown } from '@shared/markdown/readMarkdown'
 import { CJK } from '@shared/markdown/remarkCjk'
+import { toStandardBold } from '@shared/markdown/standardBold'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { blockToMarkdown, bracketOf, readPlainMarkdown, toPlainWords } from '@shared/markdown/withoutHtml'
 import type { Link, Nodes, Parent, Table } from 'mdast'
@@ -144,6 +145,10 @@ function hiddenLinks(node: Nodes): Link[] {
 /** Letters of the same width: those of Chinese, Japanese and Korean take two. */
 const widthOf = (text = ''): number =>
   Array.from(text).reduce((width, letter) => width + (CJK.test(letter) ? 2 : 1), 0)
+
+/** For platforms that read all of Markdown by the letter, and draw no formulas. */
+export const toStandardMarkdown = (markdown: string): string =>
+  toStandardBold(withoutLatex(toPlainMarkdown(markdown)))
 
 /** For platforms that read Markdown as it is, but know no tables, HTML, pictures, footnotes and boxes to tick. */
 export function toSimpleMarkdown(markdown: string): string {

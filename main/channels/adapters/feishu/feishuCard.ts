@@ -1,7 +1,4 @@
-import { withoutLatex } from '@shared/markdown/formulaText'
-import { toStandardBold } from '@shared/markdown/standardBold'
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
-
+import { toStandardMarkdown } from '../../content/writeMarkdown'
 import type { GrowingMessage } from '../../replies/GrowingReply'
 import type { FeishuApi } from './feishuApi'
 
@@ -16,7 +13,7 @@ const describeCard = (content: string, streaming_mode: boolean): string =>
         {
           tag: 'markdown',
           element_id: STREAMING_ELEMENT_ID,
-          content: toStandardBold(withoutLatex(toPlainMarkdown(content))),
+          content: toStandardMarkdown(content),
         },
       ],
     },
@@ -37,7 +34,7 @@ export function createCard(
       return card_id
     },
     edit: async (card, content) => {
-      const body = { content: toStandardBold(withoutLatex(toPlainMarkdown(content))), ...nextChange() }
+      const body = { content: toStandardMarkdown(content), ...nextChange() }
       const path = `/cardkit/v1/cards/${card}/elements/${STREAMING_ELEMENT_ID}/content`
       await api.call(path, { label: 'Update a card', method: 'PUT', body })
     },

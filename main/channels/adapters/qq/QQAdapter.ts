@@ -1,11 +1,9 @@
-import { withoutLatex } from '@shared/markdown/formulaText'
-import { toStandardBold } from '@shared/markdown/standardBold'
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { delay } from '@shared/utils/delay'
 
 import { t } from '../../../core/i18n'
 import { ChannelAdapter, type MessageId, type SendOptions } from '../../ChannelAdapter'
 import { downloadMedia } from '../../content/downloads'
+import { toStandardMarkdown } from '../../content/writeMarkdown'
 import { type HeldSocket, holdSocket } from '../../holdSocket'
 import { MissingKeyError } from '../../keepConnected'
 import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
@@ -201,7 +199,7 @@ export class QQAdapter extends ChannelAdapter<'qq'> {
   private async sendText(content: string, send: Send): Promise<void> {
     try {
       await send({
-        markdown: { content: toStandardBold(withoutLatex(toPlainMarkdown(content))) },
+        markdown: { content: toStandardMarkdown(content) },
         msg_type: 2,
       })
     } catch (error) {
