@@ -13,6 +13,10 @@ it.each([
   ['\\frac{a+b}{\\sqrt{a^2+b^2}}', '(a + b) over √(a² + b²)'],
   ["f'(x_1) = \\lim_{h \\to 0} 90^\\circ", 'f ′ (x 1) = lim h → 0 90°'],
   ['\\ce{2H2O}', '2 H 2 O'],
+  [
+    '\\frac{1}{2}x, \\frac{1}{2x}, \\sqrt{2x}, \\frac{dy}{dx}',
+    '1 over 2 x, 1 over (2 x), √(2 x), d y over d x',
+  ],
   ['\\begin{cases} 1 & x > 0 \\\\ 0 & \\text{otherwise} \\end{cases}', '{ 1, x > 0; 0, otherwise'],
   ['\\frac{a', '\\frac{a'],
 ])('reads %s as one reads it to another', (tex, speech) => {

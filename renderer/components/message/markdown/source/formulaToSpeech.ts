@@ -27,11 +27,11 @@ function readNode(node: Element, t: TFunction): string {
     case 'mfrac':
       // Without its line it is no fraction.
       if (node.getAttribute('linethickness') === '0px') return `${base}, ${second}`
-      return t('message.formula.fraction', { numerator: group(base), denominator: group(second) })
+      return t('message.formula.fraction', { numerator: group(base), denominator: groupFactors(second) })
     case 'msqrt':
-      return `√${group(join(parts))}`
+      return `√${groupFactors(join(parts))}`
     case 'mroot':
-      return `${second} √${group(base)}`
+      return `${second} √${groupFactors(base)}`
     case 'msup':
       return raise(base, second, t)
     case 'msubsup':
@@ -61,6 +61,10 @@ function group(text: string): string {
   const outside = text.replace(/\([^()]*\)/g, '')
   return /\s[^\p{L}\p{N}\s]+\s/u.test(outside) ? `(${text})` : text
 }
+
+/** "1 over (2 x)" is not "1 over 2", times x. Words and "d x" belong together by themselves. */
+const groupFactors = (text: string): string => (PRODUCT.test(text) ? `(${text})` : group(text))
+const PRODUCT = /^(?![d∂] \S+$)(?=.* )(?:.* )?(?:\p{N}+|\p{L})(?: |$)/u
 
 const join = (parts: readonly string[]): string =>
   parts
