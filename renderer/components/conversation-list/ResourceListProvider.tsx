@@ -136,7 +136,7 @@ export function ResourceListProvider<Item>(props: ResourceListProviderProps<Item
     if (hasRows && selectedId !== null && selectedPlace !== undefined && !isSearching) ui.scrollTo(selectedId)
   }, [ui, hasRows, selectedId, selectedPlace, isSearching])
 
-  const latest = useLatest({ props, view, collapsedIds, defaultGroupVisibleCount })
+  const latest = useLatest({ props, view, collapsedIds, isSearching, defaultGroupVisibleCount })
   const actions = useMemo<ResourceListActions>(() => {
     const report = (ids: readonly string[]) => latest.current.props.onCollapsedStateChange?.([...ids])
     const isControlled = () => latest.current.props.collapsedIds !== undefined
@@ -165,8 +165,12 @@ export function ResourceListProvider<Item>(props: ResourceListProviderProps<Item
         ui.setActiveId(itemId)
         latest.current.props.onSelectItem?.(itemId)
       },
-      toggleGroup: (groupId) =>
-        latest.current.collapsedIds.includes(groupId) ? expandGroups([groupId]) : collapseGroups([groupId]),
+      toggleGroup(groupId) {
+        // All are open then, and a press would only show after the search.
+        if (latest.current.isSearching) return
+        if (latest.current.collapsedIds.includes(groupId)) expandGroups([groupId])
+        else collapseGroups([groupId])
+      },
       expandGroups,
       collapseGroups,
       collapseGroupItems: (groupId) =>
