@@ -165,7 +165,7 @@ export class MainWindowService extends BaseService {
     if (!this.hasOpened) this.watchFirst(window)
     if (this.windowManager.peekWindowBounds(WindowType.Main)?.isMaximized) window.maximize()
     window.on('close', (request) => this.handleClose(window, request))
-    window.page.on('crashed', (details) => this.handleCrash(window.page, details))
+    window.page.on('crashed', (details) => this.handleCrash(window, details))
     window.page.on('unresponsive', () => this.cache.setShared('ui.tabs.has_failed', true))
     window.page.on('responsive', () => this.cache.deleteShared('ui.tabs.has_failed'))
     guardLinks(window.page)
@@ -219,13 +219,17 @@ export class MainWindowService extends BaseService {
     if (this.mustStay && !application.isQuitting) this.openMainWindow()
   }
 
-  private handleCrash(page: Page, details: { reason: string; exitCode?: number }): void {
+  private handleCrash(window: AppWindow, details: { reason: string; exitCode?: number }): void {
     logger.error(`Renderer process crashed with: ${JSON.stringify(details)}`)
     const now = Date.now()
     const isLoop = now - this.lastCrash <= CRASH_LOOP_MS
     this.lastCrash = now
     this.cache.setShared('ui.tabs.has_failed', true)
-    if (!isLoop) return page.reload()
+    if (!isLoop) {
+      // The browser would take the next keys for its own: Ctrl+N opened a window of it.
+      if (window.isFocused()) window.page.once('did-finish-load', () => window.focus())
+      return window.page.reload()
+    }
     this.cache.flushPersist()
     application.forceExit(1)
   }
