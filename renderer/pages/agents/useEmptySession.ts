@@ -11,6 +11,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 import { tellFailure } from '@renderer/services/tellFailure'
 import { useAgentSessions } from '@renderer/shell/sources/ResourceViewSourceProvider'
 
+import { catchLetters } from './catchLetters'
 import { useOpenSessions } from './openSessions'
 
 const logger = loggerService.withContext('AgentPage')
@@ -40,13 +41,16 @@ export function useEmptySession(
   return async ({ agentId, workspace, excludedId, draft }) => {
     if (isCreating.current) return undefined
     isCreating.current = true
+    const endWriting = catchLetters()
     try {
       const candidates = sessions.filter(
         (session) => session.id !== excludedId && session.agentId === agentId && isIn(session, workspace),
       )
       const [unused, ...duplicates] = await findUnused(candidates)
       const session = unused ?? (await createSession({ agentId, name: '', workspace }))
-      if (draft) keepDraft(buildAgentSessionTopicId(session.id), draft)
+      const text = endWriting()
+      const written = draft ?? (text ? { text, tokens: [] } : undefined)
+      if (written) keepDraft(buildAgentSessionTopicId(session.id), written)
       onOpen(session)
       // Folders of the user may have several beginnings.
       if (workspace.type === 'system' && duplicates.length > 0) {
@@ -61,6 +65,7 @@ export function useEmptySession(
       })
       return undefined
     } finally {
+      endWriting()
       isCreating.current = false
     }
   }
