@@ -134,7 +134,9 @@ function goOn(): void {
 /** Orca is silent about a button that gets the keyboard from what is gone by then; other screen readers say it. */
 function sayButton(): void {
   const control = document.activeElement as HTMLElement
-  if (isLinux && !isSaying() && control.matches(BUTTONS)) say(() => control.ariaLabel ?? control.innerText)
+  if (!isLinux || isSaying() || !control.matches(BUTTONS)) return
+  // Something else may have taken the keyboard by then.
+  say(() => (document.activeElement === control ? (control.ariaLabel ?? control.innerText) : ''))
 }
 
 /** For the `onCloseAutoFocus` of a layer. Who has gone on elsewhere meanwhile stays there. */
