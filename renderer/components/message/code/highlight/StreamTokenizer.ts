@@ -5,6 +5,12 @@ import type { HighlightChunkResult, TokenLine } from './types'
 /** A line that takes longer keeps the colours that it has by then. */
 const LINE_LIMIT_MS = 3000
 
+/**
+ * Programs and data that are packed into one line have ten thousands, each an element, and would hold up the window. What
+ * follows has no colours.
+ */
+const MOST_RUNS = 5000
+
 /** Colours a text piece by piece. Only its last line, which may not be finished, is coloured again. */
 export class StreamTokenizer {
   /** How much it has read. */
@@ -60,7 +66,9 @@ function mergeRuns(tokens: TokenLine): TokenLine {
       Object.assign(last, { content: last.content + content, color, fontStyle })
     else if (last && (!content.trim() || (last.color === color && last.fontStyle === fontStyle)))
       last.content += content
-    else runs.push({ content, color, fontStyle })
+    else if (runs.length < MOST_RUNS) runs.push({ content, color, fontStyle })
+    else if (runs.length === MOST_RUNS) runs.push({ content })
+    else last!.content += content
   }
   return runs
 }

@@ -49,6 +49,13 @@ it('colours each piece right when preparing the grammar for it has taken all its
   expect(lines).toEqual(expected)
 })
 
+it('makes no ten thousands of elements of a program in one line, and leaves none of it out', () => {
+  const code = 'a("b")+'.repeat(4000)
+  const lines = whole(code)
+  expect(lines[0]!.length).toBeLessThan(6000)
+  expect(textOf(lines)).toBe(code)
+})
+
 it('refuses to go on with a text that it has not read up to there', () => {
   pool.highlight({ ...names, start: 0, chunk: 'const a' })
   expect(pool.highlight({ ...names, start: 3, chunk: ' = 1' })).toBeUndefined()
