@@ -1,9 +1,7 @@
 import { type Formula, isDisplayed, sourceOfFormula } from './formulas.ts'
 import { formulaRanges } from './dollars.ts'
-import { forEachNode } from './forEachNode.ts'
 import { ACCENTS, childrenOf, readMathMl, signOf, textOf, wordsOf } from './mathMl.ts'
-import { replaceRanges, type TextRange } from './ranges.ts'
-import { readMarkdown } from './readMarkdown.ts'
+import { replaceRanges } from './ranges.ts'
 import { toPlainWords } from './withoutHtml.ts'
 
 /** No platform draws formulas, and few people read LaTeX: "v = Δx/Δt", "E = ½mv²" in letters and signs. */
@@ -22,24 +20,6 @@ export const writeFormulas = (text: string): string =>
     const [mark] = /^\$+/.exec(source)!
     return formulaToText({ type: 'inlineMath', value: source.slice(mark.length, -mark.length) })
   })
-
-/** For platforms that read the Markdown itself. */
-export function withoutLatex(markdown: string): string {
-  if (!markdown.includes('$')) return markdown
-  const found: [TextRange, string][] = []
-  forEachNode(readMarkdown(markdown), (node) => {
-    if ((node.type !== 'math' && node.type !== 'inlineMath') || !node.position) return
-    const { start, end } = node.position
-    // A bar would end the cell of a table.
-    found.push([[start.offset!, end.offset!], formulaToText(node).replaceAll('|', '∣')])
-  })
-  found.sort(([a], [b]) => a[0] - b[0])
-  return replaceRanges(
-    markdown,
-    found.map(([range]) => range),
-    (_, index) => found[index]![1],
-  )
-}
 
 const APART = /^[=≠<>≤≥≈≡∼≃≅→←⇒⇔⇌↔⟶⟵⟹⟺+−±∓×÷∈∉⊂⊆∪∩∧∨]$/
 

@@ -1,7 +1,7 @@
-import { formulaToText, withoutLatex } from '@shared/markdown/formulaText'
+import { formulaToText } from '@shared/markdown/formulaText'
 import { expect, it } from 'vitest'
 
-import { toSimpleMarkdown } from './writeMarkdown'
+import { toSimpleMarkdown, toStandardMarkdown } from './writeMarkdown'
 
 it.each([
   ['<b>See www.a.example</b> now', '**See www.a.example** now'],
@@ -51,6 +51,13 @@ it.each([
   expect(formulaToText({ type: 'inlineMath', value })).toBe(text)
 })
 
-it('leaves all but the formulas of Markdown as it is', () => {
-  expect(withoutLatex('a *b* $|x|$ for $5\n\n$$\ny^2\n$$\n\n`$c$`')).toBe('a *b* ∣x∣ for $5\n\ny²\n\n`$c$`')
+it.each([
+  ['a *b* $|x|$ for $5\n\n$$\ny^2\n$$\n\n`$c$`', 'a *b* ∣x∣ for $5\n\ny²\n\n`$c$`'],
+  [
+    '| a<br>b | H<sub>2</sub>O |\n|---|---|\n| $|x|$ | `c\\|d` |',
+    '| a b | H₂O |\n|---|---|\n| ∣x∣ | `c\\|d` |',
+  ],
+  ['> [!TIP]\n> Press <kbd>A</kbd>[^1]\n\n[^1]: Or b.', '> **Tip**\n> Press A[1]\n\n[1] Or b.'],
+])('writes %j for platforms that have tables', (markdown, standard) => {
+  expect(toStandardMarkdown(markdown)).toBe(standard)
 })

@@ -1,4 +1,4 @@
-import { formulaToText, withoutLatex } from '@shared/markdown/formulaText'
+import { formulaToText } from '@shared/markdown/formulaText'
 import { readMarkdown } from '@shared/markdown/readMarkdown'
 import { CJK } from '@shared/markdown/remarkCjk'
 import { toStandardBold } from '@shared/markdown/standardBold'
@@ -146,26 +146,26 @@ function hiddenLinks(node: Nodes): Link[] {
 const widthOf = (text = ''): number =>
   Array.from(text).reduce((width, letter) => width + (CJK.test(letter) ? 2 : 1), 0)
 
-/** For platforms that read all of Markdown by the letter, and draw no formulas. */
-export const toStandardMarkdown = (markdown: string): string =>
-  toStandardBold(withoutLatex(toPlainMarkdown(markdown)))
-
-/** For platforms that read Markdown as it is, but know no tables, HTML, pictures, footnotes and boxes to tick. */
-export function toSimpleMarkdown(markdown: string): string {
+/** For platforms that read Markdown as it is, but know no tables, HTML, pictures, formulas, footnotes and boxes to tick. */
+export function toSimpleMarkdown(markdown: string, { keepsTables = false } = {}): string {
   const text = toPlainMarkdown(markdown)
-  return /[|<$]|!\[|\[(?:\^|[ x]\])/i.test(text) ? rewrite(readMarkdown(text), text) : text
+  return /[|<$]|!\[|\[(?:[!^]|[ x]\])/i.test(text) ? rewrite(readMarkdown(text), text, keepsTables) : text
 }
+
+/** The same for those that have tables, and read bold words by the letter. */
+export const toStandardMarkdown = (markdown: string): string =>
+  toStandardBold(toSimpleMarkdown(markdown, { keepsTables: true }))
 
 const MARKS: Partial<Record<Nodes['type'], string>> = { strong: '**', emphasis: '*', delete: '~~' }
 
 /** The source of a node, with other words for what would show as tags and bars. */
-function rewrite(node: Nodes, text: string, parent?: Parent): string {
+function rewrite(node: Nodes, text: string, keepsTables: boolean, parent?: Parent): string {
   const { start, end } = node.position!
   const source = text.slice(start.offset, end.offset)
   const isTag = source.startsWith('<')
   const [quote = ''] = /^(?: *>)+ ?/.exec(text.slice(start.offset! - start.column + 1, start.offset)) ?? []
   const inQuote = (words: string) => words.replaceAll('\n', `\n${quote}`)
-  if (node.type === 'table') {
+  if (node.type === 'table' && !keepsTables) {
     const links = hiddenLinks(node).map((link) => `[${plainTextOf(link)}](<${link.url}>)`)
     return inQuote([fenced(tableAsText(node)), ...links].join('\n'))
   }
@@ -173,9 +173,10 @@ function rewrite(node: Nodes, text: string, parent?: Parent): string {
     const bracket = parent && bracketOf(node, parent)
     if (bracket) return bracket
     const words = blockToMarkdown(node.value)
-    return inQuote(words === node.value ? words : rewrite(readMarkdown(words), words))
+    return inQuote(words === node.value ? words : rewrite(readMarkdown(words), words, keepsTables))
   }
-  if (node.type === 'math' || node.type === 'inlineMath') return inQuote(formulaToText(node))
+  if (node.type === 'math' || node.type === 'inlineMath')
+    return inQuote(formulaToText(node).replaceAll('|', '∣'))
   if (node.type === 'tagged') return plainTextOf(node)
   if (node.type === 'image') return source.replace(/^!(?:\[\])?/, node.alt ? '' : '[image]')
   if (node.type === 'footnoteReference') return `[${node.label ?? node.identifier}]`
@@ -187,10 +188,15 @@ function rewrite(node: Nodes, text: string, parent?: Parent): string {
   let at = start.offset! + opening.length
   for (const child of node.children) {
     if (!child.position) continue // It came out of the node before it.
-    written += text.slice(at, child.position.start.offset) + rewrite(child, text, node)
+    written += text.slice(at, child.position.start.offset) + rewrite(child, text, keepsTables, node)
     at = child.position.end.offset!
   }
   written += text.slice(at, end.offset! - closing.length) + mark
+  // Its bars are borders, and what began a new line in it would end it.
+  if (node.type === 'tableCell') return written.replaceAll('\n', ' ')
+  const [title] = node.children
+  if (node.type === 'blockquote' && title && !title.position)
+    return written.replace(/\[!\w+\]/, `**${plainTextOf(title)}**`)
   if (node.type === 'footnoteDefinition') return written.replace(/^\[\^(.+?)\]:/, '[$1]')
   if (node.type === 'listItem' && node.checked != null)
     return written.replace(/\[.\]/, node.checked ? '☑' : '☐')
