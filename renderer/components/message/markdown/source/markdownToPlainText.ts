@@ -75,6 +75,10 @@ function writePlain(
       return writeAll(node.children, '\n')
     case 'tableRow':
       return node.children.map((cell) => write(cell).replaceAll('\n', ' ')).join('\t')
+    case 'footnoteReference':
+      return `[${node.label ?? node.identifier}]`
+    case 'footnoteDefinition':
+      return `[${node.label ?? node.identifier}] ${writeAll(node.children, '\n\n')}`
     case 'root':
     case 'blockquote':
       return writeAll(node.children, '\n\n')
