@@ -25,7 +25,6 @@ import {
 } from 'docx'
 import { imageSize } from 'image-size'
 import type {
-  Definition,
   FootnoteDefinition,
   List,
   Nodes,
@@ -37,6 +36,7 @@ import type {
 
 import { PROGRAM_NAME } from '../core/program.ts'
 import type { Drawing } from '../../shared/ipc/export.ts'
+import { forEachNode } from '../../shared/markdown/forEachNode.ts'
 import { joinFigures } from '../../shared/markdown/figures.ts'
 import { type Formula, isDisplayed, sourceOfFormula } from '../../shared/markdown/formulas.ts'
 import type { Tagged } from '../../shared/markdown/readTags.ts'
@@ -111,7 +111,6 @@ export function buildWordDocument(payload: WordPayload): Promise<Buffer> {
 /** What the parts of one text share. */
 interface Text {
   sourcePath?: string
-  definitions: Map<string, Definition>
   notes: Map<string, FootnoteDefinition>
   /** Notes in the order in which the text names them. */
   named: string[]
@@ -127,13 +126,14 @@ export function convertMarkdownToDocxElements({ markdown, sourcePath, drawings }
   )
   const text: Text = {
     sourcePath,
-    definitions: new Map(),
     notes: new Map(),
     named: [],
     numberings: [],
     equations: 0,
   }
-  collectDefinitions(root, text)
+  forEachNode(root, (node) => {
+    if (node.type === 'footnoteDefinition') text.notes.set(node.identifier, node)
+  })
   const elements = convertBlocks(root.children, text)
   // A note may name another one.
   for (const [index, name] of text.named.entries()) {
@@ -148,12 +148,6 @@ export function convertMarkdownToDocxElements({ markdown, sourcePath, drawings }
     elements.push(...convertBlocks(first && words.length === 0 ? [first, ...rest] : rest, text))
   }
   return { elements, numberings: text.numberings }
-}
-
-function collectDefinitions(node: Nodes, text: Text): void {
-  if (node.type === 'definition') text.definitions.set(node.identifier, node)
-  if (node.type === 'footnoteDefinition') text.notes.set(node.identifier, node)
-  if ('children' in node) for (const child of node.children) collectDefinitions(child, text)
 }
 
 // ---- blocks ---------------------------------------------------------------------------------------------
@@ -363,12 +357,8 @@ function convertInline(tokens: PhrasingContent[], text: Text, style: IRunOptions
         return [new TextRun({ break: 1 })]
       case 'link':
         return link(token.url, token.children)
-      case 'linkReference':
-        return link(text.definitions.get(token.identifier)?.url, token.children)
       case 'image':
         return [picture(token.url, token.alt ?? '', style, text, Number(token.data?.hProperties?.['width']))]
-      case 'imageReference':
-        return [picture(text.definitions.get(token.identifier)?.url ?? '', token.alt ?? '', style, text)]
       case 'footnoteReference': {
         if (!text.named.includes(token.identifier)) text.named.push(token.identifier)
         // In brackets, as on the screen: "J¹" looks like a power, and "¹²" like a single note.
@@ -379,6 +369,8 @@ function convertInline(tokens: PhrasingContent[], text: Text, style: IRunOptions
       case 'tagged':
         return convert(token.children, LOOKS[token.tag])
       case 'html':
+      case 'linkReference':
+      case 'imageReference':
         return [] // None is left.
     }
   })

@@ -1,4 +1,4 @@
-import type { Root } from 'mdast'
+import type { Definition, Nodes, Root } from 'mdast'
 import remarkMath from 'remark-math'
 import { type PluggableList, unified } from 'unified'
 
@@ -29,9 +29,22 @@ const transformer = unified().use(markdownSyntax()).freeze()
 /** Reads a text. What a model wrote goes through `toPlainMarkdown` first. */
 export function readMarkdown(text: string): Root {
   const tree = transformer.runSync(parse(text), text) as Root
+  const definitions = new Map<string, Definition>()
+  forEachNode(tree, (node) => {
+    if (node.type === 'definition' && !definitions.has(node.identifier))
+      definitions.set(node.identifier, node)
+  })
   forEachNode(tree, (node) => {
     writeAlert(node)
     readTags(node)
+    followReference(node, definitions)
   })
   return tree
+}
+
+/** "[Report][1]", whose address stands elsewhere, is a link like any other. */
+function followReference(node: Nodes, definitions: ReadonlyMap<string, Definition>): void {
+  if (node.type !== 'linkReference' && node.type !== 'imageReference') return
+  const { url, title } = definitions.get(node.identifier)!
+  Object.assign(node, { type: node.type === 'linkReference' ? 'link' : 'image', url, title })
 }

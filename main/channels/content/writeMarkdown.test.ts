@@ -27,6 +27,10 @@ it.each([
   ['<div>\n<ruby>漢字<rt>かんじ</rt></ruby></div>', '漢字(かんじ)'],
   ['so $E_c=\\frac{1}{2}mv^2$, $5 and *$x$*', 'so E_c = ½mv², $5 and *x*'],
   ['| $\\|v\\|$ |\n|---|\n| $\\frac{a+b}{2}$ |', '```\n‖v‖      \n---------\n(a + b)/2\n```'],
+  [
+    'See [**Report**][1], [2] and [it](notes/a.md).\n\n[1]: https://a.example/b "B"\n[2]: https://c.example',
+    'See [**Report**](<https://a.example/b>), [2](<https://c.example>) and it.',
+  ],
   ['<div\nwithout an end', '<div  \nwithout an end'],
 ])('writes %j for platforms that know little of it', (markdown, simple) => {
   expect(toSimpleMarkdown(markdown)).toBe(simple)

@@ -39,7 +39,10 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
         )
       })
       .join('')
-  const blocks = (children: readonly Nodes[], gap = '\n\n'): string => children.map(write).join(gap)
+  const blocks = (children: readonly Nodes[], gap = '\n\n'): string =>
+    children.map(write).filter(Boolean).join(gap)
+  const link = (words: string, url: string): string =>
+    LEADS_OUT.test(url) ? dialect.link(words, escapeUrl(url)) : words
 
   const around = new Set<string>()
   /** Marks around nothing, and those within their like, mean nothing, and may have the whole message refused. */
@@ -75,9 +78,9 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
       case 'delete':
         return format(node, (text) => `~${text}~`)
       case 'link':
-        return dialect.link(inside(node), escapeUrl(node.url))
+        return link(inside(node), node.url)
       case 'image':
-        return dialect.link(escapeText(node.alt || 'image'), escapeUrl(node.url))
+        return link(escapeText(node.alt || 'image'), node.url)
       case 'break':
         return '\n'
       case 'thematicBreak':
@@ -106,7 +109,7 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
       case 'footnoteDefinition':
         return escapeText(`[${node.label ?? node.identifier}] `) + blocks(node.children)
       case 'definition':
-        return escapeText(`[${node.label ?? node.identifier}]: ${node.url}`)
+        return ''
       default:
         return 'children' in node ? inside(node) : 'value' in node ? escapeText(node.value) : ''
     }
@@ -136,9 +139,13 @@ function tableAsText({ children }: Table): string {
   return [line(head), widths.map((width) => '-'.repeat(width)).join('-|-'), ...body.map(line)].join('\n')
 }
 
+/** Nobody in a chat can open the files of this computer. */
+const LEADS_OUT = /^(?:https?|mailto|tel):/i
+
 /** Letters of one width can't be clicked, so the links of a table follow it, unless their words are the address. */
 function hiddenLinks(node: Nodes): Link[] {
-  if (node.type === 'link') return node.url.endsWith(plainTextOf(node)) ? [] : [node]
+  if (node.type === 'link')
+    return node.url.endsWith(plainTextOf(node)) || !LEADS_OUT.test(node.url) ? [] : [node]
   return 'children' in node ? node.children.flatMap(hiddenLinks) : []
 }
 
@@ -149,7 +156,7 @@ const widthOf = (text = ''): number =>
 /** For platforms that read Markdown as it is, but know no tables, HTML, pictures, formulas, footnotes and boxes to tick. */
 export function toSimpleMarkdown(markdown: string, { keepsTables = false } = {}): string {
   const text = toPlainMarkdown(markdown)
-  return /[|<$]|!\[|\[(?:[!^]|[ x]\])/i.test(text) ? rewrite(readMarkdown(text), text, keepsTables) : text
+  return /[|<$[]/.test(text) ? rewrite(readMarkdown(text), text, keepsTables).trimEnd() : text
 }
 
 /** The same for those that have tables, and read bold words by the letter. */
@@ -178,6 +185,17 @@ function rewrite(node: Nodes, text: string, keepsTables: boolean, parent?: Paren
   if (node.type === 'math' || node.type === 'inlineMath')
     return inQuote(formulaToText(node).replaceAll('|', '∣'))
   if (node.type === 'tagged') return plainTextOf(node)
+  if (node.type === 'definition') return ''
+  if (node.type === 'link' || node.type === 'image') {
+    const isOpen = LEADS_OUT.test(node.url)
+    const words = () =>
+      node.type === 'image'
+        ? node.alt || 'image'
+        : node.children.map((child) => rewrite(child, text, keepsTables, node)).join('')
+    if (!isOpen) return words()
+    // The address of "[Report][1]" stands elsewhere.
+    if (source.endsWith(']')) return `[${words()}](<${node.url}>)`
+  }
   if (node.type === 'image') return source.replace(/^!(?:\[\])?/, node.alt ? '' : '[image]')
   if (node.type === 'footnoteReference') return `[${node.label ?? node.identifier}]`
   if (node.type === 'break' && isTag) return inQuote('\n')
