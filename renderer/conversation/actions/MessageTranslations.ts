@@ -1,5 +1,8 @@
 import type { MessagePart } from '@shared/data/message'
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 
+import { say } from '@renderer/components/kit'
+import { markdownToPlainDocument } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import type { TranslationOverlayEntry } from '@renderer/components/message-list'
 import { localizeTranslateError, translateText } from '@renderer/components/translate'
 import { isAbortError } from '@renderer/services/errors'
@@ -66,6 +69,8 @@ class MessageTranslations {
         own.signal,
       )
       await store(translation)
+      // Here, since the message is drawn anew with it.
+      if (isCurrent()) say(markdownToPlainDocument(toPlainMarkdown(translation)), targetLanguage)
     } catch (error) {
       if (!isCurrent()) return
       if (!own.signal.aborted && !isAbortError(error)) {

@@ -5,7 +5,6 @@ import { DotsLoader } from '@renderer/components/kit'
 
 import type { CitedText } from '../citations/useCitedText'
 import { ChatMarkdown, type ChatMarkdownBlock } from '../markdown/ChatMarkdown'
-import { ReadOut } from '../ReadOut'
 import { LabelledRule } from './LabelledRule'
 
 interface MessageTranslateProps extends CitedText {
@@ -25,11 +24,6 @@ export function MessageTranslate({ block, lang, ...cited }: MessageTranslateProp
       <div lang={lang}>
         <ChatMarkdown block={block} {...cited} />
       </div>
-      <ReadOut
-        coming={block.status === 'streaming' ? block.id : ''}
-        getMarkdown={() => block.content}
-        lang={lang}
-      />
     </div>
   )
 }
