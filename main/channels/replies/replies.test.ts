@@ -28,6 +28,23 @@ it('goes on with a block of code that is cut, and loses no line of it', () => {
   }
 })
 
+it('cuts each piece so that it can be read by itself', () => {
+  const code = '1. Run:\n    ```sh\n    one\n    two\n    three\n    four\n    ```\n    Done.'
+  expect(splitMessage(code, 45)).toEqual([
+    '1. Run:\n    ```sh\n    one\n    two\n    ```',
+    '```sh\nthree\nfour\n```\n    Done.',
+  ])
+  const table = '| a | b |\n|---|---|\n| 1 | 2 |\n| 3 | 4 |\n| 5 | 6 |'
+  expect(splitMessage(table, 85)).toEqual([table])
+  expect(splitMessage(`${table}\n`.repeat(2) + '| 7 | 8 |', 85)).toEqual([
+    `${table}\n| a | b |\n|---|---|\n| 1 | 2 |`,
+    '| a | b |\n|---|---|\n| 3 | 4 |\n| 5 | 6 |\n| 7 | 8 |',
+  ])
+  expect(splitMessage('See [it][1] here.\n\nAnd more of it.\n\n[1]: https://a.example "A"', 40)).toEqual([
+    'See [it][1] here.\n\nAnd more of it.\n\n[1]: https://a.example "A"',
+  ])
+})
+
 function growingMessage() {
   const usual = { ...timing }
   timing.gatherMs = 1

@@ -1,5 +1,22 @@
-/** Pieces that a platform takes, cut where a reader would pause. A block of code that is cut goes on as one. */
+/**
+ * Pieces that a platform takes, cut where a reader would pause. Each is read by itself: a block of code or a table that is cut
+ * goes on as one, and links find their addresses.
+ */
 export function splitMessage(text: string, maxLength: number): string[] {
+  const pieces = cut(text, maxLength)
+  const addresses = text.match(ADDRESS) ?? []
+  if (pieces.length === 1 || addresses.length === 0) return pieces
+  const read = pieces.filter((piece) => piece.replaceAll(ADDRESS, '').trim())
+  return read.map((piece) => [piece, ...addresses.filter((line) => lacks(piece, line))].join('\n\n'))
+}
+
+/** Of "[Report][1]", at the end of the text. */
+const ADDRESS = /^\[[^\]^][^\]]*\]: *https?:\S{1,500}(?: .*)?$/gm
+
+const lacks = (piece: string, address: string): boolean =>
+  piece.includes(address.slice(0, address.indexOf(']') + 1)) && !piece.includes(address)
+
+function cut(text: string, maxLength: number): string[] {
   const pieces: string[] = []
   let rest = text
   while (rest.length > maxLength) {
@@ -9,19 +26,22 @@ export function splitMessage(text: string, maxLength: number): string[] {
     // The end of the block needs room, too. Where there is none for both, the block is cut as any text.
     if (!opening || room <= 2 * opening.length) {
       pieces.push(piece)
-      rest = rest.slice(piece.length).trimStart()
+      const next = rest.slice(piece.length)
+      const head = /^\n[^\n]*\|/.test(next) ? (TABLE.exec(piece)?.[1] ?? '') : ''
+      rest = (head.length < maxLength / 4 ? head : '') + next.trimStart()
       continue
     }
     const start = piece.lastIndexOf(opening)
-    const cut = findCut(rest, room)
+    const end = findCut(rest, room)
     // A block that would only begin here begins in the next piece.
-    if (cut <= start + opening.length + 1 && start > 0) {
+    if (end <= start + opening.length + 1 && start > 0) {
       pieces.push(rest.slice(0, start).trimEnd())
-      rest = rest.slice(start)
+      rest = outdentBlock(rest.slice(start))
       continue
     }
-    pieces.push(`${rest.slice(0, cut)}\n${FENCE}`)
-    rest = `${opening}\n${rest.slice(cut).replace(/^\n/, '')}`
+    const [indent = ''] = opening.split(FENCE, 1)
+    pieces.push(`${rest.slice(0, end)}\n${indent}${FENCE}`)
+    rest = outdentBlock(`${opening}\n${rest.slice(end).replace(/^\n/, '')}`)
   }
   return rest || pieces.length === 0 ? [...pieces, rest] : pieces
 }
@@ -37,6 +57,17 @@ export function splitToFit(text: string, maxLength: number, format: (text: strin
 }
 
 const FENCE = '```'
+/** The head of a table that has rows up to the end of the text. */
+const TABLE = /(?:^|\n)([^\n]*\|[^\n]*\n[ \t]*\|?[ \t]*:?-[-:| \t]*\n)[^\n]+(?:\n[^\n]+)*$/
+
+/** The block of code at the beginning, which has stood in a list. */
+function outdentBlock(text: string): string {
+  const [, indent = ''] = /^([ \t]+)```/.exec(text) ?? []
+  if (!indent) return text
+  const end = text.indexOf(`\n${indent}${FENCE}`, indent.length)
+  const block = end < 0 ? text : text.slice(0, end + 1 + indent.length)
+  return block.replaceAll(new RegExp(`^${indent}`, 'gm'), '') + text.slice(block.length)
+}
 
 function findCut(text: string, maxLength: number): number {
   const places = ['\n\n', '\n', ' '].map((gap) => text.lastIndexOf(gap, maxLength))
@@ -45,7 +76,7 @@ function findCut(text: string, maxLength: number): number {
 
 /** The line that has begun a block of code which doesn't end in this text. */
 function openFenceOf(text: string): string | undefined {
-  const fences = text.match(/^```.*$/gm) ?? []
+  const fences = text.match(/^[ \t]*```.*$/gm) ?? []
   return fences.length % 2 === 1 ? fences.at(-1) : undefined
 }
 
