@@ -1,7 +1,7 @@
 import { formulaToText } from '@shared/markdown/formulaText'
 import { expect, it } from 'vitest'
 
-import { toSimpleMarkdown, toStandardMarkdown } from './writeMarkdown'
+import { createMarkdownWriter, toSimpleMarkdown, toStandardMarkdown } from './writeMarkdown'
 
 it.each([
   ['<b>See www.a.example</b> now', '**See www.a.example** now'],
@@ -64,4 +64,20 @@ it.each([
   ['> [!TIP]\n> Press <kbd>A</kbd>[^1]\n\n[^1]: Or b.', '> **Tip**\n> Press A[1]\n\n[1] Or b.'],
 ])('writes %j for platforms that have tables', (markdown, standard) => {
   expect(toStandardMarkdown(markdown)).toBe(standard)
+})
+
+it('writes a text without any marks for platforms that know none', () => {
+  const same = (text: string) => text
+  const toPlainText = createMarkdownWriter({
+    isPlain: true,
+    escapeText: same,
+    escapeCode: same,
+    link: (text, url) => `${text} (${url})`,
+    escapeUrl: same,
+    quote: '> ',
+    hasLanguages: false,
+  })
+  expect(toPlainText('## A **b**\n\n`c` and [d](https://e.example), $\\frac{1}{2}$\n\n```js\nf()\n```')).toBe(
+    'A b\n\nc and d (https://e.example), ½\n\nf()',
+  )
 })

@@ -8,6 +8,8 @@ import type { Link, Nodes, Parent, Table } from 'mdast'
 
 /** What sets the dialects of the platforms apart. All know bold, italics, struck text and code by the same marks. */
 interface ChatDialect {
+  /** It knows none of the marks, and shows them as they are. */
+  isPlain?: boolean
   escapeText(text: string): string
   escapeCode(code: string): string
   /** Both parts are written already. */
@@ -23,7 +25,9 @@ interface ChatDialect {
 
 /** Turns what models write into the dialect of a platform. Tables, which none of them has, become letters of one width. */
 export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) => string {
-  const { escapeText, escapeCode, escapeUrl, quote, hasLanguages, unseenBlank = '' } = dialect
+  const { isPlain, escapeText, escapeCode, escapeUrl, quote, hasLanguages, unseenBlank = '' } = dialect
+  const marked = (sign: string, text: string): string => (isPlain ? text : sign + text + sign)
+  const block = (code: string, language?: string): string => (isPlain ? code : fenced(code, language))
   const inside = ({ children }: { children: readonly Nodes[] }): string =>
     children
       .map((node, index) => {
@@ -65,18 +69,18 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
       case 'inlineMath':
         return escapeText(formulaToText(node))
       case 'inlineCode':
-        return `\`${escapeCode(node.value)}\``
+        return marked('`', escapeCode(node.value))
       case 'code':
-        return fenced(escapeCode(node.value), hasLanguages ? escapeCode(node.lang ?? '') : '')
+        return block(escapeCode(node.value), hasLanguages ? escapeCode(node.lang ?? '') : '')
       case 'strong':
-        return format(node, (text) => `*${text}*`)
+        return format(node, (text) => marked('*', text))
       case 'heading':
         // Bold within bold is refused.
-        return `*${escapeText(plainTextOf(node))}*`
+        return marked('*', escapeText(plainTextOf(node)))
       case 'emphasis':
-        return format(node, (text) => `_${text}_`)
+        return format(node, (text) => marked('_', text))
       case 'delete':
-        return format(node, (text) => `~${text}~`)
+        return format(node, (text) => marked('~', text))
       case 'link':
         return link(inside(node), node.url)
       case 'image':
@@ -101,7 +105,7 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
           })
           .join('\n')
       case 'table':
-        return [fenced(escapeCode(tableAsText(node))), ...hiddenLinks(node).map(write)].join('\n')
+        return [block(escapeCode(tableAsText(node))), ...hiddenLinks(node).map(write)].join('\n')
       case 'root':
         return blocks(node.children)
       case 'footnoteReference':

@@ -3,8 +3,9 @@ import { delay } from '@shared/utils/delay'
 import { raceWithAbort } from '@shared/utils/raceWithAbort'
 import { ChannelAdapter, type ChannelEvents, channelFolder, type FileAttachment } from '../../ChannelAdapter'
 import { downloadMedia } from '../../content/downloads'
+import { createMarkdownWriter } from '../../content/writeMarkdown'
 import { DELIVERY_PATIENCE_MS } from '../../platformFetch'
-import { splitMessage } from '../../replies/splitMessage'
+import { splitToFit } from '../../replies/splitMessage'
 import { timing } from '../../timing'
 import { WeixinAccount } from './WeixinAccount'
 import { isSessionExpired, WeixinApi } from './weixinApi'
@@ -13,6 +14,17 @@ import { extractText, MessageItemType, MessageSchema, MessageType } from './weix
 import { signInByCode } from './weixinSignIn'
 
 const WECHAT_MAX_LENGTH = 2000
+
+/** WeChat shows a text letter by letter, and makes links of addresses. */
+const toPlainText = createMarkdownWriter({
+  isPlain: true,
+  escapeText: (text) => text,
+  escapeCode: (code) => code,
+  link: (text, url) => (url.endsWith(text) ? text : `${text} (${url})`),
+  escapeUrl: (url) => url,
+  quote: '> ',
+  hasLanguages: false,
+})
 
 /** A WeChat account that talks for the agent. Each person is a chat of their own. */
 export class WeChatAdapter extends ChannelAdapter<'wechat'> {
@@ -87,9 +99,9 @@ export class WeChatAdapter extends ChannelAdapter<'wechat'> {
   }
 
   async sendMessage(userId: string, text: string): Promise<void> {
-    for (const [index, piece] of splitMessage(text, WECHAT_MAX_LENGTH).entries()) {
+    for (const [index, piece] of splitToFit(text, WECHAT_MAX_LENGTH, toPlainText).entries()) {
       if (index > 0) await delay(timing.betweenPiecesMs)
-      await this.send(userId, { type: MessageItemType.TEXT, text_item: { text: piece } })
+      await this.send(userId, { type: MessageItemType.TEXT, text_item: { text: toPlainText(piece) } })
     }
     void this.showTyping(userId, false).catch(() => {}) // It ends by itself.
   }
