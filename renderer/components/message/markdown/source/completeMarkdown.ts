@@ -1,7 +1,7 @@
 import { formulaRanges, isFormulaStart } from '@shared/markdown/dollars'
 import { joinLines } from '@shared/markdown/latexBrackets'
 import { blankOut, codeRanges, replaceRanges, type TextRange } from '@shared/markdown/ranges'
-import { GAP } from '@shared/markdown/remarkCjk'
+import { CJK, GAP } from '@shared/markdown/remarkCjk'
 
 /**
  * A last line of nothing but marks: a bullet, a rule, an underline that would turn the text above into a heading. Also
@@ -47,8 +47,9 @@ function startOfLastBlock(text: string): number {
 }
 
 function completeParagraph(paragraph: string): string {
-  const [, indent, header, delimiter = ''] = TABLE_HEAD.exec(paragraph) ?? []
-  if (header) {
+  const [, indent, head, delimiter = ''] = TABLE_HEAD.exec(paragraph) ?? []
+  if (head) {
+    const header = closeMarks(head.replace(LAST_DOLLAR, ''))
     const cells = header.replace(/\\\||\|\s*$/g, '').split('|').length - 1
     if ((delimiter.match(/-[: \t]*\|/g)?.length ?? 0) >= cells) return paragraph
     return `${indent}${header}\n${indent}|${'-|'.repeat(Math.max(1, cells))}`
@@ -70,7 +71,7 @@ function closeMarks(text: string): string {
   const cuts: TextRange[] = []
   let formula = ''
   const formulas = new Map(formulaRanges(blankOut(text, codeRanges(text))))
-  const next = /\\[^]|`+|\$+|\*+|_+|~~|!?\[|\]/g
+  const next = /\\[^]|`+|\$+|\*+|_+|~~|~$|!?\[|\]/g
   for (let found; (found = next.exec(text));) {
     const { 0: mark, index: at } = found
     const end = at + mark.length
@@ -144,11 +145,13 @@ const isWord = (character: string | undefined) => character !== undefined && /[\
 /** Answers false for the first half of a closing mark whose second half has not come yet. */
 function noteEmphasis(open: OpenMark[], text: string, run: string, at: number): boolean {
   const [before, after] = [text[at - 1], text[at + run.length]]
+  // Chinese and Japanese words have no blanks between them.
+  const isAmongCjk = run[0] !== '_' && CJK.test(`${before}${after}`)
   const last = open.findLast(({ mark }) => mark[0] === run[0])
   if (last && !isBlank(before)) {
     if (run.length < last.mark.length && after === undefined) return false
     takeLast(open, (mark) => mark === last)
-  } else if ((after === undefined || !isBlank(after)) && !isWord(before)) {
+  } else if ((after === undefined || !isBlank(after)) && (!isWord(before) || isAmongCjk)) {
     if (text.slice(Math.max(0, at - 1), at + run.length + 1).search(GAP) >= 0) return true
     open.push({ mark: run.slice(0, 3), at })
   }
