@@ -8,7 +8,7 @@ import { CJK, GAP } from '@shared/markdown/remarkCjk'
  * a link's target that is still being written.
  */
 const ONLY_MARKS =
-  /(?:^|\n)[ \t>]*(?:\[[^\]\n]+\]:.*|[-+*=#`~_$|:!<[ ]+|[-+*][ \t]+\[[ xX]\]?|\d{1,2}[.)][ \t]*)$/
+  /(?:^|\n)[ \t>]*(?:\[[^\]\n]+\]:.*|[-+*=#`~_$|:!<[][-+*=#`~_$|:!<[ ]*|[-+*][ \t]+\[[ xX]\]?|\d{1,2}[.)][ \t]*)$/
 const PARTIAL_TAG = /<(?:\/?[a-z][\w-]*|\/|[a-z][\w-]*\s[^<>]*=["'][^<>]*)?$/i
 /** What comes next says whether it ends a formula or stands before a sum. */
 const LAST_DOLLAR = /(?<![\\$])\$$|(?<=[\sA-Z])\$\s$/
