@@ -147,13 +147,20 @@ function writeBeside(element: Element, base: Element, beside: Element): string {
   return element.localName === 'munder' ? text + small('sub', write(beside)) : `${text}(${write(beside)})`
 }
 
+/** The gap before what can't go on with the term in front of it, as "= 5" does. */
+const CONDITION = /(?<![,;]\s*)\t\s*(?=[\p{L}\p{N}(|√])/gu
+
 function writeTable(table: Element): string {
-  const rows = childrenOf(table).map((row) =>
-    childrenOf(row)
+  const brace = table.previousElementSibling
+  const isCases = brace !== null && textOf(brace) === '{'
+  const rows = childrenOf(table).map((row) => {
+    const cells = childrenOf(row)
       .map((cell) => writeRow(childrenOf(cell)) || (cell.className === 'mml-eqn-num' ? textOf(cell) : ''))
       .filter(Boolean)
-      .join(' '),
-  )
+      .join('\t')
+    // "x, x ≥ 0": a blank would multiply.
+    return isCases ? cells.replaceAll(CONDITION, ', ') : cells
+  })
   // Equations below each other, or a matrix and cases, whose brackets stand around them.
   return rows.join(table.getAttribute('columnspacing') === '0em' ? '\n' : '; ')
 }
