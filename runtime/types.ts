@@ -403,6 +403,8 @@ interface MessageBoxOptions {
   defaultId?: number
   /** The answer when the box is closed without a choice; default: the last button. */
   cancelId?: number
+  /** Closes the box when the question has settled itself. */
+  signal?: AbortSignal
 }
 
 export interface FileFilter {

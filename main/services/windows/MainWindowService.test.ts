@@ -2,7 +2,7 @@ import { writeFileSync } from 'node:fs'
 
 import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 
-import { app as runtime, desktop, messages } from '@runtime'
+import { app as runtime, desktop, dialogs, messages } from '@runtime'
 
 import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
@@ -113,6 +113,15 @@ it('tells the next page that the last one hung, also after a restart, until one 
   app.get('CacheService').deleteShared('ui.tabs.has_failed')
   await app.restart()
   expect(hasFailed()).toBe(false)
+})
+
+it('takes another window in place of one that hangs when the person wants it', async () => {
+  const window = mainWindow()
+  window.show()
+  dialogs.answerNext(1)
+  window.page.events.emit('unresponsive', undefined)
+  await vi.waitFor(() => expect(window.isDestroyed()).toBe(true))
+  expect(mainWindow().isDestroyed()).toBe(false)
 })
 
 it('keeps its page and opens every other address in the program it belongs to', () => {

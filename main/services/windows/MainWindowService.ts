@@ -24,6 +24,7 @@ import { loggerService } from '../../core/logger'
 import { isLinux } from '../../core/platform'
 import { openLocalPath } from '../desktop/openOutside'
 import { replaceDevtoolsFont } from './devtoolsFont'
+import { offerNewPage } from './offerNewPage'
 import { guardForeignPage, guardOwnPage, openOrRefuse } from './pageGuards'
 import { WindowType } from './windowTypes'
 import { keepZoom } from './zoom'
@@ -166,7 +167,7 @@ export class MainWindowService extends BaseService {
     if (this.windowManager.peekWindowBounds(WindowType.Main)?.isMaximized) window.maximize()
     window.on('close', (request) => this.handleClose(window, request))
     window.page.on('crashed', (details) => this.handleCrash(window, details))
-    window.page.on('unresponsive', () => this.cache.setShared('ui.tabs.has_failed', true))
+    window.page.on('unresponsive', () => void this.handleHang(window))
     window.page.on('responsive', () => this.cache.deleteShared('ui.tabs.has_failed'))
     guardLinks(window.page)
     replaceDevtoolsFont(window)
@@ -232,6 +233,14 @@ export class MainWindowService extends BaseService {
     }
     this.cache.flushPersist()
     application.forceExit(1)
+  }
+
+  private async handleHang(window: AppWindow): Promise<void> {
+    this.cache.setShared('ui.tabs.has_failed', true)
+    if (!(await offerNewPage(window))) return
+    // Nothing would reach the page itself, not even the order to load again.
+    this.mustStay = true
+    window.destroy()
   }
 
   private livingWindow(): AppWindow | undefined {

@@ -42,7 +42,9 @@ export async function runDialog<Result>(
   content: DialogContent,
   helpers: DialogHelpers,
   parent?: AppWindow,
+  signal?: AbortSignal,
 ): Promise<Result | null> {
+  if (signal?.aborted) return null
   const isDark = nativeTheme.shouldUseDarkColors
   const window = createWindow({
     title: content.title,
@@ -57,8 +59,10 @@ export async function runDialog<Result>(
   if (parent) openDialogs.set(parent, window)
   parent?.setEnabled(false)
   const closed = new Promise<null>((resolve) => window.once('closed', () => resolve(null)))
+  const close = () => window.destroy()
+  signal?.addEventListener('abort', close)
   // Focusing the parent focuses the dialog; closing the parent closes it.
-  const stops = [parent?.on('focus', () => window.focus()), parent?.on('closed', () => window.destroy())]
+  const stops = [parent?.on('focus', () => window.focus()), parent?.on('closed', close)]
 
   const converse = async () => {
     await writePage(window)
@@ -86,6 +90,7 @@ export async function runDialog<Result>(
     throw error
   } finally {
     for (const stop of stops) stop?.()
+    signal?.removeEventListener('abort', close)
     if (parent && openDialogs.get(parent) === window) {
       openDialogs.delete(parent)
       if (!parent.isDestroyed()) parent.setEnabled(true)

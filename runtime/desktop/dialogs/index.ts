@@ -64,7 +64,8 @@ export const dialogs: RuntimeDialogs = {
       cancelId,
       endsWithDefault,
     }
-    const response = await runDialog<number>({ kind: 'message', title, options: box }, {}, parent)
+    const content = { kind: 'message', title, options: box } as const
+    const response = await runDialog<number>(content, {}, parent, options.signal)
     return { response: response ?? cancelId }
   },
 
