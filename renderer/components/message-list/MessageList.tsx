@@ -251,13 +251,17 @@ function AnswerReader() {
 
 /** Until the search has closed, which hides the page from screen readers, and the page has its keyboard back. */
 const SEARCH_CLOSING_MS = 400
+const FOCUS_NOTICED_MS = 200
 
 /** Who was led there by a search reads on by keyboard, too, and screen readers say the message. Letters go to the composer all the same. */
 function goOnReading(message: HTMLElement): void {
   setTimeout(() => {
     message.tabIndex = -1
     message.focus({ preventScroll: true })
-    getSelection()?.collapse(message, 0)
+    // Screen readers stay silent if the caret is there before they have noticed the focus.
+    setTimeout(() => {
+      if (document.activeElement === message) getSelection()?.collapse(message, 0)
+    }, FOCUS_NOTICED_MS)
   }, SEARCH_CLOSING_MS)
 }
 
