@@ -119,6 +119,9 @@ function findOpener(layer: Element, last: Place | undefined): Place | undefined 
   return { control: button, layer: button.closest(LAYERS) }
 }
 
+/** Whether one is just going on by Tab. Screen readers that lead through a text move the focus, too. */
+export const isTabPressed = (): boolean => isKeyDown && pressed === 'Tab'
+
 /** For a control that goes and comes back at another place, where it takes the keyboard itself. */
 export const awaitKeyboard = (): void => void (awaitedUntil = performance.now() + AWAITED_MS)
 

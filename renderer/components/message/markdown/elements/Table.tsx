@@ -2,7 +2,7 @@ import { CopyIcon, FileSpreadsheetIcon } from 'lucide-react'
 import { useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button } from '@renderer/components/kit'
+import { Button, isTabPressed } from '@renderer/components/kit'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
 import { useColumnWidths } from './columnWidths'
@@ -23,18 +23,26 @@ export function Table({ node: _node, isLong = false, ...rest }: TableProps) {
   // A long conversation has many tables, and most are only read.
   const [isPointedAt, setIsPointedAt] = useState(false)
   const [hasKeyboard, setHasKeyboard] = useState(false)
+  const [isNamed, setIsNamed] = useState(false)
   return (
     <div
       className="relative"
       onPointerEnter={() => setIsPointedAt(true)}
       onPointerLeave={() => setIsPointedAt(false)}
-      onFocus={() => setHasKeyboard(true)}
-      onBlur={({ currentTarget, relatedTarget }) => setHasKeyboard(currentTarget.contains(relatedTarget))}
+      onFocus={() => {
+        setHasKeyboard(true)
+        setIsNamed((wasNamed) => wasNamed || isTabPressed())
+      }}
+      onBlur={({ currentTarget, relatedTarget }) => {
+        if (currentTarget.contains(relatedTarget)) return
+        setHasKeyboard(false)
+        setIsNamed(false)
+      }}
     >
       <div
-        // Who only reads hears of the table itself, and not twice.
-        role={hasKeyboard ? 'group' : undefined}
-        aria-label={hasKeyboard ? t('richEditor.toolbar.table') : undefined}
+        // Who only reads hears of the table itself, and not twice. A new role would also throw screen readers out of it.
+        role={isNamed ? 'group' : undefined}
+        aria-label={isNamed ? t('richEditor.toolbar.table') : undefined}
         className="table-scroll"
         tabIndex={0}
       >
