@@ -42,6 +42,7 @@ export function useCreation({ treeId, opening, unfold }: Surroundings) {
     const text = document.querySelector<HTMLElement>('#notes-page [contenteditable=true]')
     text?.focus()
     isTextAwaited.current = !text
+    return text
   }
 
   /** It can be named and written at once, while the disk still makes it. */
@@ -96,9 +97,22 @@ export function useCreation({ treeId, opening, unfold }: Surroundings) {
       if (isOpen) focusText()
       return isOpen
     },
+    /** Who makes a note for a text that was copied pastes it at once, while the name is still being written. */
+    pasteText(id: string, clipboardData: DataTransfer): boolean {
+      if (id !== newNode?.id || newNode.type !== 'file' || isName(clipboardData)) return false
+      const text = focusText()
+      text?.dispatchEvent(new ClipboardEvent('paste', { clipboardData, bubbles: true, cancelable: true }))
+      return text !== null
+    },
     awaitText: () => (isTextAwaited.current = true),
     focusAwaitedText: () => isTextAwaited.current && focusText(),
     /** The person has gone on to something else. */
     forgetText: () => (isTextAwaited.current = false),
   }
+}
+
+/** Pictures and texts of several lines are none. */
+function isName(data: DataTransfer): boolean {
+  const text = data.getData('text/plain').trim()
+  return text ? !/[\r\n]/.test(text) : data.files.length === 0
 }

@@ -39,8 +39,8 @@ function useController() {
   const opening = useOpenNote(folder)
   const { openNote, openPath, selectedId, openFile, selectFolder } = opening
   const creation = useCreation({ treeId, opening, unfold })
-  const { newNode, editingId, edit, endEdit, create, writeText, awaitText, focusAwaitedText, forgetText } =
-    creation
+  const { newNode, editingId, edit, endEdit, create, writeText, pasteText } = creation
+  const { awaitText, focusAwaitedText, forgetText } = creation
   const noteActions = useNoteActions({ folder, tree, records, opening, newNode, setExpanded })
   const { busyIds, newlyNamedIds, rename, move, remove, autoRename, upload } = noteActions
   const [located, setLocated] = useState<LocatedLine>()
@@ -89,6 +89,7 @@ function useController() {
     edit,
     endEdit,
     writeText,
+    pasteText,
     awaitText,
     focusAwaitedText,
     rename,

@@ -1,3 +1,4 @@
+import type { ClipboardEventHandler } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Input } from '@renderer/components/kit'
@@ -12,10 +13,11 @@ interface NameFieldProps {
   onDone: () => void
   /** Enter or Escape was pressed; the name may still be on its way. */
   onKey: (key: string) => void
+  onPaste: ClipboardEventHandler
 }
 
 /** The name of a note or folder while it is edited. */
-export function NameField({ value, onSave, onCancel, onDone, onKey }: NameFieldProps) {
+export function NameField({ value, onSave, onCancel, onDone, onKey, onPaste }: NameFieldProps) {
   const { t } = useTranslation()
   const { inputProps } = useInPlaceEdit({
     initialValue: value,
@@ -31,6 +33,7 @@ export function NameField({ value, onSave, onCancel, onDone, onKey }: NameFieldP
   return (
     <Input
       {...inputProps}
+      onPaste={onPaste}
       onKeyDown={(event) => {
         inputProps.onKeyDown?.(event)
         if (/^(?:Enter|Escape)$/.test(event.key) && !event.nativeEvent.isComposing) onKey(event.key)

@@ -51,7 +51,7 @@ export const NoteRow = memo(function NoteRow({
 }: NoteRowProps) {
   const { isExpanded, isSelected, isEdited, isBusy, isNewlyNamed } = state
   const { t } = useTranslation()
-  const { edit, endEdit, select, rename, remove, move, writeText } = useNotesActions()
+  const { edit, endEdit, select, rename, remove, move, writeText, pasteText } = useNotesActions()
   const getMenu = useRowMenu(node)
   const [position, setPosition] = useState<NoteDropPosition>()
   const isFolder = node.type === 'folder'
@@ -76,6 +76,9 @@ export const NoteRow = memo(function NoteRow({
           onKey={(key) => {
             // Who has named a new note wants to write it, and may not wait until the file has its name.
             isLeftByKey.current = key === 'Escape' || isFolder || !writeText(node.id)
+          }}
+          onPaste={(event) => {
+            if (pasteText(node.id, event.clipboardData)) event.preventDefault()
           }}
         />
       </div>
