@@ -74,10 +74,17 @@ export function TranslatePage() {
   const { add } = useTranslateHistory({ add: { rethrowError: false } })
   const { translateModel, setTranslateModel } = useDefaultModel()
   const commands = useCommandRuntime()
-  const input = useFileInput(appendTranslateInput)
+  const inputRef = useRef<HTMLTextAreaElement>(null)
+  const append = (text: string) => {
+    const field = inputRef.current!
+    const isBegun = field.value.trim() !== ''
+    appendTranslateInput(text)
+    // Below a long text nobody would see that the file was read.
+    if (isBegun) requestAnimationFrame(() => showLast(field, text))
+  }
+  const input = useFileInput(append)
   const chooser = useFiles({ extensions })
   const [areSettingsOpen, setAreSettingsOpen] = useState(false)
-  const inputRef = useRef<HTMLTextAreaElement>(null)
   const outputRef = useRef<HTMLDivElement>(null)
   const isProgrammaticScrollRef = useRef(false)
   const translating = status === 'translating'
@@ -236,16 +243,23 @@ export function TranslatePage() {
         </div>
       </div>
       {input.ocrJobs.map((job) => (
-        <OcrJobWatcher
-          key={job.jobId}
-          job={job}
-          onCompleted={appendTranslateInput}
-          onSettled={input.onOcrSettled}
-        />
+        <OcrJobWatcher key={job.jobId} job={job} onCompleted={append} onSettled={input.onOcrSettled} />
       ))}
       <TranslateSettings open={areSettingsOpen} onClose={() => setAreSettingsOpen(false)} />
     </PageFrame>
   )
+}
+
+/** Brings the beginning of what the field ends with into sight. */
+function showLast(field: HTMLTextAreaElement, text: string): void {
+  const before = document.activeElement
+  const start = field.value.length - text.replaceAll('\r\n', '\n').length
+  field.setSelectionRange(start, start)
+  // The browser scrolls to the caret of a field that gets the keyboard.
+  field.blur()
+  field.focus()
+  // Who writes elsewhere by now goes on there.
+  if (before instanceof HTMLElement && before.matches('input, textarea, [contenteditable]')) before.focus()
 }
 
 /** For the voice of screen readers, and the shapes of Chinese and Japanese signs. */
