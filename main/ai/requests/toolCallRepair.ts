@@ -57,7 +57,10 @@ export function createAiRepair({
 /** Whether a text or a bracket is still open at the end. Other faults, such as a comma too many, can be put right. */
 function isCutOff(input: unknown): boolean {
   if (typeof input !== 'string') return false
-  const outside = input.replaceAll(/"[^"\\]*(?:\\[^][^"\\]*)*"/g, '')
+  // The last text may have no end, and must not be searched again from each quote in it.
+  const outside = input.replaceAll(/"[^"\\]*(?:\\[^][^"\\]*)*(?:"|(\\?$))/g, (_, end?: string) =>
+    end === undefined ? '' : '"',
+  )
   const count = (signs: RegExp) => outside.match(signs)?.length ?? 0
   return !input.trim() || outside.includes('"') || count(/[{[]/g) > count(/[}\]]/g)
 }
