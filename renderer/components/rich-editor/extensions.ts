@@ -1,5 +1,4 @@
 import { Extension, type Extensions, type KeyboardShortcutCommand } from '@tiptap/core'
-import { TaskItem } from '@tiptap/extension-list'
 import { Placeholder } from '@tiptap/extensions'
 
 import i18n from '@renderer/i18n'
@@ -13,7 +12,7 @@ import { typedTask } from './blocks/typedTask'
 import { typedWideMarks } from './blocks/typedWideMarks'
 import { createNoteImage } from './images/NoteImage'
 import type { RemoteImages } from './images/remoteImages'
-import { noteNodes } from './nodes'
+import { noteNodes, NoteTaskItem } from './nodes'
 import { BlockMath, InlineMath } from './nodes/formulas'
 import { ImagePlaceholder, MathPlaceholder } from './nodes/placeholders'
 import { YamlFrontMatter } from './nodes/sources'
@@ -61,7 +60,7 @@ export function createRichEditorExtensions(
       addNodeView: drawWith(ImagePlaceholderNodeView, 'div', 'image-placeholder-wrapper'),
     }),
     YamlFrontMatter.extend({ addNodeView: drawWith(FrontMatterNodeView, 'div', 'front-matter') }),
-    TaskItem.extend({
+    NoteTaskItem.extend({
       addNodeView() {
         const draw = this.parent!()!
         return (given) => {

@@ -9,6 +9,7 @@ import { __pastedCells as findCells, isInTable } from '@tiptap/pm/tables'
 
 import { sayDirections } from '../message/selection/sayDirections'
 import { OWN_COPY } from '../message/selection/selectionHtml'
+import { signOf, writeTicks } from '../message/selection/writeTicks'
 import { NoteText } from './document/noteText'
 import { pasteImage } from './images/requests'
 import { stemOf } from './images/storeImage'
@@ -23,6 +24,7 @@ export class CopySerializer extends DOMSerializer {
     const copy = super.serializeFragment(fragment, options, target)
     if (!target) {
       sayDirections(copy)
+      writeTicks(copy as DocumentFragment)
       copy.firstElementChild?.setAttribute(OWN_COPY, '')
     }
     return copy
@@ -38,27 +40,30 @@ export function forgetDirections(html: string): string {
 
 /**
  * The copy for programs without formats: paragraphs stand apart as in a letter, and what belongs together has a line each, with the
- * cells of a table as spreadsheets part them.
+ * cells of a table as spreadsheets part them. A word of a task is no task.
  */
-export const toPlainText = (copied: Fragment): string =>
-  copied.content
-    .map((block) => linesOf(block).join('\n'))
-    .filter(Boolean)
-    .join('\n\n')
+export function toPlainText(copied: Fragment): string {
+  const blocks = copied.content.map((block) => linesOf(block).join('\n')).filter(Boolean)
+  const text = blocks.join('\n\n')
+  return text.includes('\n') ? text : text.replace(/^[☑☐] /, '')
+}
 
 function linesOf(node: Node): string[] {
   if (node.type.name === 'tableRow') {
     return [node.children.map((cell) => lineOf(cell).replaceAll('\n', ' ')).join('\t')]
   }
-  return node.isTextblock || node.isLeaf ? [lineOf(node)] : node.children.flatMap(linesOf)
+  if (node.isTextblock || node.isLeaf) return [lineOf(node)]
+  const lines = node.children.flatMap(linesOf)
+  if (node.type.name === 'taskItem') lines[0] = signOf(node.attrs.checked === true) + lines[0]
+  return lines
 }
 
 const lineOf = (node: Node): string =>
   node.isLeaf ? (node.text ?? node.type.spec.toText?.({ node }) ?? '') : node.children.map(lineOf).join('')
 
 /**
- * Text is taken as Markdown; what other programs add as HTML is never read. Copies from notes and answers are: `copied` is what the
- * framework makes of them. True when there is nothing left to do.
+ * Text is taken as Markdown; what other programs add as HTML is not read. Copies from notes, answers and office programs are:
+ * `copied` is what the framework makes of them. True when there is nothing left to do.
  */
 export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent, copied: Slice): boolean {
   if (!clipboardData) return false
@@ -66,7 +71,8 @@ export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent, cop
   const { $from } = editor.state.selection
   const isCode = $from.parent.type.spec.code
   if (isCode && text) return insertText(editor, text)
-  if (clipboardData.getData('text/html').includes(` ${OWN_COPY}=`)) {
+  const html = clipboardData.getData('text/html')
+  if (html.includes(` ${OWN_COPY}=`)) {
     if (!isInTable(editor.state))
       return insertAbove(editor, copied) || (isClosed(copied) && insertWithLine(editor, copied))
     if (findCells(copied)) return insertAbove(editor, copied)

@@ -270,6 +270,7 @@ it('gives notes what was selected of an answer with all its formats', async () =
   copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
   const copy = document.createElement('div')
   copy.innerHTML = clipboardData.getData('text/html')
+  expect(copy.textContent).toMatch(/☑\s+done\s*☐\s+open/) // for programs that draw no boxes
   const schema = getSchema(noteNodes)
   expect(new NoteText('', schema).write(DOMParser.fromSchema(schema).parse(copy))).toBe(text)
 })

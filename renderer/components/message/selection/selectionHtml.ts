@@ -1,6 +1,7 @@
 import { findFormulas, shownSourceOf, showSources } from '../markdown/elements/formulaSources'
 import { withPlainBlanks } from '@shared/markdown/figures'
 import { sayDirections } from './sayDirections'
+import { writeTicks } from './writeTicks'
 
 /** Says in the HTML of a copy that it comes from this program, and that notes may take it as it is. */
 export const OWN_COPY = 'data-note-copy'
@@ -62,6 +63,7 @@ export function formatCopy(copy: Element): string {
     }
   }
   sayDirections(copy)
+  writeTicks(copy)
   copy.firstElementChild?.setAttribute(OWN_COPY, '')
   return copy.innerHTML
 }

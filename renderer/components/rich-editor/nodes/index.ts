@@ -56,6 +56,13 @@ const NoteListItem = ListItem.extend({
   },
 })
 
+/** Copies have a sign for its box. */
+export const NoteTaskItem = TaskItem.extend({
+  parseHTML() {
+    return [{ tag: 'span[data-tick]', ignore: true }, ...(this.parent?.() ?? [])]
+  },
+})
+
 const NoteKit = StarterKit.extend({
   addExtensions() {
     return (this.parent?.() ?? []).map(asNoteFormat)
@@ -86,7 +93,7 @@ export const noteNodes: Extensions = [
   NoteListItem,
   NoteOrderedList,
   TaskList,
-  TaskItem.configure({ nested: true }),
+  NoteTaskItem.configure({ nested: true }),
   BlockMath,
   InlineMath,
   InlineSource,
