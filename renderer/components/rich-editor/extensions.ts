@@ -1,6 +1,7 @@
 import { Extension, type Extensions, type KeyboardShortcutCommand } from '@tiptap/core'
 import { Placeholder } from '@tiptap/extensions'
 
+import { UndoSteps } from '@renderer/components/kit/editor/UndoSteps'
 import i18n from '@renderer/i18n'
 
 import { CodeBlockShiki } from './code/CodeBlockShiki'
@@ -100,6 +101,7 @@ export function createRichEditorExtensions(
     PortalStore,
     CommandMenu,
     OutlineIds,
+    UndoSteps,
     createTyping(() => surroundings.checksSpelling === true),
   ].map(keepOutOfCells)
 }

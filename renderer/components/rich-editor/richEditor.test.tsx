@@ -255,6 +255,17 @@ it('cuts and pastes a whole note without losing anything', async () => {
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('| **c:** three<br>four | d<br>e |')
 })
 
+it('undoes a sentence or a line, whoever writes without a pause', async () => {
+  const { onChange } = await open('')
+  await userEvent.keyboard('One. Two!{Enter}Three')
+  const texts = []
+  for (let left = 3; left > 0; left--) {
+    await userEvent.keyboard('{Control>}z{/Control}')
+    texts.push(onChange.mock.lastCall![0]().trim())
+  }
+  expect(texts).toEqual(['One. Two!', 'One.', ''])
+})
+
 it('pastes formulas and lists as models write them', async () => {
   const { onChange } = await open('')
   const clipboard = new DataTransfer()

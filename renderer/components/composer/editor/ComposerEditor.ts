@@ -10,6 +10,7 @@ import { type Node, Slice } from '@tiptap/pm/model'
 import { EditorState, NodeSelection, Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 
 import { openEditor } from '@renderer/components/kit/editor/openEditor'
+import { UndoSteps } from '@renderer/components/kit/editor/UndoSteps'
 
 import {
   type ComposerNode,
@@ -95,7 +96,7 @@ export class ComposerEditor {
     })
     this.tiptap = new Editor({
       element: this.element,
-      extensions: [Document, Paragraph, Text, token, UndoRedo],
+      extensions: [Document, Paragraph, Text, token, UndoRedo, UndoSteps],
       content: { type: 'doc', content: toParagraphs(contentOf(draft)) } as JSONContent,
       textDirection: 'auto',
       injectCSS: false,
