@@ -11,7 +11,7 @@ import { registerBuiltInCommands } from './commands/builtInCommands'
 import { NoteText } from './document/noteText'
 import { createRichEditorExtensions, type EditorSurroundings } from './extensions'
 import { RemoteImages } from './images/remoteImages'
-import { CopySerializer, dropInto, forgetDirections, pasteInto, toPlainText } from './paste'
+import { CopySerializer, dropInto, pasteInto, readCopy, toPlainText } from './paste'
 
 registerBuiltInCommands()
 
@@ -45,7 +45,7 @@ export class NoteEditor {
       editorProps: {
         attributes: () => ({ 'aria-label': this.surroundings.label ?? '' }),
         clipboardTextSerializer: ({ content }) => toPlainText(content),
-        transformPastedHTML: forgetDirections,
+        transformPastedHTML: readCopy,
         handlePaste: (_, event, slice) => pasteInto(this.tiptap, event, slice),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
         // The framework would select the whole paragraph, which the next letter replaces.

@@ -13,6 +13,7 @@ import { signOf, writeTicks } from '../message/selection/writeTicks'
 import { NoteText } from './document/noteText'
 import { pasteImage } from './images/requests'
 import { stemOf } from './images/storeImage'
+import { isFromOffice, readOfficeCopy } from './officeCopy'
 
 /** Writes what is copied from a note, so that `pasteInto` knows it again. */
 export class CopySerializer extends DOMSerializer {
@@ -32,8 +33,8 @@ export class CopySerializer extends DOMSerializer {
 }
 
 /** A paragraph of a note goes the way of what is written in it next, not of what it said when it was copied. */
-export function forgetDirections(html: string): string {
-  const { body } = new DOMParser().parseFromString(html, 'text/html')
+export function readCopy(html: string): string {
+  const { body } = new DOMParser().parseFromString(readOfficeCopy(html) ?? html, 'text/html')
   for (const element of body.querySelectorAll('[dir]')) element.removeAttribute('dir')
   return body.innerHTML
 }
@@ -72,13 +73,16 @@ export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent, cop
   const isCode = $from.parent.type.spec.code
   if (isCode && text) return insertText(editor, text)
   const html = clipboardData.getData('text/html')
-  if (html.includes(` ${OWN_COPY}=`)) {
+  // A cell comes with a picture of itself, and a picture without a text.
+  const isOfficeText = text.trim() !== '' && isFromOffice(html)
+  if (html.includes(` ${OWN_COPY}=`) || (isOfficeText && readOfficeCopy(html))) {
     if (!isInTable(editor.state))
       return insertAbove(editor, copied) || (isClosed(copied) && insertWithLine(editor, copied))
     if (findCells(copied)) return insertAbove(editor, copied)
     return insert(editor, new Slice(Fragment.from(toLines(copied.content.content, editor.schema)), 0, 0))
   }
-  const image = [...clipboardData.items].find(({ type }) => type.startsWith('image/'))?.getAsFile()
+  const image =
+    !isOfficeText && [...clipboardData.items].find(({ type }) => type.startsWith('image/'))?.getAsFile()
   if (image) {
     void pasteImage(editor, image)
     return true

@@ -255,6 +255,47 @@ it('cuts and pastes a whole note without losing anything', async () => {
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('| **c:** three<br>four | d<br>e |')
 })
 
+const PROGRAMS = {
+  Writer: '<meta name="generator" content="LibreOffice 7.4.7.2 (Linux)"/>',
+  Word: '<html xmlns:w="urn:schemas-microsoft-com:office:word"><meta name=Generator content="Microsoft Word 15">',
+}
+const wordItem = (level: number, sign: string, text: string) =>
+  `<p class=MsoListParagraph style='mso-list:l0 level${level} lfo1'><![if !supportLists]><span style='mso-list:Ignore'>${sign}<span>&nbsp; </span></span><![endif]>${text}<o:p></o:p></p>`
+
+it.each([
+  [
+    'a letter',
+    `${PROGRAMS.Writer}<h1 class="western">Plan</h1><p style="margin: 0">One\n<b>two</b></p><p><br/></p><ol><li><p>a</p><ul><li><p>b</p></ul></ol>`,
+    'Plan\nOne two\n\n1. a\n◦ b',
+    '# Plan\n\nOne **two**\n\n1. a\n   - b',
+  ],
+  [
+    'cells',
+    `${PROGRAMS.Writer}<table><colgroup width="90"></colgroup><tr><td align="left">Name</td><td align="left" colspan=2>Sum</td></tr><tr><td align="left" rowspan=2>Ann</td><td align="right" sdval="1">1</td><td>x</td></tr><tr><td align="right">2</td><td></td></tr></table>`,
+    'Name\tSum\t\nAnn\t1\tx\n\t2\t\n',
+    '| Name | Sum |  |\n| --- | ---: | --- |\n| Ann | 1 | x |\n|  | 2 |  |',
+  ],
+  ['one cell', `${PROGRAMS.Writer}<table><tr><td sdval="1">1,50 €</td></tr></table>`, '1,50 €', '1,50 €'],
+  ['Markdown that stands there', `${PROGRAMS.Writer}<p>- [ ] a</p>`, '- [ ] a', '- [ ] a'],
+  [
+    'the lists of Word',
+    `${PROGRAMS.Word}<p class=MsoNormal>Buy:</p>${wordItem(1, '·', 'a')}${wordItem(2, 'o', 'b')}${wordItem(1, '·', 'c')}${wordItem(1, '1.', 'd')}`,
+    'Buy:\n·\ta',
+    'Buy:\n\n- a\n  - b\n- c\n\n1. d',
+  ],
+])(
+  'takes from office programs what was copied there, and not its picture: %s',
+  async (_, html, text, markdown) => {
+    const { onChange } = await open('')
+    const clipboard = new DataTransfer()
+    clipboard.setData('text/html', html)
+    clipboard.setData('text/plain', text)
+    clipboard.items.add(new File(['x'], 'image.png', { type: 'image/png' }))
+    withClipboard(clipboard, 'paste')
+    await expect.poll(() => onChange.mock.lastCall?.[0]().trim()).toBe(markdown)
+  },
+)
+
 it('undoes a sentence or a line, whoever writes without a pause', async () => {
   const { onChange } = await open('')
   await userEvent.keyboard('One. Two!{Enter}Three')
