@@ -178,3 +178,26 @@ it('leads each footnote of a chat to its own text', async () => {
     ].join('\n\n'),
   )
 })
+
+it('shows the pictures that a model has painted, where they stand in its answer', async () => {
+  const id = '01a2d5f9-3dc9-7203-b244-d7e6f22f21b8'
+  mainProcess.answer('file.batch_get_physical_paths', () => ({ [id]: `/data/${id}.png` }))
+  const painted = (output: unknown) =>
+    ({
+      type: 'tool-generate_image',
+      toolCallId: 'p',
+      state: 'output-available',
+      input: {},
+      output,
+    }) as MessagePart
+  const kept = `![Leaf \\[1\\]](<file:///data/${id}.png>)`
+  const told = { content: [{ type: 'text', text: `Generated 1 image(s): Leaf [1] (${id})` }] }
+  for (const output of [[{ id, name: 'Leaf [1]' }], told]) {
+    const markdown = await messagesToMarkdown([
+      { role: 'assistant', parts: [painted(output), text('A leaf.')] },
+    ])
+    expect(markdown).toContain(`\n\n${kept}\n\nA leaf.`)
+  }
+  const own: MessagePart = { type: 'file', mediaType: 'image/png', url: 'data:image/png;base64,AA==' }
+  expect(await messagesToMarkdown([{ role: 'assistant', parts: [own] }])).toContain('![](<data:image/png')
+})

@@ -21,6 +21,7 @@ import { preferenceService } from '@renderer/services/PreferenceService'
 
 import { getCitationContent, getRenderableTextContent } from '@renderer/services/generate/messageText'
 import { type CitationNumbers, formatCitationsAsFootnotes, processCitations } from './citations'
+import { isPicture, writePictures } from './pictures'
 
 /** A message as every export reads it. */
 export interface ExportedMessage {
@@ -37,10 +38,16 @@ export interface ExportedMessage {
 
 const MAIN_PARTS: ReadonlySet<string> = new Set(['text', 'data-code'])
 
-export const getMainTextContent = ({ parts }: Pick<ExportedMessage, 'parts'>): string =>
+export const getMainTextContent = (
+  { parts }: Pick<ExportedMessage, 'parts'>,
+  pictures?: ReadonlyMap<MessagePart, string>,
+): string =>
   withoutWordsOfWork(parts)
-    .filter(({ type }) => MAIN_PARTS.has(type))
-    .map((part) => mendMarkdown(getRenderableTextContent(part)))
+    .map(
+      (part) =>
+        pictures?.get(part) ??
+        (MAIN_PARTS.has(part.type) ? mendMarkdown(getRenderableTextContent(part)) : ''),
+    )
     .filter(Boolean)
     .join('\n\n')
 
@@ -144,7 +151,8 @@ async function createBaseMarkdown(
   const thoughts = includeReasoning ? getThinkingContent(message) : ''
   const reasoningSection = thoughts ? foldReasoning(toMath(cleanReasoning(thoughts))) : ''
 
-  const text = getComposerTextFromMessage(message, getMainTextContent(message))
+  const pictures = role === 'user' ? undefined : await writePictures(message.parts)
+  const text = getComposerTextFromMessage(message, getMainTextContent(message, pictures))
   // Files that stood before a question leave blanks; four of them would make it code.
   const said = role === 'user' ? text.trim() : text
   const exported = exportCitations(said, message)
@@ -218,7 +226,9 @@ export async function messagesToMarkdown(
 ): Promise<string> {
   const texts: string[] = []
   const footnotes = new Set<string>()
-  const told = messages.filter((message) => hasContent(message, includesReasoning))
+  const told = messages.filter(
+    (message) => hasContent(message, includesReasoning) || message.parts.some(isPicture),
+  )
   for (const message of told) {
     const text = await toMarkdown(message, includesReasoning, excludeCitations)
     texts.push(renameFootnotes(text, footnotes).trimEnd())
