@@ -25,7 +25,7 @@ export const archiveExts = list('.zip .rar .7z .tar .gz .tgz .bz2 .xz')
 
 /** What a knowledge base accepts … */
 export const knowledgeSupportedFileExts = list(
-  '.txt .markdown .md .mdx .pdf .html .htm .xlsx .xls .docx .csv .doc .pptx .ppt .epub .draftsexport',
+  '.txt .markdown .md .mdx .pdf .html .htm .xlsx .xls .docx .csv .doc .pptx .ppt .odt .ods .odp .rtf .epub .draftsexport',
 )
 /** … and what of it may go through document conversion first. */
 export const knowledgeFileProcessingExts = list('.pdf .doc .docx .pptx .xlsx .xls')
