@@ -56,7 +56,7 @@ export function LocalFolder() {
             size="sm"
             onClick={() => void store({ folder: '', isOn: false }).catch(logFailure)}
           >
-            {t('common.clear')}
+            {t('settings.data.local.directory.stop')}
           </Button>
         )}
         <Button variant="outline" size="sm" onClick={() => void handleBrowseDirectory().catch(logFailure)}>
