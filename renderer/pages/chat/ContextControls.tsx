@@ -1,11 +1,11 @@
-import type { Model } from '@shared/data/model'
+import { isSupportedToolUse, type Model } from '@shared/data/model'
 import { BotIcon } from 'lucide-react'
 import { memo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { AssistantSelector } from '@renderer/components/assistants/selector'
 import { useMissingSearchNotice } from '@renderer/components/composer/tools/useAssistantSwitches'
-import { EmojiIcon } from '@renderer/components/kit'
+import { EmojiIcon, toast } from '@renderer/components/kit'
 import { useAssistant } from '@renderer/hooks/assistants'
 import { useDefaultModel } from '@renderer/hooks/models'
 import { type RendererTopic, useTopicMutations } from '@renderer/hooks/topics'
@@ -82,6 +82,8 @@ function ModelPicker({ topic, onClose }: ContextControlsProps) {
   const tellMissingSearch = useMissingSearchNotice()
   const choose = (chosen: Model) => {
     if (assistant?.settings.enableWebSearch) tellMissingSearch(chosen)
+    if (assistant?.knowledgeBaseIds.length && !isSupportedToolUse(chosen))
+      toast.warning(t('chat.input.knowledge_base_unavailable'))
     void (assistant ? setModel : setDefaultModel)(chosen).catch(tellFailure)
   }
   return (

@@ -134,6 +134,7 @@ function WizardContent({
       render: ({ change }) => (
         <div className="rounded-xl border bg-card">
           <KnowledgeBaseField
+            modelId={kind === 'assistant' ? values.modelId : undefined}
             value={values.knowledgeBaseIds}
             onChange={(knowledgeBaseIds) => change({ knowledgeBaseIds })}
           />

@@ -82,6 +82,7 @@ function AssistantEditor({ assistant, initialTab }: { assistant: Assistant; init
           content: (
             <SettingGroup>
               <KnowledgeBaseField
+                modelId={values.modelId}
                 value={values.knowledgeBaseIds}
                 onChange={(knowledgeBaseIds) => saver.change({ knowledgeBaseIds })}
               />
