@@ -1,7 +1,7 @@
 import { app } from '@runtime'
 import { afterEach, expect, it, vi } from 'vitest'
 
-import { getAppLanguage, getI18n, t } from './i18n'
+import { getAppLanguage, getDateLocale, getI18n, t } from './i18n'
 
 afterEach(() => vi.restoreAllMocks())
 
@@ -18,14 +18,14 @@ it('finds a text by its key, in English when there is no other, and fills in wha
 })
 
 it.each([
-  ['de-DE', 'de-DE'],
-  ['en-GB', 'en-US'],
-  ['de', 'de-DE'],
-  ['pt-BR', 'pt-PT'],
-  ['zh-Hant-HK', 'zh-TW'],
-  ['zh', 'zh-CN'],
-  ['tlh', 'en-US'],
-])('speaks to a system in %s in %s', (locale, language) => {
+  ['de-DE', 'de-DE', 'de-DE'],
+  ['en-GB', 'en-US', 'en-GB'],
+  ['de', 'de-DE', 'de-DE'],
+  ['pt-BR', 'pt-PT', 'pt-BR'],
+  ['zh-Hant-HK', 'zh-TW', 'zh-Hant-HK'],
+  ['zh', 'zh-CN', 'zh-CN'],
+  ['tlh', 'en-US', 'en-US'],
+])('speaks to a system in %s in %s, and writes dates as in %s', (locale, language, dates) => {
   vi.spyOn(app, 'getLocale').mockReturnValue(locale)
-  expect(getAppLanguage()).toBe(language)
+  expect([getAppLanguage(), getDateLocale()]).toEqual([language, dates])
 })

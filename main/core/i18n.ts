@@ -2,7 +2,7 @@
 
 import { app } from '@runtime'
 import type { AppLanguage } from '@shared/data/preference'
-import { matchLanguage } from '@shared/data/preference/languages'
+import { matchLanguage, matchRegion } from '@shared/data/preference/languages'
 
 import { application } from './application'
 import type enUS from './locales/en-US.json'
@@ -25,6 +25,9 @@ const packs = new Map<string, LanguagePack>()
 export const getAppLanguage = (): AppLanguage =>
   application.getReady('PreferenceService')?.get('app.language') ?? matchLanguage(app.getLocale())
 
+/** For `Intl`, as pages have it. */
+export const getDateLocale = (): string => matchRegion(getAppLanguage(), app.getLocale())
+
 export function getI18n(language: string = getAppLanguage()): LanguagePack {
   const known = packs.get(language)
   if (known) return known
@@ -39,7 +42,7 @@ export function getI18n(language: string = getAppLanguage()): LanguagePack {
 export const getDialogTexts = () => {
   const language = getAppLanguage()
   const { dialog } = getI18n(language).translation as (typeof enUS)['translation']
-  return { ...dialog.words, language }
+  return { ...dialog.words, language: getDateLocale() }
 }
 
 /** The text of a key such as "dialog.save_file"; `{{name}}` in it stands for the parameter of that name. */

@@ -47,4 +47,6 @@ it('knows its languages', async () => {
   expect(getDateLocale()).toBe('zh-TW')
   setDateLocale('fr')
   expect(getDateLocale()).toBe('en')
+  setDateLocale('en-US')
+  expect(getDateLocale()).toBe('en-GB')
 })

@@ -2,7 +2,7 @@ import type { AgentSession } from '@shared/data/agent'
 import { readTaskSessionReuse } from '@shared/data/agentTask'
 
 import { application } from '../../core/application'
-import { getAppLanguage } from '../../core/i18n'
+import { getDateLocale } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
 import { agentSessionService } from '../../data/agent/AgentSessionService'
 import { agentWorkspaceService } from '../../data/agent/AgentWorkspaceService'
@@ -33,7 +33,7 @@ export function resolveTaskSession(
 }
 
 const formatNow = (): string =>
-  new Intl.DateTimeFormat(getAppLanguage(), {
+  new Intl.DateTimeFormat(getDateLocale(), {
     month: 'short',
     day: 'numeric',
     hour: 'numeric',

@@ -1,4 +1,4 @@
-import i18n from '@renderer/i18n'
+import { getDateLocale } from '@renderer/i18n/dateLocale'
 
 import { getLocaleFirstDayOfWeek } from '../kit'
 import type { GroupResolver } from './derive'
@@ -32,7 +32,7 @@ export function getResourceTimeBucket(
   if (day === today) return 'today'
   const yesterday = daysBefore(today, 1)
   if (day === yesterday) return 'yesterday'
-  const daysIntoWeek = (new Date(today).getDay() - firstDayOfWeek(i18n.language) + 7) % 7
+  const daysIntoWeek = (new Date(today).getDay() - firstDayOfWeek(getDateLocale()) + 7) % 7
   const weekStart = daysBefore(today, daysIntoWeek)
   return day === weekStart || (day > weekStart && day < yesterday) ? 'this-week' : 'earlier'
 }

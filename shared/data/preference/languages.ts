@@ -41,3 +41,18 @@ export function matchLanguage(locale: string): AppLanguage {
   const match = appLanguageOptions.find(({ value }) => value.split('-')[0] === language?.toLowerCase())
   return match?.value ?? defaultLanguage
 }
+
+/**
+ * How dates and numbers are written beside texts in this language: the system's way, if it speaks the same one. English
+ * dates are "2 Jan 2027" in Leeds, and "Jan 2, 2027" in Boston.
+ */
+export function matchRegion(language: AppLanguage, systemLocale: string): string {
+  const locale = systemLocale.replaceAll('_', '-')
+  try {
+    const [own, system] = [language, locale].map((each) => new Intl.Locale(each).maximize())
+    const isSame = own!.language === system!.language && own!.script === system!.script
+    return isSame && new Intl.Locale(locale).region ? locale : language
+  } catch {
+    return language // Such as "C", which names none.
+  }
+}

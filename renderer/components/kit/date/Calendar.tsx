@@ -2,6 +2,7 @@ import { useState } from 'react'
 import { DayPicker } from 'react-day-picker'
 import { useTranslation } from 'react-i18next'
 
+import { getDateLocale } from '@renderer/i18n/dateLocale'
 import { nameDateField } from '@renderer/i18n/formats'
 
 import { cn } from '../classes'
@@ -17,9 +18,9 @@ const YEARS_AROUND = 10
 
 /** The month grid; loaded with the first date that is chosen in a window. */
 export default function Calendar({ selected, onSelect }: CalendarProps) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const write = (options: Intl.DateTimeFormatOptions) => {
-    const format = new Intl.DateTimeFormat(i18n.language, options)
+    const format = new Intl.DateTimeFormat(getDateLocale(), options)
     return (date: Date) => format.format(date)
   }
   const [thisYear] = useState(() => new Date().getFullYear())
@@ -36,7 +37,7 @@ export default function Calendar({ selected, onSelect }: CalendarProps) {
       fixedWeeks
       captionLayout="dropdown"
       navLayout="around"
-      weekStartsOn={getLocaleFirstDayOfWeek(i18n.language) as 0 | 1 | 2 | 3 | 4 | 5 | 6}
+      weekStartsOn={getLocaleFirstDayOfWeek(getDateLocale()) as 0 | 1 | 2 | 3 | 4 | 5 | 6}
       defaultMonth={selected}
       startMonth={new Date(Math.min(thisYear, shownYear) - YEARS_AROUND, 0)}
       endMonth={new Date(Math.max(thisYear, shownYear) + YEARS_AROUND, 11)}

@@ -2,6 +2,7 @@ import { ArrowDownIcon, ArrowUpDownIcon, ArrowUpIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { getDateLocale } from '@renderer/i18n/dateLocale'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import {
   Button,
@@ -25,7 +26,8 @@ type Column = 'createdAt' | 'totalTokens' | 'cost' | 'timeFirstTokenMs' | 'token
 
 /** Every single request, the newest first unless asked otherwise. */
 export function UsageEntriesTable({ range }: { range: TimeRange }) {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
+  const locale = getDateLocale()
   const [sort, setSort] = useState<{ column: Column; order: 'asc' | 'desc' }>({
     column: 'createdAt',
     order: 'desc',
@@ -58,9 +60,9 @@ export function UsageEntriesTable({ range }: { range: TimeRange }) {
       </TableHead>
     )
   }
-  const time = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'short', timeStyle: 'short' })
-  const number = new Intl.NumberFormat(i18n.language, { maximumFractionDigits: 1 })
-  const duration = createDurationFormatter(i18n.language)
+  const time = new Intl.DateTimeFormat(locale, { dateStyle: 'short', timeStyle: 'short' })
+  const number = new Intl.NumberFormat(locale, { maximumFractionDigits: 1 })
+  const duration = createDurationFormatter(locale)
   const show = (value: number | null | undefined, format: (value: number) => string) =>
     typeof value === 'number' ? format(value) : '–'
   return (
@@ -89,7 +91,7 @@ export function UsageEntriesTable({ range }: { range: TimeRange }) {
                 {show(record.totalTokens, number.format)}
               </TableCell>
               <TableCell className="text-right tabular-nums">
-                {show(record.cost, (cost) => formatCost(cost, record.costCurrency, i18n.language))}
+                {show(record.cost, (cost) => formatCost(cost, record.costCurrency, locale))}
               </TableCell>
               <TableCell className="text-right tabular-nums">
                 {show(record.timeFirstTokenMs, duration)}

@@ -1,6 +1,7 @@
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
+import { getDateLocale } from '@renderer/i18n/dateLocale'
 import { labelled } from '@renderer/i18n/formats'
 
 import type { TimeRange } from './days'
@@ -24,11 +25,11 @@ interface UsageHeatmapProps {
 
 /** A column a week, the darker the busier. */
 export function UsageHeatmap({ buckets, range, firstDayOfWeek, getValue, formatValue }: UsageHeatmapProps) {
-  const { i18n } = useTranslation()
+  useTranslation()
   const days = buildHeatmapDays(buckets, range, firstDayOfWeek)
   const values = new Map(buckets.map((bucket) => [bucket.date, getValue(bucket)]))
   const thresholds = getThresholds([...values.values()])
-  const format = new Intl.DateTimeFormat(i18n.language, { dateStyle: 'medium' })
+  const format = new Intl.DateTimeFormat(getDateLocale(), { dateStyle: 'medium' })
   return (
     // The newest weeks are at the right, and seen first.
     <div className="flex flex-row-reverse overflow-x-auto">

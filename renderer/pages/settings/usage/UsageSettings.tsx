@@ -2,6 +2,7 @@ import type { UsageGrouping, UsageMetric } from '@shared/data/usage'
 import { type ReactNode, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { getDateLocale } from '@renderer/i18n/dateLocale'
 import {
   Alert,
   EmptyState,
@@ -43,14 +44,15 @@ const EMPTY_STATS_BUCKETS: readonly Bucket[] = []
 
 /** What models have consumed and cost. */
 export function UsageSettings() {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
+  const locale = getDateLocale()
   const [windowKey, setWindowKey] = useState<WindowKey>('30d')
   const [groupBy, setGroupBy] = useState<UsageGrouping>('model')
   const [metric, setMetric] = useState<UsageMetric>('totalTokens')
   const [chosenCurrency, setCurrency] = useState<string>()
   const [rollup, setRollup] = useState<Rollup>('daily')
   const [storedFirstDay] = usePreference('ui.usage.first_day_of_week')
-  const firstDayOfWeek = storedFirstDay ?? getLocaleFirstDayOfWeek(i18n.language)
+  const firstDayOfWeek = storedFirstDay ?? getLocaleFirstDayOfWeek(locale)
   const { providers } = useProviders()
 
   // A page that stays open over midnight counts on.
@@ -70,7 +72,7 @@ export function UsageSettings() {
     query: { ...previousRange, metric, currency: currency ?? undefined, limit: 1 },
   })
 
-  const formats = useMemo(() => createFormats(i18n.language, currency), [i18n.language, currency])
+  const formats = useMemo(() => createFormats(locale, currency), [locale, currency])
   const labels = useMemo(() => createBucketLabels(groupBy, providers, t), [groupBy, providers, t])
   const dayBuckets = days.data ?? EMPTY_STATS_BUCKETS
   const groupedBuckets = timeline.data ?? EMPTY_STATS_BUCKETS

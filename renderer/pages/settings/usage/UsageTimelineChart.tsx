@@ -1,5 +1,6 @@
 import { useTranslation } from 'react-i18next'
 
+import { getDateLocale } from '@renderer/i18n/dateLocale'
 import { NormalTooltip } from '@renderer/components/kit'
 
 import { parseDateKey, type Rollup } from './days'
@@ -26,9 +27,9 @@ export function UsageTimelineChart({
   getLabel,
   formatChartValue,
 }: UsageTimelineChartProps) {
-  const { i18n } = useTranslation()
+  useTranslation()
   const format = new Intl.DateTimeFormat(
-    i18n.language,
+    getDateLocale(),
     rollup === 'monthly' ? { year: 'numeric', month: 'short' } : { month: 'short', day: 'numeric' },
   )
   const nameOf = (key: string | undefined) => key && format.format(parseDateKey(key))
