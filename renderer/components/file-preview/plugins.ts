@@ -1,4 +1,4 @@
-import type { AbsoluteFilePath, PhysicalFileMetadata } from '@shared/data/file'
+import { type AbsoluteFilePath, isReadableDocument, type PhysicalFileMetadata } from '@shared/data/file'
 import type { ComponentType } from 'react'
 
 import { getFilePreviewExtension, normalizeExt } from './paths'
@@ -90,6 +90,9 @@ export function choosePlugin(
   path: string,
   { type }: FilePreviewPluginProps['metadata'],
 ): FilePreviewPlugin | undefined {
-  const plugin = resolveExtensionPlugin(path, filePreviewRegistry) ?? textFilePreviewPlugin
+  const own = resolveExtensionPlugin(path, filePreviewRegistry)
+  // An .rtf file is a text of codes in which nobody finds the words.
+  if (!own && isReadableDocument(getFilePreviewExtension(path))) return undefined
+  const plugin = own ?? textFilePreviewPlugin
   return plugin.needsText && type !== 'text' ? undefined : plugin
 }
