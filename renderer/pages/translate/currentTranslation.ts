@@ -2,9 +2,13 @@ import type { LangCode, TranslateLangCode } from '@shared/data/preference'
 import { useSyncExternalStore } from 'react'
 
 import { localizeTranslateError, translateText } from '@renderer/components/translate'
+import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 import { isAbortError } from '@renderer/services/errors'
 import { keepText } from '@renderer/services/keepText'
+import { loggerService } from '@renderer/services/LoggerService'
 import { tellFailure } from '@renderer/services/tellFailure'
+
+const logger = loggerService.withContext('Translate')
 
 /** What is to be translated, for the next start. */
 const KEPT_TEXT = 'zentri.translate.text'
@@ -31,7 +35,25 @@ let current: CurrentTranslation = {
   status: 'idle',
 }
 const listeners = new Set<() => void>()
+if (current.sourceText) void findLastTranslation(current)
 let running: AbortController | undefined
+
+/** After a restart the text of the last translation stands there, and so does what came of it. */
+async function findLastTranslation(restored: CurrentTranslation): Promise<void> {
+  try {
+    const { items } = await dataApiService.get('/translate/histories', { query: { limit: 1 } })
+    const [last] = items
+    if (current !== restored || last?.sourceText !== restored.sourceText) return
+    updateTranslation({
+      translatedContent: last.targetText,
+      status: 'done',
+      detectedLanguage: last.sourceLanguage ?? undefined,
+      translatedLanguage: last.targetLanguage ?? undefined,
+    })
+  } catch (error) {
+    logger.warn('The last translation was not found', error as Error)
+  }
+}
 
 export function updateTranslation(change: Partial<CurrentTranslation>): void {
   const { sourceText } = current
