@@ -1,5 +1,8 @@
 import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'react'
 
+import { isTabPressed } from './keyboardPlace'
+import { isLinux } from './platform'
+
 /** The stacking levels of a window's page, lowest first. */
 export const layers = {
   /** The wrapper of a tooltip's trigger, inside its parent. */
@@ -110,6 +113,33 @@ const dialogsOver = new WeakMap<HTMLElement, number>()
 /** Screen readers say where the keyboard has gone only as long as they know the place that it came from. */
 const HEARD_MS = 500
 
+/**
+ * Orca takes what was hidden from it for gone, also when it is back: it could no longer be read by the arrow keys after a
+ * dialog, and tables led to the tabs. So on Linux pages under dialogs are only kept from the keyboard, and Orca keeps to
+ * what is marked as modal.
+ */
+export const STAYS_HEARD = isLinux
+
+/** By Tab from one side of a page to the next control on the other. */
+function goRound(page: HTMLElement, from: HTMLElement | null): boolean {
+  const isBack = from && page.compareDocumentPosition(from) & Node.DOCUMENT_POSITION_FOLLOWING
+  const side = isBack ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING
+  const controls = [...document.querySelectorAll<HTMLElement>(TAB_STOPS)].filter(
+    (control) =>
+      control.tabIndex >= 0 &&
+      !page.contains(control) &&
+      page.compareDocumentPosition(control) & side &&
+      control.checkVisibility({ visibilityProperty: true }),
+  )
+  for (const control of isBack ? controls.toReversed() : controls) {
+    control.focus()
+    if (document.activeElement === control) return true
+  }
+  return false
+}
+
+const TAB_STOPS = 'button, input, textarea, select, [href], [tabindex], [contenteditable=true]'
+
 function holdUp(page: HTMLElement): () => void {
   const count = (change: number) => {
     const dialogs = (dialogsOver.get(page) ?? 0) + change
@@ -120,11 +150,13 @@ function holdUp(page: HTMLElement): () => void {
   const refuse = (event: FocusEvent) => {
     event.stopPropagation()
     const before = event.relatedTarget as HTMLElement | null
+    if (isTabPressed() && goRound(page, before)) return
     if (before?.closest('[data-slot=dialog-content]') && !page.contains(before)) before.focus()
     else (event.target as HTMLElement).blur()
   }
   page.addEventListener('focusin', refuse, { capture: true })
   let release = () => page.removeEventListener('focusin', refuse, { capture: true })
+  if (STAYS_HEARD) return release
   const timer = setTimeout(() => {
     release()
     count(1)
@@ -143,6 +175,7 @@ export function useLateHiding(isOverWindow: boolean): void {
     // Nobody goes back to a dialog that fades.
     const hidden = document.querySelectorAll(`${HIDDEN}[aria-hidden=true]:not([data-state=closed])`)
     hidden.forEach((element) => element.removeAttribute('aria-hidden'))
+    if (STAYS_HEARD) return
     const timer = setTimeout(() => {
       for (const element of hidden) if (element.matches(HIDDEN)) element.ariaHidden = 'true'
     }, HEARD_MS)

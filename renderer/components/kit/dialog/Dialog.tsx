@@ -20,6 +20,7 @@ import { leaveLayer, returnKeyboard } from '../keyboardPlace'
 import {
   layers,
   LayerScope,
+  STAYS_HEARD,
   PortalContainerProvider,
   useDialogPortalContainer,
   useInertPage,
@@ -176,6 +177,7 @@ export function DialogContent({
       </Primitive.Close>
       <Primitive.Content
         data-slot="dialog-content"
+        aria-modal={STAYS_HEARD || undefined}
         data-closable={showCloseButton || undefined}
         className={cn(
           'group/dialog dialog-motion window-no-drag fixed inset-0 m-auto grid h-fit grid-cols-1 max-h-[calc(100%-2rem)]',
