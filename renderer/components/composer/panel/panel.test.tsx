@@ -110,6 +110,18 @@ it('keeps what was chosen before, and takes what is written afterwards for the m
   expect(send).toHaveBeenLastCalledWith(expect.stringContaining('Why?'))
 })
 
+it('stays away once a message is sent that was written over it', async () => {
+  const editor = new ComposerEditor()
+  await renderUi(<Scene editor={editor} menus={NO_MENUS} />)
+  await page.getByRole('button', { name: 'Add to your message' }).click()
+  await expect.element(list).toBeVisible()
+  send.mockImplementationOnce(() => editor.setDraft({ text: '', tokens: [] }))
+  await userEvent.keyboard('Hello{Enter}')
+  await vi.waitFor(() => expect(editor.getText()).toBe(''))
+  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)))
+  await expect.element(list).not.toBeInTheDocument()
+})
+
 it('shows only what was found for the last search, and says when nothing could be asked', async () => {
   const answers = new Map<string, (tools: ComposerTool[]) => void>()
   const search = vi.fn((query: string) => {

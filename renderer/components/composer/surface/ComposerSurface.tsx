@@ -117,6 +117,8 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
       if (editor.element.contains(document.activeElement)) editor.focus()
       // Without what only the model reads of the conversations that it refers to.
       saveToInputHistory(excludeComposerDraftTokens(editor.draft, ({ kind }) => kind === 'reference').text)
+      // A list that found nothing for the message would be back as soon as the text is gone.
+      panel.close()
       onSendDraft(editor.draft)
     }
   }
