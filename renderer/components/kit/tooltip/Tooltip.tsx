@@ -2,12 +2,14 @@ import { Tooltip as Primitive } from 'radix-ui'
 import {
   type ComponentProps,
   type MouseEvent,
+  type PointerEvent,
   type ReactElement,
   type ReactNode,
   createContext,
   useCallback,
   useContext,
   useEffect,
+  useRef,
   useState,
 } from 'react'
 
@@ -29,9 +31,20 @@ function parsePlacement(placement: string): { side: Side; align: 'start' | 'cent
 
 const CloseContext = createContext(() => {})
 
-/** The primitive doesn't close what has yet to open: the focus may be on its way and stay for no longer than a moment. */
-function TooltipTrigger({ onBlur, ...rest }: ComponentProps<typeof Primitive.Trigger>) {
+/**
+ * The primitive doesn't close what has yet to open: the focus may be on its way and stay for no longer than a moment. And it
+ * takes a pointer that rests where it has clicked for a new one when the window of an input method was above it meanwhile:
+ * the words that are written then would be covered.
+ */
+function TooltipTrigger({
+  onBlur,
+  onPointerDown,
+  onPointerMove,
+  onPointerLeave,
+  ...rest
+}: ComponentProps<typeof Primitive.Trigger>) {
   const close = useContext(CloseContext)
+  const clickedAt = useRef<string>(undefined)
   return (
     <Primitive.Trigger
       {...rest}
@@ -39,9 +52,24 @@ function TooltipTrigger({ onBlur, ...rest }: ComponentProps<typeof Primitive.Tri
         onBlur?.(event)
         close()
       }}
+      onPointerDown={(event) => {
+        onPointerDown?.(event)
+        clickedAt.current = placeOf(event)
+      }}
+      onPointerMove={(event) => {
+        onPointerMove?.(event)
+        if (clickedAt.current === placeOf(event)) event.preventDefault()
+        else clickedAt.current = undefined
+      }}
+      onPointerLeave={(event) => {
+        onPointerLeave?.(event)
+        if (event.relatedTarget instanceof Node) clickedAt.current = undefined
+      }}
     />
   )
 }
+
+const placeOf = ({ screenX, screenY }: PointerEvent) => `${screenX} ${screenY}`
 
 /** The primitive waits for the pointer to move on, which it doesn't once it has left the window. */
 function TooltipRoot({ open: givenOpen, onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
