@@ -12,7 +12,8 @@ it('keeps texts as they are', () => {
   const rows = [
     ['Name', '=1+1'],
     ['007', '3-1'],
-    ['40702810900000012345', '12.05.2026'],
+    ['40702810900000012345', '31.02.2026'],
+    ['05/12/2026', '1.12.26'],
     ['+48 601 234 567', '+49 171 234 567'],
   ]
   const sheet = readBack(rows)
@@ -33,12 +34,16 @@ it.each([
     ['$0{,}5$', '$-12$', '$v = \\frac{a}{b}$', '2,75'],
     [0.5, -12, 'v = a/b', 2.75],
   ],
+  [
+    ['1.3.2026', '28.02.2026', '2026-03-01'],
+    ['2026-03-01', '2026-02-28', '2026-03-01'].map((day) => new Date(day)),
+  ],
   // Nothing says which sign is which.
   [
     ['1.234', '1,234', '12'],
     ['1.234', '1,234', 12],
   ],
-])('makes numbers of %j, as the table writes them', (row, values) => {
+])('makes numbers and days of %j, as the table writes them', (row, values) => {
   expect(utils.sheet_to_json(readBack([row]), { header: 1 })).toEqual([values])
 })
 

@@ -2,12 +2,15 @@ import { type CellObject, utils, write } from '@e965/xlsx'
 
 import { writeFormulas } from '../../shared/markdown/formulaText.ts'
 
-/** Numbers become numbers that look as they did, so that one can reckon with them. Texts stay texts, also those that look like formulas. */
+/**
+ * Numbers and days become such, and look as they did, so that one can reckon with them and sort by them. Texts stay texts, also
+ * those that look like formulas.
+ */
 export function buildSpreadsheet(rows: readonly (readonly string[])[]): Uint8Array {
   // Sheets draw no formulas, and "$8{,}5$" is a number.
   const texts = rows.map((row) => row.map((text) => writeFormulas(text)))
   const decimal = findDecimalSign(texts.flat())
-  const cells = texts.map((row) => row.map((text) => readNumber(text, decimal) ?? text))
+  const cells = texts.map((row) => row.map((text) => readNumber(text, decimal) ?? readDay(text) ?? text))
   const sheet = utils.aoa_to_sheet(cells)
   const columns = Math.max(...rows.map(({ length }) => length))
   sheet['!cols'] = Array.from({ length: columns }, (_, at) => ({
@@ -70,6 +73,27 @@ function readNumber(text: string, sign: DecimalSign | undefined): CellObject | u
     t: 'n',
     v: /[-−]/.test(plusOrMinus) ? -size : size,
     z: plusOrMinus === '+' ? `+${form};-${form}` : form,
+  }
+}
+
+const DAYS = [
+  /^(?<day>\d\d?)\.(?<month>\d\d?)\.(?<year>\d{4})$/,
+  /^(?<year>\d{4})-(?<month>\d\d)-(?<day>\d\d)$/,
+]
+const DAY_MS = 86_400_000
+
+/** With slashes nobody can tell the day from the month. */
+function readDay(text: string): CellObject | undefined {
+  const found = DAYS.map((form) => form.exec(text.trim())?.groups).find(Boolean)
+  const { year = '', month = '', day = '' } = found ?? {}
+  const date = new Date(Date.UTC(Number(year), Number(month) - 1, Number(day)))
+  // Sheets take 1900 for a leap year.
+  if (Number(year) <= 1900 || date.getUTCMonth() !== Number(month) - 1) return undefined
+  const form = `${'d'.repeat(day.length)}.${'m'.repeat(month.length)}.yyyy`
+  return {
+    t: 'n',
+    v: (date.getTime() - Date.UTC(1899, 11, 30)) / DAY_MS,
+    z: text.includes('-') ? 'yyyy-mm-dd' : form,
   }
 }
 
