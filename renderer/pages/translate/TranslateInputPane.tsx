@@ -70,11 +70,6 @@ export function TranslateInputPane({
         placeholder={t('translate.input.placeholder')}
         className="min-h-0 flex-1 resize-none bg-transparent px-4 pt-3.5 pr-11 text-base leading-relaxed outline-none placeholder:text-muted-foreground"
         onChange={(event) => onTextChange(event.target.value)}
-        onKeyDown={(event) => {
-          if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey)) return
-          event.preventDefault()
-          onTranslate()
-        }}
       />
       {text && (
         <div className="absolute top-2.5 right-2.5">

@@ -3,7 +3,7 @@ import type { TranslateLangCode } from '@shared/data/preference'
 import type { TranslateHistory } from '@shared/data/translate'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { Settings2Icon } from 'lucide-react'
-import { type ComponentProps, useRef, useState } from 'react'
+import { type ComponentProps, type KeyboardEvent, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandRuntime } from '@renderer/command'
@@ -119,6 +119,14 @@ export function TranslatePage() {
         add({ ...texts, sourceLanguage: source, targetLanguage: target }),
     })
   }
+  /** Also from the languages: whoever has just chosen one goes on to translate. */
+  const translateByKeys = (event: KeyboardEvent<HTMLElement>) => {
+    const isWithin = event.currentTarget.contains(event.target as Node)
+    if (event.key !== 'Enter' || !(event.ctrlKey || event.metaKey) || !isWithin) return
+    event.preventDefault()
+    event.stopPropagation()
+    translate()
+  }
   const changeText = (text: string) =>
     updateTranslation({
       sourceText: text,
@@ -194,7 +202,10 @@ export function TranslatePage() {
   )
   return (
     <PageFrame list={<HistoryPanel onSelect={takeUp} />}>
-      <div className="@container/translate flex size-full flex-col gap-3 px-4 pt-2.5 pb-4">
+      <div
+        className="@container/translate flex size-full flex-col gap-3 px-4 pt-2.5 pb-4"
+        onKeyDownCapture={translateByKeys}
+      >
         <div className="flex flex-wrap items-center justify-between gap-2 @min-[480px]/translate:flex-nowrap">
           <LanguageBar
             detectedLanguage={settings.source === 'auto' ? detectedLanguage : undefined}
