@@ -62,10 +62,11 @@ export function TextFileEditor({ filePath, changedAt }: TextFileEditorProps) {
 }
 
 function Text({ session, name }: { session: FileEditSession; name: string }) {
-  const { text } = useLoadedText(session)
+  const { text, loads } = useLoadedText(session)
   return (
     <CodeEditor
       value={text}
+      loads={loads}
       language={getLanguageByFilePath(name)}
       aria-label={name}
       autoFocus

@@ -29,6 +29,8 @@ export interface CodeEditorHandle {
 
 export interface CodeEditorProps {
   value: string
+  /** For a `value` that doesn't follow `onChange`: another number says that it is new, also where it reads as it did before. */
+  loads?: number
   /** A language's name, or a file ending. */
   language: string
   /** Follows the page when absent; an extension of the editor framework brings colours of its own. */

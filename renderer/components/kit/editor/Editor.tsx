@@ -146,6 +146,7 @@ function readPlace(view: EditorView): TextPlace {
 /** The editor itself; see `CodeEditor`. */
 export default function Editor({
   value,
+  loads,
   language,
   theme,
   fontSize = DEFAULT_FONT_SIZE,
@@ -274,10 +275,11 @@ export default function Editor({
   }, [extensions])
 
   /** An editor that is shown again hears of the same one once more, and keeps what was typed since. */
-  const followed = useRef(value)
+  const followed = useRef({ value, loads })
   useEffect(() => {
-    if (!view.current || value === followed.current) return
-    followed.current = value
+    const { current: last } = followed
+    if (!view.current || (value === last.value && loads === last.loads)) return
+    followed.current = { value, loads }
     if (value === known.current) return
     known.current = value
     view.current.dispatch({
@@ -285,7 +287,7 @@ export default function Editor({
       changes: prepareCodeChanges(view.current.state.doc.toString(), value),
       effects: setLineEnds.of(readLineEnds(value)),
     })
-  }, [value])
+  }, [value, loads])
 
   const scrollToLine = useScrollToLine(view)
   useImperativeHandle(

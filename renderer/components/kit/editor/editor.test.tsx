@@ -53,6 +53,25 @@ it('follows a new value without losing the place or the way back', async () => {
   await expect.poll(() => onChange.mock.lastCall).toEqual(['zero\none'])
 })
 
+it('shows a text from the disk also where that is the first one again', async () => {
+  const onChange = vi.fn()
+  function Loaded() {
+    const [loads, setLoads] = useState(1)
+    return (
+      <>
+        <button onClick={() => setLoads(loads + 1)}>Load</button>
+        <CodeEditor value="first" loads={loads} language="txt" onChange={onChange} />
+      </>
+    )
+  }
+  await renderUi(<Loaded />)
+  await text.click()
+  await userEvent.keyboard('{End} mine')
+  await expect.element(text).toHaveTextContent('first mine')
+  await page.getByText('Load').click()
+  await expect.element(text).not.toHaveTextContent('mine')
+})
+
 it.each([
   ['python', 'def f():\n    a = 1', '    b'],
   ['python', 'def f():\n  a = 1', '  b'],

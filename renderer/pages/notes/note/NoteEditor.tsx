@@ -104,7 +104,7 @@ function TextView({ ref, session, place, editable }: ViewProps & { editable: boo
 function SourceView({ ref, session, place }: ViewProps) {
   const { t } = useTranslation()
   const { settings } = useNotesSettings()
-  const { text } = useLoadedText(session)
+  const { text, loads } = useLoadedText(session)
   const editor = useRef<CodeEditorHandle>(null)
   useImperativeHandle(
     ref,
@@ -130,6 +130,7 @@ function SourceView({ ref, session, place }: ViewProps) {
     <CodeEditor
       ref={attach}
       value={text}
+      loads={loads}
       language="markdown"
       aria-label={t('notes.text')}
       fontSize={settings.fontSize}
