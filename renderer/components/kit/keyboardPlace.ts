@@ -87,9 +87,11 @@ document.addEventListener('focusin', () => {
   const control = document.activeElement as HTMLElement
   const last = places.at(-1)
   if (last?.control === control) return
-  if (isByKeyboard && last && !last.control.isConnected && !isSaidAnyway(control, last))
-    void sayAgain(control)
   const layer = control.closest(LAYERS)
+  if (isByKeyboard && last && !last.control.isConnected && !isSaidAnyway(control, last)) {
+    void sayAgain(control)
+    if (layer && !openers.has(layer)) sayQuestion(layer)
+  }
   if (layer && !openers.has(layer)) openers.set(layer, findOpener(layer, last))
   places = [...places.filter((place) => place.control.isConnected).slice(-MOST_PLACES), { control, layer }]
 })
@@ -142,6 +144,15 @@ function sayButton(): void {
   say(() => (document.activeElement === control ? (control.ariaLabel ?? control.innerText) : ''))
 }
 
+/** The same for a dialog that a menu has opened, which is gone by then. */
+function sayQuestion(layer: Element): void {
+  const control = document.activeElement as HTMLElement
+  if (!isLinux || !control.matches(BUTTONS)) return
+  const parts = [...(layer.ariaLabelledByElements ?? []), ...(layer.ariaDescribedByElements ?? [])]
+  const words = parts.map((part) => (part as HTMLElement).innerText)
+  say(() => [layer.ariaLabel, ...words, control.ariaLabel ?? control.innerText].filter(Boolean).join('\n'))
+}
+
 /** For the `onCloseAutoFocus` of a layer. Who has gone on elsewhere meanwhile stays there. */
 export function returnKeyboard(event: Event): void {
   if (!event.defaultPrevented && leaveLayer(event.target as Element)) event.preventDefault()
@@ -153,10 +164,7 @@ export function leaveLayer(layer: Element): boolean {
   if (activeElement !== document.body && !layer.contains(activeElement)) return true
   // A menu that was left by a press beside it gives nothing back.
   const isLeft = !isByKeyboard && layer.matches('[role=menu]')
-  if (isLeft || !goBack(openers.get(layer))) return false
-  // What was chosen in a menu says what it has done, and Orca then says the button, too.
-  if (!layer.isConnected && (pressed === 'Escape' || !layer.matches('[role=menu]'))) sayButton()
-  return true
+  return !isLeft && goBack(openers.get(layer))
 }
 
 /** For what covers a part of the page: the answer gives the keyboard back to where it is now. */
