@@ -19,6 +19,7 @@ import {
   type ComposerClipboardSegment,
   createComposerAttachmentFromComposerClipboardToken,
 } from './fragment'
+import { joinCells } from './joinCells'
 import {
   createComposerRichClipboardContentFromDraft,
   readComposerClipboardFragmentFromDataTransfer,
@@ -44,7 +45,7 @@ export function pasteIntoComposer(
   data: DataTransfer,
   options: PasteOptions,
 ): boolean {
-  const text = data.getData('text/plain') || data.getData('text')
+  const text = joinCells(data.getData('text/plain') || data.getData('text'), data.getData('text/html'))
   if (text) {
     pasteText(editor, text, readComposerClipboardFragmentFromDataTransfer(data), options)
     return true
