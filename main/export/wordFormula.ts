@@ -1,6 +1,7 @@
 import { type ParagraphChild, XmlComponent } from 'docx'
 
-import { ACCENTS, childrenOf, readMathMl, signOf, textOf, wordsOf } from '../../shared/markdown/mathMl.ts'
+import { ACCENTS, childrenOf, signOf, textOf, wordsOf } from '../../shared/markdown/mathElements.ts'
+import { readMathMl } from '../../shared/markdown/mathMl.ts'
 
 /** A formula as Word's own editor of formulas has it. Undefined for what is none: it stays as it was written. */
 export function writeWordFormula(

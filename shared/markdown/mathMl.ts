@@ -1,9 +1,12 @@
 import { DOMParser } from 'linkedom'
 
+import { childrenOf } from './mathElements.ts'
 import { typeset } from './typeset.ts'
 
 /** What small models repeat without end would hold up the program. */
 const LONGEST = 4000
+/** Elements in each other; whoever writes them calls itself for each. */
+const DEEPEST = 600
 
 /**
  * A formula in its parts, for whoever writes it in another way. Undefined for what is none. Its equations have their own marks
@@ -16,7 +19,7 @@ export function readMathMl(
 ): Element | undefined {
   const markup = tex.length > LONGEST ? undefined : typeset(tex, { displayMode, output: 'mathml' })
   const [math] = /<math.*<\/math>/s.exec(markup ?? '') ?? []
-  if (!math) return undefined
+  if (!math || depthOf(math) > DEEPEST) return undefined
   const { documentElement } = new DOMParser().parseFromString(math, 'text/xml')
   const root = (documentElement as unknown as Element).querySelector('semantics')!.firstElementChild!
   // They only push other things to their places.
@@ -31,45 +34,12 @@ export function readMathMl(
   return root
 }
 
-export const childrenOf = (element: Element): Element[] => [...element.children]
-
-/** Above letters, those of KaTeX are signs of their own; these belong to the letter before them. */
-export const ACCENTS = new Map([
-  ['^', '\u0302'],
-  ['~', '\u0303'],
-  ['˜', '\u0303'],
-  ['ˉ', '\u0305'],
-  ['˙', '\u0307'],
-  ['¨', '\u0308'],
-  ['ˇ', '\u030C'],
-  ['˘', '\u0306'],
-  ['ˊ', '\u0301'],
-  ['ˋ', '\u0300'],
-  ['˚', '\u030A'],
-  ['\u20D7', '\u20D7'],
-  ['→', '\u20D7'],
-  ['←', '\u20D6'],
-])
-
-export const textOf = (element: Element): string => element.textContent.trim()
-
-/** Bars as people type them. */
-export const signOf = (element: Element): string =>
-  element.textContent.replaceAll('∣', '|').replaceAll('∥', '‖')
-
-/** What is upright text and nothing else, with the accents that KaTeX puts above its letters. */
-export function wordsOf(element: Element): string | undefined {
-  const { localName: name } = element
-  if (name === 'mtext') return element.textContent
-  // LibreOffice would slant single letters, and take a bar for "or".
-  if (name === 'mi' && element.getAttribute('mathvariant') === 'normal') return signOf(element)
-  const [base, accent] = childrenOf(element)
-  if (name === 'mover' && base?.localName === 'mtext') {
-    const letter = base.textContent.replace('ı', 'i').replace('ȷ', 'j')
-    const whole = (letter + ACCENTS.get(textOf(accent!))).normalize('NFC')
-    return whole.length === 1 ? whole : undefined
+function depthOf(markup: string): number {
+  let [depth, deepest] = [0, 0]
+  for (const [tag] of markup.matchAll(/<[^>]*>/g)) {
+    if (tag.startsWith('</')) depth -= 1
+    else if (!tag.endsWith('/>')) depth += 1
+    deepest = Math.max(deepest, depth)
   }
-  if (name !== 'mrow' || !base) return undefined
-  const words = childrenOf(element).map(wordsOf)
-  return words.includes(undefined) ? undefined : words.join('')
+  return deepest
 }

@@ -66,11 +66,16 @@ const writeNumber = (number = ''): string =>
 const POWERS =
   /\\(square|cubic) \s*((?:\\(?:pico|nano|micro|milli|centi|deci|kilo|mega|giga) \s*)?\\[a-z]+ )/gi
 
+/** "m s" is no millisecond; but "kWh" is known best like that. */
+const NEIGHBOURS =
+  /(\\(?!(?:pico|nano|micro|milli|centi|deci|kilo|mega|giga|per) )[a-z]+ (?:\^\d)?)(?=\\(?!(?:per|squared|cubed|tothe|hour) )[a-z])/gi
+
 const writeUnit = (unit = ''): string => {
-  const raised = unit.replace(
-    POWERS,
-    (_, power: string, name: string) => name + (power === 'cubic' ? '^3' : '^2'),
-  )
+  const raised = unit
+    .replace(POWERS, (_, power: string, name: string) => name + (power === 'cubic' ? '^3' : '^2'))
+    .replace(NEIGHBOURS, String.raw`$1\,`)
+    // As in "m.s^{-2}".
+    .replaceAll(/(?<=[a-z}\d])\.(?=[a-z])/gi, String.raw`{\cdot}`)
   return String.raw`\mathrm{${raised}}`
 }
 
