@@ -144,6 +144,9 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
               }
             />
           )}
+          {status.state === 'connected' && (
+            <p className="text-xs text-muted-foreground">{t('settings.mcp.choose_where_used')}</p>
+          )}
           <TabsContent value="general" className="flex flex-col gap-5">
             {server.shouldConfig && !server.isActive && (
               <Alert type="info" showIcon message={t('settings.mcp.configFirst')} />
