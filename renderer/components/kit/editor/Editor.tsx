@@ -188,7 +188,8 @@ export default function Editor({
     return EditorView.theme({
       '&': { fontSize: `${fontSize}px`, height: height ?? 'auto', maxHeight: limit ?? 'none' },
       '.cm-scroller': { overflow: 'auto' },
-      '.cm-content, .cm-gutter': { minHeight: minHeight ?? 'auto' },
+      // Who clicks below the last line writes there.
+      '.cm-content, .cm-gutter': { minHeight: minHeight ?? (height ? '100%' : 'auto') },
     })
   }, [expanded, fontSize, height, maxHeight, minHeight])
 
