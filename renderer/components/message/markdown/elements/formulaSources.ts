@@ -1,4 +1,4 @@
-import { numberOf } from '@shared/markdown/formulas'
+import { writeFigures } from '@shared/markdown/formulas'
 
 export const findFormulas = (range: Range): Element[] =>
   [...document.querySelectorAll('.formula')].filter((formula) => range.intersectsNode(formula))
@@ -32,5 +32,5 @@ export const shownSourceOf = (formula: Element): string =>
 function sourceOf(formula: Element): string {
   const mark = formula.hasAttribute('data-display') ? '$$' : '$'
   const tex = formula.querySelector('annotation')!.textContent
-  return numberOf(tex) ?? `${mark}${tex}${mark}`
+  return (mark === '$' && writeFigures(tex)) || `${mark}${tex}${mark}`
 }
