@@ -37,7 +37,7 @@ export function NoteServiceSettings() {
           label={say('export_reasoning')}
         />
       </SettingGroup>
-      <SettingGroup title="SiYuan">
+      <SettingGroup title={say('siyuan')}>
         <SettingText
           preference="data.integration.siyuan.api_url"
           label={say('address')}
@@ -52,7 +52,7 @@ export function NoteServiceSettings() {
           input={{ placeholder: '/Vorelith' }}
         />
       </SettingGroup>
-      <SettingGroup title="Yuque">
+      <SettingGroup title={say('yuque')}>
         <SettingText preference="data.integration.yuque.token" label={say('token')} input={SECRET} />
         <SettingText preference="data.integration.yuque.repo_id" label={say('yuque_repository')} />
       </SettingGroup>
