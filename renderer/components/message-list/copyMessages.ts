@@ -3,10 +3,15 @@ import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 
 import { createComposerRichClipboardContentFromPartGroups } from '@renderer/components/composer/clipboard'
 import { withListedSources } from '@renderer/components/message/citations/formatCitations'
+import { findPictures, PAINTED_PICTURE } from '@renderer/components/message/paintedPictures'
 import { markdownToPlainHtml } from '@renderer/components/message/markdown/copyMarkdown'
+import { loggerService } from '@renderer/services/LoggerService'
+import { blobToDataUrl, getImageBlobFromSource } from '@renderer/services/images'
 
 import { textOf } from './textOf'
 import type { MessageListActions, MessageListItem } from './types'
+
+const logger = loggerService.withContext('CopyMessages')
 
 type SaidMessage = Pick<MessageListItem, 'role'> & { parts: readonly MessagePart[] }
 
@@ -28,11 +33,12 @@ export async function copyMessages(
     return rich ? copyRichContent?.(rich) : copyText?.(plainText)
   }
   const html = await Promise.all(
-    messages.map(({ role, parts }) =>
-      role === 'assistant'
-        ? markdownToPlainHtml(toPlainMarkdown(textOf(parts)))
-        : toParagraphs(asReadable(parts)),
-    ),
+    messages.map(async ({ role, parts }, index) => {
+      if (role !== 'assistant') return toParagraphs(asReadable(parts))
+      const pictures = [...(await findPictures(asked[index]!.parts)).values()].flat()
+      const text = await markdownToPlainHtml(toPlainMarkdown(textOf(parts)))
+      return [...(await Promise.all(pictures.map(toPicture))), text].join('')
+    }),
   )
   await copyRichContent({ ...rich, plainText, html: html.join('\n') })
 }
@@ -45,6 +51,20 @@ const withSources = ({ role, parts }: SaidMessage): SaidMessage => ({
   role,
   parts: [{ type: 'text', text: withListedSources(textOf(parts), parts) }],
 })
+
+/** Mails and documents get the picture itself, notes the place where it is kept. */
+async function toPicture({ name, url }: { name: string; url: string }): Promise<string> {
+  const image = document.createElement('img')
+  image.alt = name
+  if (!url.startsWith('data:')) image.setAttribute(PAINTED_PICTURE, url)
+  try {
+    const isKept = url.startsWith('file:')
+    image.setAttribute('src', isKept ? await blobToDataUrl(await getImageBlobFromSource(url)) : url)
+  } catch (error) {
+    logger.warn('A picture is copied without its content', error as Error)
+  }
+  return `<p>${image.outerHTML}</p>`
+}
 
 /** A question is no Markdown: its signs mean themselves. */
 function toParagraphs(text: string): string {

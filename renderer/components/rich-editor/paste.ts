@@ -7,6 +7,7 @@ import { DOMSerializer, Fragment, type Node, type Schema, Slice } from '@tiptap/
 import { Selection } from '@tiptap/pm/state'
 import { __pastedCells as findCells, isInTable } from '@tiptap/pm/tables'
 
+import { PAINTED_PICTURE, toMarkdownImage } from '../message/paintedPictures'
 import { sayDirections } from '../message/selection/sayDirections'
 import { OWN_COPY } from '../message/selection/selectionHtml'
 import { signOf, writeTicks } from '../message/selection/writeTicks'
@@ -87,7 +88,17 @@ export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent, cop
     void pasteImage(editor, image)
     return true
   }
-  return text !== '' && insertMarkdown(editor, text)
+  return text !== '' && insertMarkdown(editor, readPaintedPictures(html) + text)
+}
+
+/** What a model has painted stands above its answer in the formatted copy alone. */
+function readPaintedPictures(html: string): string {
+  if (!html.includes(PAINTED_PICTURE)) return ''
+  const { body } = new DOMParser().parseFromString(html, 'text/html')
+  const pictures = body.querySelectorAll<HTMLImageElement>(`img[${PAINTED_PICTURE}]`)
+  const write = (image: HTMLImageElement) =>
+    `${toMarkdownImage(image.alt, image.getAttribute(PAINTED_PICTURE)!)}\n\n`
+  return Array.from(pictures, write).join('')
 }
 
 /** Several blocks that come to the beginning of a line stand above it: joined to them a heading would be none any more. */

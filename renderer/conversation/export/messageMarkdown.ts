@@ -16,12 +16,12 @@ import type { CitationRecord } from '@renderer/components/message/citations/reco
 import { convertReferencesToCitations } from '@renderer/components/message/citations/references'
 import { toExportableCitations } from '@renderer/components/message/citations/toolCitations'
 import { withoutWordsOfWork } from '@renderer/components/message/layout/projection'
+import { findPictures, isPicture, toMarkdownImage } from '@renderer/components/message/paintedPictures'
 import i18n from '@renderer/i18n'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
 import { getCitationContent, getRenderableTextContent } from '@renderer/services/generate/messageText'
 import { type CitationNumbers, formatCitationsAsFootnotes, processCitations } from './citations'
-import { isPicture, writePictures } from './pictures'
 
 /** A message as every export reads it. */
 export interface ExportedMessage {
@@ -50,6 +50,14 @@ export const getMainTextContent = (
     )
     .filter(Boolean)
     .join('\n\n')
+
+/** As notes refer to theirs. */
+async function writePictures(parts: readonly MessagePart[]): Promise<ReadonlyMap<MessagePart, string>> {
+  const found = await findPictures(parts)
+  const write = (pictures: readonly { name: string; url: string }[]) =>
+    pictures.map(({ name, url }) => toMarkdownImage(name, url)).join('\n\n')
+  return new Map(Array.from(found, ([part, pictures]) => [part, write(pictures)]))
+}
 
 export const getThinkingContent = ({ parts }: Pick<ExportedMessage, 'parts'>): string =>
   parts.flatMap((part) => (part.type === 'reasoning' ? part.text : [])).join('\n\n')

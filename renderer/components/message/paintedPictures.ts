@@ -1,10 +1,10 @@
 import { toFileUrl } from '@shared/data/file'
 import type { MessagePart } from '@shared/data/message'
 
-import { isGeneratedImagePart } from '@renderer/components/message/parts/kinds'
-import { isMcpToolResult } from '@renderer/components/message/tools/outputMetadata'
-import { storeImage } from '@renderer/components/rich-editor/images/storeImage'
 import { ipcApi } from '@renderer/services/ipcApi'
+
+import { isGeneratedImagePart } from './parts/kinds'
+import { isMcpToolResult } from './tools/outputMetadata'
 
 interface Picture {
   name: string
@@ -32,34 +32,25 @@ function picturesOf(part: MessagePart): Picture[] {
 
 export const isPicture = (part: MessagePart): boolean => picturesOf(part).length > 0
 
-/** The pictures of an answer in Markdown, as notes refer to theirs; those whose files are gone are left out. */
-export async function writePictures(
+/** Where the pictures of an answer lie, by its parts; those whose files are gone are left out. */
+export async function findPictures(
   parts: readonly MessagePart[],
-): Promise<ReadonlyMap<MessagePart, string>> {
+): Promise<ReadonlyMap<MessagePart, readonly { name: string; url: string }[]>> {
   const found = parts.map((part) => [part, picturesOf(part)] as const).filter(([, { length }]) => length > 0)
   const ids = found.flatMap(([, pictures]) => pictures.flatMap(({ id }) => id ?? []))
   const paths = ids.length > 0 ? await ipcApi.request('file.batch_get_physical_paths', { ids }) : {}
   return new Map(
     found.map(([part, pictures]) => [
       part,
-      pictures
-        .flatMap(({ name, id, url = id && paths[id] && toFileUrl(paths[id]) }) =>
-          url ? `![${name.replaceAll(/[[\]\\]/g, '\\$&')}](<${url}>)` : [],
-        )
-        .join('\n\n'),
+      pictures.flatMap(({ name, id, url = id && paths[id] && toFileUrl(paths[id]) }) =>
+        url ? { name, url } : [],
+      ),
     ]),
   )
 }
 
-const WITHIN_TEXT = /(?<=\]\(<)data:image\/[^>]+(?=>\)$)/gm
+/** Says in formatted copies where they are kept, for the notes that they are pasted into. */
+export const PAINTED_PICTURE = 'data-painted'
 
-/** Notes are stored at every letter, so pictures that lie in the text itself become files. */
-export async function keepPictures(markdown: string): Promise<string> {
-  const kept = new Map<string, string>()
-  for (const address of new Set(markdown.match(WITHIN_TEXT))) {
-    const picture = await (await fetch(address)).blob()
-    const { src } = await storeImage(new File([picture], 'picture', { type: picture.type }), 'Picture')
-    kept.set(address, src)
-  }
-  return markdown.replaceAll(WITHIN_TEXT, (address) => kept.get(address)!)
-}
+export const toMarkdownImage = (name: string, url: string): string =>
+  `![${name.replaceAll(/[[\]\\]/g, '\\$&')}](<${url}>)`
