@@ -38,6 +38,7 @@ it.each([
 
 it.each([
   ['Tarif & prix', '# Tarif : *prix*', 1],
+  ['Prix', '## 📝 Secretary\n\n# Prix', 1],
   ['Lisbon for two', '## Lisbon for two', 0],
   ['Tarif', '# Tarif de 1831', 2],
   ['Tarif', 'Tarif', 1],
