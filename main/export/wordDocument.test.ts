@@ -62,6 +62,8 @@ it.each([
   ['(a+1)^2, ]0, 1[', '{(a+1)}^{2},]0,1['],
   ["\\sum_{i=1}^n (i+1) = f'(x)", '∑_{i=1}^{n} (i+1)=f′(x)'],
   ['\\ce{2H2O + Fe^3+}', '2\u2009H_{2}O+{Fe}^{3+}'],
+  ['a \\stackrel{?}{=} \\underset{x}{\\min} b', 'a=?{min}_{x}b'],
+  ['\\begin{array}{c|c} a & b \\end{array}', '\\begin{matrix}a & \\vert  & b\\end{matrix}'],
   ['\\left|v\\right| \\text{más}', '\\vert v\\vert más'],
   [
     '\\begin{align} a &= 1 \\tag{A} \\\\ b &= 2 \\end{align}',
@@ -72,6 +74,11 @@ it.each([
   const { bytes, fillIn } = await mendWord(document)
   const { value } = await mammoth.extractRawText({ buffer: Buffer.from(bytes) })
   expect(fillIn(value)).toBe(`so\n\n$$${formula}$$\n\nand on\n\n`)
+})
+
+it('writes what a model repeats without end', async () => {
+  const formula = `${'('.repeat(1900)}x${')'.repeat(1900)}`
+  await expect(buildWordDocument({ markdown: `$${formula}$` })).resolves.toBeDefined()
 })
 
 it('begins Arabic at the right', async () => {

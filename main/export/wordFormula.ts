@@ -1,6 +1,14 @@
 import { type ParagraphChild, XmlComponent } from 'docx'
 
-import { ACCENTS, childrenOf, signOf, textOf, wordsOf } from '../../shared/markdown/mathElements.ts'
+import {
+  ACCENTS,
+  baseOf,
+  childrenOf,
+  pairBrackets,
+  signOf,
+  textOf,
+  wordsOf,
+} from '../../shared/markdown/mathElements.ts'
 import { readMathMl } from '../../shared/markdown/mathMl.ts'
 
 /** A formula as Word's own editor of formulas has it. Undefined for what is none: it stays as it was written. */
@@ -47,25 +55,31 @@ const run = (text: string, ...looks: Part[]): Part =>
 
 // ---- what KaTeX makes of a formula ------------------------------------------------------------------------
 
-/** Signs that Word draws as large as what follows them. */
-const LARGE = /^[∑∏∐∫∬∭∮∯∰⋃⋂⋁⋀⨁⨂⨀⨄⨆]$/
+/** Signs that Word draws as large as what follows them, and LibreOffice as well. */
+const LARGE = /^[∑∏∐∫∬∭∮∯∰]$/
+/** LibreOffice takes them for a command that lacks something. */
+const COMMAND = /^[⋃⋂⋁⋀⨁⨂⨀⨄⨆]$/
 /** What these don't reach over. */
 const END_OF_TERM = /^[=≠<>≤≥≈≡∼≃≅→⇒⇔←+−±,;]$/
 const RELATION = /^[=≠<>≤≥≈≡∼≃≅→⇒⇔]/
 
-function writeRow(elements: readonly Element[]): Part[] {
+function writeRow(elements: readonly Element[], pairs = pairBrackets(elements)): Part[] {
   const parts: Part[] = []
+  // LibreOffice wants something before the "=" with which the lines of an equation begin.
+  const first = elements.find(textOf)
+  if (elements.length > 1 && first?.localName === 'mo' && RELATION.test(textOf(first)))
+    parts.push(run('\u200B', TEXT))
   for (let at = 0; at < elements.length; at += 1) {
     const element = elements[at]!
     const sign = largeSignOf(element)
-    const closing = findClosing(elements, at)
+    const closing = BRACKET.test(textOf(element)) ? elements.indexOf(pairs.get(element)!, at) : -1
     if (sign) {
       const end = findEndOfTerm(elements, at + 1)
-      parts.push(writeLarge(element, sign, writeRow(elements.slice(at + 1, end))))
+      parts.push(writeLarge(element, sign, writeRow(elements.slice(at + 1, end), pairs)))
       at = end - 1
-    } else if (closing) {
+    } else if (closing > at) {
       const bracket = elements[closing]!
-      const inner = writeRow(elements.slice(at + 1, closing))
+      const inner = writeRow(elements.slice(at + 1, closing), pairs)
       const whole = inBrackets(signOf(element), signOf(baseOf(bracket)), inner)
       parts.push(bracket.localName === 'mo' ? whole : writeIndices(bracket, [whole]))
       at = closing
@@ -87,22 +101,6 @@ function writeRow(elements: readonly Element[]): Part[] {
 }
 
 const BRACKET = /^[()[\]{}]$/
-
-/** Where the brackets end that begin there; they may have indices. */
-function findClosing(elements: readonly Element[], start: number): number | undefined {
-  let depth = 0
-  for (let at = start; at < elements.length; at += 1) {
-    const base = baseOf(elements[at]!)
-    const text = base.localName === 'mo' ? textOf(base) : ''
-    if (/^[([{]$/.test(text)) depth += 1
-    if (/^[)\]}]$/.test(text)) depth -= 1
-    if (depth <= 0) return at > start ? at : undefined
-  }
-  return undefined
-}
-
-const baseOf = (element: Element): Element =>
-  /^ms(?:ub|up)/.test(element.localName) ? element.firstElementChild! : element
 
 const inBrackets = (begin: string, end: string, inner: readonly Part[]): Part =>
   part('m:d', part('m:dPr', value('m:begChr', begin), value('m:endChr', end)), filled('m:e', inner))
@@ -175,7 +173,8 @@ function write(element: Element): Part[] {
     case 'mi':
     case 'mn':
     case 'mo':
-      return writeText(element)
+      // Such as "=" with a question mark above it.
+      return element.firstElementChild ? writeRow(childrenOf(element)) : writeText(element)
     case 'mspace':
       return writeSpace(element)
     case 'mfrac': {
@@ -233,17 +232,16 @@ const TEXT = value('m:nor', '1')
 
 function writeText(element: Element): Part[] {
   const { localName: name } = element
-  const isWord = name === 'mi' && element.textContent.length > 1
+  // "max" would be slanted, and "lim" lack something.
+  if ((name === 'mi' && element.textContent.length > 1) || COMMAND.test(textOf(element)))
+    return [run(signOf(element), TEXT)]
   const text = signOf(element)
   if (!text) return []
   if (text === '|') return [run(text, TEXT)]
-  const variant = element.getAttribute('mathvariant') ?? (isWord ? 'normal' : '')
-  if (variant === 'double-struck' && SETS.has(text)) return [run(SETS.get(text)!)]
+  const variant = element.getAttribute('mathvariant') ?? ''
+  if (variant === 'double-struck' && text !== element.textContent) return [run(text)]
   return [run(text, ...(LOOKS[variant] ?? []))]
 }
-
-/** Letters of their own, so that every program shows them. */
-const SETS = new Map(Array.from('CHNPQRZ', (letter, index) => [letter, 'ℂℍℕℙℚℝℤ'[index]!]))
 
 function writeSpace(element: Element): Part[] {
   const width = element.hasAttribute('linebreak')
@@ -291,22 +289,21 @@ function writeBrackets(element: Element): Part[] {
   return [inBrackets(begin ? signOf(begin) : '', end ? signOf(end) : '', writeRow(children))]
 }
 
-/** LibreOffice wants something before the "=" with which the lines of an equation begin. */
-const writeCell = (cell: Element): Part[] => {
-  const parts = writeRow(childrenOf(cell))
-  return RELATION.test(textOf(cell)) ? [run('\u200B', TEXT), ...parts] : parts
-}
-
 function writeTable(table: Element): Part[] {
-  const sides = table.getAttribute('columnalign')?.split(' ') ?? []
-  const rows = childrenOf(table).map((row) =>
-    childrenOf(row)
+  const lines = table.getAttribute('columnlines')?.split(' ') ?? []
+  // Word has no lines between columns, hence a column of bars.
+  const withBars = <Cell>(cells: readonly Cell[], bar: Cell): Cell[] =>
+    cells.flatMap((cell, index) => (lines[index] === 'solid' ? [cell, bar] : [cell]))
+  const sides = withBars(table.getAttribute('columnalign')?.split(' ') ?? [], 'center')
+  const rows = childrenOf(table).map((row) => {
+    const cells = childrenOf(row)
       // They only push the others to their places.
       .filter((cell) => !cell.hasAttribute('width') && cell.className !== 'mtr-glue')
       .map((cell) =>
-        cell.className === 'mml-eqn-num' ? [run(`\u2003${textOf(cell)}`, TEXT)] : writeCell(cell),
-      ),
-  )
+        cell.className === 'mml-eqn-num' ? [run(`\u2003${textOf(cell)}`, TEXT)] : writeRow(childrenOf(cell)),
+      )
+    return withBars(cells, [run('|', TEXT)])
+  })
   if (rows.length === 1 && table.getAttribute('width') === '100%')
     return rows[0]!.flatMap((cell, index) => (index > 0 ? [run('\u2003', TEXT), ...cell] : cell))
   const columns = Math.max(...rows.map((cells) => cells.length))

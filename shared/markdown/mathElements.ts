@@ -39,7 +39,7 @@ const SETS = new Map(Array.from('CHNPQRZ', (letter, index) => [letter, 'ℂℍ�
 
 /** A letter or sign as people type it. */
 export function signOf(element: Element): string {
-  const text = element.textContent.replaceAll('∣', '|').replaceAll('∥', '‖')
+  const text = element.textContent.replaceAll('∣', '|').replaceAll('∥', '‖').normalize('NFC')
   return (element.getAttribute('mathvariant') === 'double-struck' && SETS.get(text)) || text
 }
 
