@@ -244,7 +244,9 @@ function findGap(control: Element, changes: readonly MutationRecord[]): Gap | un
   const around = removal.target as Element
   // A long list draws only what is in sight, and its reader has led it elsewhere. What a key has done since is no such thing.
   const isScrolling = scrolled.at > pressedAt && performance.now() - scrolled.at < SCROLLING_MS
-  if (isScrolling && scrolled.element.contains(around)) return undefined
+  // Nor is a button that goes beside others while a text above it grows.
+  const isList = around.clientHeight > scrolled.element.clientHeight
+  if (isScrolling && isList && scrolled.element.contains(around)) return undefined
   /** The first that is still there. */
   const findBeside = (side: 'previousSibling' | 'nextSibling'): Element | null => {
     let node = removal[side]
