@@ -64,7 +64,7 @@ export function ServiceForm({ title, provider, onConnect }: ServiceFormProps) {
   }
 
   return (
-    <form aria-label={title} className="flex flex-col gap-5" onSubmit={(event) => void submit(event)}>
+    <form className="flex flex-col gap-5" onSubmit={(event) => void submit(event)}>
       <StepHeading
         icon={provider && <ProviderAvatar provider={provider} size={40} className="border" />}
         title={title}

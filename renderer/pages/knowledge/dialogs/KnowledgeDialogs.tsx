@@ -1,6 +1,6 @@
 import { useTranslation } from 'react-i18next'
 
-import { CreateGroupDialog, toast } from '@renderer/components/kit'
+import { CreateGroupDialog, say, toast } from '@renderer/components/kit'
 import {
   useCreateKnowledgeBase,
   useRestoreKnowledgeBase,
@@ -38,6 +38,8 @@ export function KnowledgeDialogs() {
               dimensions: dimensions ?? undefined,
             })
             selectBase(created.id)
+            // The keyboard goes back to the button, and others see which base is open now.
+            say(created.name)
           }}
           onClose={closeDialog}
         />
