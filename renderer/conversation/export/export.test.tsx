@@ -118,6 +118,8 @@ it.each([
     'Here is a short summary of the meeting with all neighbours of our street',
     'Here is a short summary of the meeting with all',
   ],
+  ['what is said of a table', '| City | People |\n|---|--:|\n| Lyon | 5 |\n\n**Lyon** grows.', 'Lyon grows'],
+  ['a table that stands alone', '| City | People |\n|---|--:|\n| Lyon | 5 |', 'City'],
   ['what stands before the lines to fill in', '**Test** – *Name:* ______ Date: __/__', 'Test – Name'],
 ])('is called by %s', (_name, text, title) => {
   expect(getTitleFromString(text, 50)).toBe(title)

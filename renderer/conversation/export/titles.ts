@@ -15,15 +15,19 @@ const logger = loggerService.withContext('Export')
 
 const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' })
 
-/** The first heading of a text, or else its first sentence. */
-export function getTitleFromString(text: string, length = 80): string {
-  const withoutCode = withoutSourceMarks(text).replaceAll(/^(```|~~~)[^]*?^\1/gm, '')
-  const [, heading] = /^ {0,3}#{1,6}[ \t]+(\S.*)$/m.exec(withoutCode) ?? []
-  const line = markdownToPlainText(toPlainMarkdown(heading ?? withoutSourceMarks(text)))
+const firstLine = (markdown: string): string | undefined =>
+  markdownToPlainText(toPlainMarkdown(markdown))
     .split('\n')
     // A form begins with lines to write on: "Physics test. Name: ______ Date: ______".
     .map((each) => each.replaceAll(/https?:\/\/\S+|_{3,}.*/g, '').trim())
     .find(Boolean)
+
+/** The first heading of a text, or else its first sentence; that of a table says little, such as "City". */
+export function getTitleFromString(text: string, length = 80): string {
+  const whole = withoutSourceMarks(text)
+  const withoutCode = whole.replaceAll(/^(```|~~~)[^]*?^\1/gm, '')
+  const [, heading] = /^ {0,3}#{1,6}[ \t]+(\S.*)$/m.exec(withoutCode) ?? []
+  const line = firstLine(heading ?? whole.replaceAll(/^ {0,3}\|.*$/gm, '')) ?? firstLine(whole)
   const [sentence] = SENTENCES.segment(line ?? '')
   return cutAtWord((sentence?.segment ?? '').replace(/[.:。：\s]+$/, ''), length)
 }
