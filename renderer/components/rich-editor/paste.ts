@@ -5,7 +5,7 @@ import { toLineFeeds } from '@shared/utils/toLineFeeds'
 import type { Editor } from '@tiptap/core'
 import { DOMSerializer, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
-import { __pastedCells as findCells, isInTable } from '@tiptap/pm/tables'
+import { __pastedCells as findCells, findTable, handlePaste, isInTable } from '@tiptap/pm/tables'
 
 import { PAINTED_PICTURE, toMarkdownImage } from '../message/paintedPictures'
 import { sayDirections } from '../message/selection/sayDirections'
@@ -67,7 +67,8 @@ const lineOf = (node: Node): string =>
  * Text is taken as Markdown; what other programs add as HTML is not read. Copies from notes, answers and office programs are:
  * `copied` is what the framework makes of them. True when there is nothing left to do.
  */
-export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent, copied: Slice): boolean {
+export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice): boolean {
+  const { clipboardData } = event
   if (!clipboardData) return false
   const text = clipboardData.getData('text/plain')
   const { $from } = editor.state.selection
@@ -79,7 +80,7 @@ export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent, cop
   if (html.includes(` ${OWN_COPY}=`) || (isOfficeText && readOfficeCopy(html))) {
     if (!isInTable(editor.state))
       return insertAbove(editor, copied) || (isClosed(copied) && insertWithLine(editor, copied))
-    if (findCells(copied)) return insertAbove(editor, copied)
+    if (findCells(copied)) return insertCells(editor, event, copied)
     return insert(editor, new Slice(Fragment.from(toLines(copied.content.content, editor.schema)), 0, 0))
   }
   const image =
@@ -89,6 +90,23 @@ export function pasteInto(editor: Editor, { clipboardData }: ClipboardEvent, cop
     return true
   }
   return text !== '' && insertMarkdown(editor, readPaintedPictures(html) + text)
+}
+
+/** The first row alone names the columns, whichever row of their table the cells come from. */
+function insertCells({ view, schema }: Editor, event: ClipboardEvent, copied: Slice): boolean {
+  const { $from } = view.state.selection
+  const table = findTable($from)
+  const rename = (content: Fragment, isFirst: boolean): Fragment =>
+    Fragment.from(
+      content.content.map((node, at) => {
+        const { tableHeader, tableCell } = schema.nodes
+        if (node.type === tableHeader || node.type === tableCell)
+          return (isFirst ? tableHeader : tableCell)!.create(node.attrs, node.content)
+        return node.copy(rename(node.content, isFirst && (node.type.name !== 'tableRow' || at === 0)))
+      }),
+    )
+  const cells = rename(copied.content, table !== null && $from.index(table.depth) === 0)
+  return handlePaste(view, event, new Slice(cells, copied.openStart, copied.openEnd))
 }
 
 /** What a model has painted stands above its answer in the formatted copy alone. */

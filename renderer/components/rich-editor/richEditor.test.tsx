@@ -296,6 +296,23 @@ it.each([
   },
 )
 
+it('pastes cells of a spreadsheet over those of a table, and takes them back in one step', async () => {
+  const text = '| a | b |\n| --- | --- |\n| c | d |\n'
+  const { onChange } = await open(text)
+  await page.getByRole('cell', { name: 'c', exact: true }).click()
+  const clipboard = new DataTransfer()
+  const html = '<table><tr><td>1</td><td>2</td></tr><tr><td>3</td><td>4</td></tr></table>'
+  clipboard.setData('text/html', PROGRAMS.Writer + html)
+  clipboard.setData('text/plain', '1\t2\n3\t4\n')
+  withClipboard(clipboard, 'paste')
+  await expect
+    .poll(() => onChange.mock.lastCall?.[0]())
+    .toBe('| a | b |\n| --- | --- |\n| 1 | 2 |\n| 3 | 4 |\n')
+  expect(document.querySelectorAll('th')).toHaveLength(2)
+  await userEvent.keyboard('{Control>}z{/Control}')
+  expect(onChange.mock.lastCall![0]()).toBe(text)
+})
+
 it('undoes a sentence or a line, whoever writes without a pause', async () => {
   const { onChange } = await open('')
   await userEvent.keyboard('One. Two!{Enter}Three')
