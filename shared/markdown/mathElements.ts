@@ -66,7 +66,7 @@ export const OPENING = /^[([{⟨⌊⌈]$/
 const CLOSING = /^[)\]}⟩⌋⌉]$/
 const BAR = /^[|‖]$/
 /** What a model repeats without end is read no deeper. */
-const DEEPEST = 50
+const DEEPEST_PAIR = 50
 
 /** Which brackets and bars belong together; those that close may have indices. "[0, 1)" is a pair, too. */
 export function pairBrackets(elements: readonly Element[]): Map<Element, Element> {
@@ -79,12 +79,12 @@ export function pairBrackets(elements: readonly Element[]): Map<Element, Element
     const last = open.at(-1)
     if (last && (isBar ? last.sign === sign : sign === '⟩' && BAR.test(last.sign))) {
       open.pop()
-      if (open.length < DEEPEST) pairs.set(last.element, element)
+      if (open.length < DEEPEST_PAIR) pairs.set(last.element, element)
     } else if (CLOSING.test(sign)) {
       // The bar in "P(A|B)" closes nothing.
       while (BAR.test(open.at(-1)?.sign ?? '')) open.pop()
       const opening = open.pop()
-      if (opening && open.length < DEEPEST) pairs.set(opening.element, element)
+      if (opening && open.length < DEEPEST_PAIR) pairs.set(opening.element, element)
     } else if ((isBar || OPENING.test(sign)) && element === base) open.push({ element, sign })
   }
   return pairs
@@ -95,3 +95,16 @@ const bracketOf = (element: Element): string =>
   element.localName === 'mi' || element.hasAttribute('stretchy') || element.hasAttribute('fence')
     ? signOf(element).trim()
     : ''
+
+/** Elements in each other; whoever writes them calls itself for each. */
+const DEEPEST = 600
+
+export function isTooDeep(markup: string): boolean {
+  let depth = 0
+  for (const [tag] of markup.matchAll(/<[^>]*>/g)) {
+    if (tag.startsWith('</')) depth -= 1
+    else if (!tag.endsWith('/>')) depth += 1
+    if (depth > DEEPEST) return true
+  }
+  return false
+}

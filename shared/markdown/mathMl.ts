@@ -1,12 +1,10 @@
 import { DOMParser } from 'linkedom'
 
-import { childrenOf } from './mathElements.ts'
+import { childrenOf, isTooDeep } from './mathElements.ts'
 import { typeset } from './typeset.ts'
 
 /** What small models repeat without end would hold up the program. */
 const LONGEST = 4000
-/** Elements in each other; whoever writes them calls itself for each. */
-const DEEPEST = 600
 
 /**
  * A formula in its parts, for whoever writes it in another way. Undefined for what is none. Its equations have their own marks
@@ -19,7 +17,7 @@ export function readMathMl(
 ): Element | undefined {
   const markup = tex.length > LONGEST ? undefined : typeset(tex, { displayMode, output: 'mathml' })
   const [math] = /<math.*<\/math>/s.exec(markup ?? '') ?? []
-  if (!math || depthOf(math) > DEEPEST) return undefined
+  if (!math || isTooDeep(math)) return undefined
   const { documentElement } = new DOMParser().parseFromString(math, 'text/xml')
   const root = (documentElement as unknown as Element).querySelector('semantics')!.firstElementChild!
   // They only push other things to their places.
@@ -32,14 +30,4 @@ export function readMathMl(
     cell.textContent = mark === undefined ? '' : `(${mark})`
   }
   return root
-}
-
-function depthOf(markup: string): number {
-  let [depth, deepest] = [0, 0]
-  for (const [tag] of markup.matchAll(/<[^>]*>/g)) {
-    if (tag.startsWith('</')) depth -= 1
-    else if (!tag.endsWith('/>')) depth += 1
-    deepest = Math.max(deepest, depth)
-  }
-  return deepest
 }

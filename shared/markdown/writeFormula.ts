@@ -42,10 +42,12 @@ interface Line {
 
 /** How the parts of a formula are said in a single line: with signs, or in words. */
 export interface Voice {
-  /** Between what stands side by side. */
+  /** Between what stands side by side; words need it, and a pause where signs are clear by themselves. */
   gap: '' | ' '
   /** Between factors that would be taken for something else side by side. */
   times: string
+  /** As in Japanese, where a factor before a fraction would become part of its lower half. */
+  isLowerFirst?: boolean
   quotient(numerator: string, denominator: string): string
   root(radicand: string, degree: Piece | undefined): Piece
   /** Below and above what stands on the line. */
@@ -127,17 +129,20 @@ class Writer {
 
   /** Signs between two things, and before a single one. */
   private operate(line: Line, element: Element, follower: Element | undefined): void {
-    const text = this.piece(element).text.replace('⋅', '·')
+    const written = this.piece(element).text
+    const text = this.voice.gap ? written : written.replace('⋅', '·')
     const isTight = !this.voice.gap && TIMES.test(nameOf(element)) && !line.hasName
     const isFirst = !line.last && !/^[=≠<>≤≥≈≡→⇒⇔]/.test(text)
     const isLast = !follower && !RELATED.test(text)
     const isBond = element.getAttribute('lspace') === '0em' && line.last && follower
+    // "a over b, + c"
+    if (this.voice.gap && line.last?.open && !RELATED.test(text)) line.text += ','
     if (text === '=' && line.sign === ':') line.text = `${line.text.trimEnd()}= `
     else if (isBond || isFirst || isTight || (isLast && !this.voice.gap)) line.text += text
     else line.text = `${line.text.trimEnd()} ${text} `
-    const hold = DIVIDES.test(text) ? HOLD.quotient : /^[·×∗⋆∘]$/.test(text) ? HOLD.product : HOLD.sum
+    const hold = DIVIDES.test(text) ? HOLD.quotient : /^[·⋅×∗⋆∘]$/.test(text) ? HOLD.product : HOLD.sum
     line.hold = Math.max(line.hold, hold) as Hold
-    Object.assign(line, { last: undefined, sign: text, isApart: false })
+    Object.assign(line, { last: undefined, sign: isFirst ? '' : text, isApart: false })
   }
 
   private inBrackets(opening: string, inner: readonly Element[], end: Element): Piece {
@@ -159,6 +164,8 @@ class Writer {
     const start = elements[at + 1] && textOf(elements[at + 1]!) === '\u2061' ? at + 2 : at + 1
     this.add(line, { ...name, open: undefined, isText: false, isName: true })
     line.hasName = true
+    // "log sub 2, n"
+    if (this.voice.gap && (name.open === 'index' || name.open === 'power')) line.text += ','
     line.last = undefined
     const next = elements[start]
     if (!next) return start - 1
@@ -207,7 +214,10 @@ class Writer {
       (isPostfixed && piece.hold > HOLD.one && piece.open !== 'power') || isDivisor
         ? { text: `(${piece.text})`, hold: HOLD.one }
         : piece
-    line.text = line.last ? line.text + this.between(line, line.last, whole) : line.text
+    if (line.last) line.text += this.between(line, line.last, whole)
+    // "1 +, r over n"
+    else if (this.voice.gap && whole.open === 'quotient' && /^[+−±∓]$/.test(line.sign) && line.factors > 0)
+      line.text = `${line.text.trimEnd()}, `
     line.text += whole.text
     line.factors += 1
     const hold = line.factors > 1 ? Math.max(HOLD.product, whole.hold) : whole.hold
@@ -225,14 +235,19 @@ class Writer {
     if (last.open === 'operator' || next.open === 'operator') return blank
     if (DIGIT.test(last.text) && /^[\d½⅓⅔¼¾]/.test(next.text)) {
       // "2½" and "1 3/5" are numbers of their own.
-      if (/^\d+$/.test(last.text) && next.hold === HOLD.quotient) return next.open ? ' ' : gap
+      if (/^\d+$/.test(last.text) && next.hold === HOLD.quotient) return !next.open ? '' : gap ? ' & ' : ' '
       return line.isApart ? ' ' : times
     }
     // "r²√3" could be a square root, "x5" a name.
     if (SMALL.test(last.text) && next.text.startsWith('√')) return times
     if (!last.isText && /\p{L}$/u.test(last.text) && /^\d/.test(next.text)) return times
-    if (last.open === 'power') return gap ? times : blank
-    if (last.open === 'index' && /^[\p{L}\p{N}]/u.test(next.text)) return blank
+    if (this.voice.isLowerFirst && next.open === 'quotient') return times
+    if (last.open === 'power') {
+      if (!gap) return blank
+      // In "f to the power of −1, (x)" nothing is multiplied.
+      return next.isText || /^\([^\s+−]+\)$/.test(next.text) ? ', ' : times
+    }
+    if (last.open === 'index' && /^[\p{L}\p{N}]/u.test(next.text)) return gap ? times : blank
     if ((next.open === 'quotient' && next.text.startsWith('(')) || /^[ⁿ⁰-⁹¹²³^]\S*√/u.test(next.text))
       return times
     const isWord = next.isText && (/^\p{Ll}{2}/u.test(next.text) || /^[\d.,½⅓⅔¼¾]+$/.test(last.text))
@@ -342,6 +357,9 @@ class Writer {
       return { ...upper, text: upper.text + this.voice.index('', below).text }
     }
     const text = this.group(base, HOLD.one)
+    // "[x²] from 0 to 1"
+    if (this.voice.gap && below && above && /[\]|)]$/.test(text))
+      return { text: this.voice.limits(text, below, above), hold: HOLD.one }
     const indexed = below ? this.voice.index(text, below) : { text, hold: HOLD.one }
     return { ...(above ? this.voice.power(indexed.text, above) : indexed), isText: base.isText ?? false }
   }

@@ -1,73 +1,112 @@
+import { isTooDeep } from '@shared/markdown/mathElements'
 import { typeset } from '@shared/markdown/typeset'
+import { HOLD, type Piece, type Voice, writeFormula } from '@shared/markdown/writeFormula'
 import type { TFunction } from 'i18next'
 
 /**
  * A formula as one reads it to another: "A = P (1 + r over n) to the power of n t". Signs such as = and √ stay, since screen
- * readers know their names in every language.
+ * readers know their names in every language. Most are silent about brackets, bars and "!", so these are words.
  */
 export function formulaToSpeech(tex: string, t: TFunction): string {
   const markup = typeset(tex, { output: 'mathml', displayMode: true })
-  if (!markup) return tex
+  if (!markup || isTooDeep(markup)) return tex
   const math = new DOMParser().parseFromString(markup, 'text/html').querySelector('semantics > :first-child')
-  return readNode(math!, t)
+  const text = writeFormula(math!, inWords(t)).replaceAll('\n', '; ')
+  const names = new Map([
+    ['(', t('message.formula.open')],
+    [')', t('message.formula.close')],
+    ['[', t('message.formula.open_square')],
+    [']', t('message.formula.close_square')],
+    ['|', t('message.formula.bar')],
+    ['‖', `${t('message.formula.bar')} ${t('message.formula.bar')}`],
+    ['!', t('message.formula.factorial')],
+  ])
+  return (
+    text
+      // "f (x)" is clear without them.
+      .replaceAll(/\([\p{L}\p{N}]\)|[()[\]|‖!]/gu, (sign) => ` ${names.get(sign) ?? sign} `)
+      .replaceAll(/\s+/g, ' ')
+      .replaceAll(/ (?=[,;])/g, '')
+      .trim()
+  )
 }
 
-const SQUARE_OR_CUBE = /^[23]$/
-const WORD = /[\p{L}\p{N}]/u
-/** They only show where something begins or ends. */
-const UNSAID = /[\u2061-\u2064\u23de\u23df\u200b]/g
+const inWords = (t: TFunction): Voice => ({
+  gap: ' ',
+  times: ', × ',
+  isLowerFirst: t('message.formula.fraction', { numerator: 1, denominator: 2 }).startsWith('2'),
+  quotient: (numerator, denominator) => t('message.formula.fraction', { numerator, denominator }),
+  root(radicand, degree) {
+    const sign = ROOTS.get(degree?.text)
+    const open = radicand.endsWith(')') ? undefined : 'quotient'
+    if (sign) return { text: sign + radicand, hold: HOLD.power, open }
+    const exponent = `(${t('message.formula.fraction', { numerator: 1, denominator: group(degree!) })})`
+    return { text: t('message.formula.power', { base: radicand, exponent }), hold: HOLD.quotient }
+  },
+  index(base, index) {
+    // "x 1", "E kin" and "H 2 O", but "1011 sub 2" and "log sub 2".
+    const isPlain = /^\d+$/.test(index.text)
+      ? /(?<!\p{Ll})\p{L}$/u.test(base)
+      : index.isText && index.text.length > 1
+    if (!base || isPlain) return { text: `${base} ${index.text}`.trim(), hold: HOLD.one }
+    // "i j" are two numbers of a place.
+    const text = t('message.formula.index', {
+      base,
+      index: index.hold === HOLD.product ? index.text : group(index),
+    })
+    return { text, hold: HOLD.one, open: 'index' }
+  },
+  power(base, exponent) {
+    const { text } = exponent
+    if (base && /^[23]$/.test(text)) {
+      const gap = /\p{L}{2}$/u.test(base) ? ' ' : ''
+      return { text: base + gap + (text === '2' ? '²' : '³'), hold: HOLD.power }
+    }
+    if (text === '∘') return { text: `${base}°`, hold: HOLD.one }
+    // A prime, a star, or the charge of an ion.
+    if (!base || !/[\p{L}\p{N}]/u.test(text) || /^\d*[+−]$/.test(text))
+      return { text: `${base} ${text}`.trim(), hold: HOLD.one }
+    return {
+      text: t('message.formula.power', { base, exponent: raisedTo(exponent) }),
+      hold: HOLD.quotient,
+      open: 'power',
+    }
+  },
+  limits(sign, from, to) {
+    if (from && to) return `${t('message.formula.range', { sign, from: from.text, to: to.text })},`
+    const [limit] = [from, to].filter(Boolean)
+    return limit ? `${t('message.formula.index', { base: sign, index: limit.text })},` : sign
+  },
+  accent(base, accent, isBelow) {
+    if (isBelow) return base.text
+    const name = ACCENT_NAMES[accent]
+    const said = name ? t(`message.formula.${name}`) : accent
+    return `${group(base)} ${accent === '¨' ? `${said} ${said}` : said}`
+  },
+})
 
-function readNode(node: Element, t: TFunction): string {
-  const parts = Array.from(node.children, (child) => readNode(child, t))
-  const [base = '', second = '', third = ''] = parts
-  switch (node.localName) {
-    case 'annotation':
-    case 'mphantom':
-      return ''
-    case 'mfrac':
-      // Without its line it is no fraction.
-      if (node.getAttribute('linethickness') === '0px') return `${base}, ${second}`
-      return t('message.formula.fraction', { numerator: group(base), denominator: groupFactors(second) })
-    case 'msqrt':
-      return `√${groupFactors(join(parts))}`
-    case 'mroot':
-      return `${second} √${groupFactors(base)}`
-    case 'msup':
-      return raise(base, second, t)
-    case 'msubsup':
-    case 'munderover':
-      // Sums and integrals.
-      if (!WORD.test(base)) return `${t('message.formula.range', { sign: base, from: second, to: third })},`
-      return raise(join([base, second]), third, t)
-    case 'mtable':
-      return parts.join('; ')
-    case 'mtr':
-      return parts.filter(Boolean).join(', ')
-    default:
-      return node.children.length > 0 ? join(parts) : node.textContent.replace(UNSAID, '').trim()
-  }
+const group = ({ text, hold }: Piece): string => (hold > HOLD.one ? `(${text})` : text)
+
+/** "−1" is clear without brackets, and "(n)" is no power but a derivative. */
+function raisedTo(exponent: Piece): string {
+  if (/^−[\p{L}\p{N}]+$/u.test(exponent.text)) return exponent.text
+  return group(exponent).replace(/^\(([\p{L}\p{N}]+)\)$/u, '( $1 )')
 }
 
-function raise(base: string, exponent: string, t: TFunction): string {
-  if (base && SQUARE_OR_CUBE.test(exponent)) return base + (exponent === '2' ? '²' : '³')
-  if (exponent === '∘') return `${base}°`
-  // A prime, a star, or the charge of an ion.
-  if (!base || !WORD.test(exponent)) return join([base, exponent])
-  return t('message.formula.power', { base, exponent: group(exponent) })
+const ACCENT_NAMES: Partial<Record<string, 'overline' | 'hat' | 'dot' | 'tilde' | 'vector'>> = {
+  '‾': 'overline',
+  ˉ: 'overline',
+  '^': 'hat',
+  '˙': 'dot',
+  '¨': 'dot',
+  '~': 'tilde',
+  '˜': 'tilde',
+  '\u20D7': 'vector',
+  '→': 'vector',
 }
 
-/** Keeps together what others see above or below a line. */
-function group(text: string): string {
-  const outside = text.replace(/\([^()]*\)/g, '')
-  return /\s[^\p{L}\p{N}\s]+\s/u.test(outside) ? `(${text})` : text
-}
-
-/** "1 over (2 x)" is not "1 over 2", times x. Words and "d x" belong together by themselves. */
-const groupFactors = (text: string): string => (PRODUCT.test(text) ? `(${text})` : group(text))
-const PRODUCT = /^(?![d∂] \S+$)(?=.* )(?:.* )?(?:\p{N}+|\p{L})(?: |$)/u
-
-const join = (parts: readonly string[]): string =>
-  parts
-    .filter(Boolean)
-    .join(' ')
-    .replace(/([([]) | (?=[)\],])/g, '$1')
+const ROOTS = new Map([
+  [undefined, '√'],
+  ['3', '∛'],
+  ['4', '∜'],
+])
