@@ -45,6 +45,9 @@ const AWAITED_MS = 1000
 
 /** Where the keyboard was, the newest last. */
 let places: Place[] = []
+/** The one of which screen readers know. */
+let heard: Place | undefined
+const heardLayers = new WeakSet<Element>()
 /** Where it was when a layer took it, if anywhere. */
 const openers = new WeakMap<Element, Place | undefined>()
 let isByKeyboard = false
@@ -88,10 +91,8 @@ document.addEventListener('focusin', () => {
   const last = places.at(-1)
   if (last?.control === control) return
   const layer = control.closest(LAYERS)
-  if (isByKeyboard && last && !last.control.isConnected && !isSaidAnyway(control, last)) {
-    void sayAgain(control)
-    if (layer && !openers.has(layer)) sayQuestion(layer)
-  }
+  // What led here may go only right after it, and the keyboard go on at once.
+  queueMicrotask(hear)
   if (layer && !openers.has(layer)) openers.set(layer, findOpener(layer, last))
   places = [...places.filter((place) => place.control.isConnected).slice(-MOST_PLACES), { control, layer }]
 })
@@ -102,6 +103,19 @@ new MutationObserver((changes) => {
   }
   if (!isKeyDown) goOn()
 }).observe(document, { childList: true, subtree: true })
+
+/** Screen readers are silent if the control that led to another one is gone. */
+function hear(): void {
+  const [from, to] = [heard, places.at(-1)]
+  if (!to || from === to) return
+  heard = to
+  const { control, layer } = to
+  const isNewLayer = layer !== null && !heardLayers.has(layer)
+  if (isNewLayer) heardLayers.add(layer)
+  if (!isByKeyboard || !from || from.control.isConnected || isSaidAnyway(control, from)) return
+  void sayAgain(control)
+  if (isNewLayer) sayQuestion(layer)
+}
 
 /**
  * A composer is silent only after a dialog, and not where it follows another one or an agent's question. What was disabled
