@@ -3,6 +3,7 @@ import path from 'node:path'
 import { app, type AppWindow, type CloseRequest, type Page } from '@runtime'
 import { isWaylandSession } from '@runtime/desktop/x11'
 
+import { findDictionary } from '@shared/data/preference/dictionaries'
 import { isAccountPage } from '@shared/data/provider'
 import { IpcChannel } from '@shared/ipc/IpcChannel'
 
@@ -187,10 +188,11 @@ export class MainWindowService extends BaseService {
   /** The browser takes it up when it starts next. */
   private setSpellCheck(): void {
     try {
-      app.setSpellCheck(
-        this.preferences.get('app.spell_check.enabled'),
-        this.preferences.get('app.spell_check.languages'),
-      )
+      const chosen = this.preferences.get('app.spell_check.languages')
+      // Browsers on Linux often have no other language than English, and would check everything by that.
+      const own = isLinux ? findDictionary(app.getLocale()) : undefined
+      const languages = chosen.length === 0 && own ? [own] : chosen
+      app.setSpellCheck(this.preferences.get('app.spell_check.enabled'), languages)
     } catch (error) {
       logger.error('Failed to set spell check languages:', error)
     }

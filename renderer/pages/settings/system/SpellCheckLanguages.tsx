@@ -1,14 +1,9 @@
+import { DICTIONARIES } from '@shared/data/preference/dictionaries'
 import { useTranslation } from 'react-i18next'
 
 import { Combobox } from '@renderer/components/kit'
 import { SettingRow, useSetting } from '@renderer/components/settings'
 import { compareNames, formatLanguage } from '@renderer/i18n/formats'
-
-/** The dictionaries that browsers offer. */
-const DICTIONARIES = (
-  'af bg ca cs cy da de el en-AU en-CA en-GB en-US es et fa fo fr he hi hr hu hy id it ko lt lv nb nl pl pt-BR ' +
-  'pt-PT ro ru sh sk sl sq sr sv ta tg tr uk vi'
-).split(' ')
 
 export function SpellCheckLanguages() {
   const { t } = useTranslation()
