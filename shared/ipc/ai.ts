@@ -13,6 +13,8 @@ export const aiRoutes = {
       uniqueModelId: UniqueModelIdSchema,
       system: z.string().optional(),
       prompt: z.string().min(1),
+      /** For small tasks, which would wait for thoughts that they don't need. */
+      reasoningEffort: z.literal('none').optional(),
     }),
     output: z.object({ text: z.string() }),
   }),

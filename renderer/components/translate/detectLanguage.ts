@@ -104,6 +104,7 @@ async function detectLanguageByLLM(
     uniqueModelId: model.id,
     system,
     prompt: 'follow system prompt',
+    reasoningEffort: 'none',
   })
   const code = answer.text.trim()
   if (!code) throw new Error(i18n.t('translate.error.detect.empty'))

@@ -90,11 +90,21 @@ async function fetchTitle(model: NamedModel, content: string): Promise<string> {
   const system = containsSupportedVariables(prompt)
     ? await replacePromptVariables(prompt, model.name)
     : prompt
-  return sanitizeConversationTitle(await ask(model, system, content))
+  return sanitizeConversationTitle(await ask(model, system, content, 'none'))
 }
 
-async function ask({ id: uniqueModelId }: NamedModel, system: string, prompt: string): Promise<string> {
-  const { text } = await ipcApi.request('ai.text.generate', { uniqueModelId, system, prompt })
+async function ask(
+  { id: uniqueModelId }: NamedModel,
+  system: string,
+  prompt: string,
+  reasoningEffort?: 'none',
+): Promise<string> {
+  const { text } = await ipcApi.request('ai.text.generate', {
+    uniqueModelId,
+    system,
+    prompt,
+    reasoningEffort,
+  })
   return text
 }
 
