@@ -53,7 +53,7 @@ const ROOTS = new Map([
 ])
 
 /** Small letters where there are some, otherwise "x_max" and "e^(kt)". */
-function writeBeside(base: string, tag: 'sub' | 'sup', { text, hold, isText }: Piece): Piece {
+function writeBeside(base: string, tag: 'sub' | 'sup', { text, hold }: Piece): Piece {
   const words = text.replaceAll(/ ?([^\p{L}\p{N}\s]) ?/gu, '$1')
   const [, primes, others] = /^([′∘°∗†]*)(.*)$/su.exec(words)!
   const marked = base + primes!.replace('∘', '°')
@@ -61,7 +61,7 @@ function writeBeside(base: string, tag: 'sub' | 'sup', { text, hold, isText }: P
   const small = writeSmall(tag, others)
   const kind = tag === 'sub' ? HOLD.one : HOLD.power
   if (small !== others) return { text: marked + small, hold: kind }
-  const isWhole = (tag === 'sub' || isText || hold === HOLD.one) && /^(?:\p{L}\p{M}*)+$/u.test(others)
+  const isWhole = (tag === 'sub' || hold === HOLD.one) && /^(?:\p{L}\p{M}*)+$/u.test(others)
   const isInBrackets = hold === HOLD.one && /^[([].*[)\]]$/su.test(others)
   const written = isWhole || isInBrackets || Array.from(others).length === 1 ? others : `(${others})`
   const open = /[)\]]$/.test(written) ? undefined : tag === 'sub' ? 'index' : 'power'

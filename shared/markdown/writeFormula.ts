@@ -121,6 +121,10 @@ class Writer {
     else if (/^[,;]$/.test(sign)) {
       line.text = `${line.text.trimEnd()}${sign} `
       Object.assign(line, { hold: HOLD.sum, last: undefined, sign })
+    } else if (/^[[\]]$/.test(sign)) {
+      // Of an interval such as "]0, 1[".
+      line.text += sign
+      line.last &&= { text: sign, hold: HOLD.one }
     } else if (/^(?:[!%]|′+)$/.test(sign)) line.text += sign
     else if (isOperator(element)) this.operate(line, element, follower)
     else this.add(line, this.piece(element), elements[at + 1])
@@ -231,6 +235,8 @@ class Writer {
     const blank = /\s$/.test(line.text) || /^\s/.test(next.text) ? '' : ' '
     // Indices that stand by themselves, and the end of "0.16̅".
     if (/^(?:\|?[_^₀-₉]|\d\p{M})/u.test(next.text)) return gap
+    // Many platforms would make a link of "[A](t)".
+    if (last.text.endsWith(']') && next.text.startsWith('(')) return ' '
     if (last.open === 'quotient') return next.isText ? blank : times
     if (last.open === 'operator' || next.open === 'operator') return blank
     if (DIGIT.test(last.text) && /^[\d½⅓⅔¼¾]/.test(next.text)) {
@@ -317,8 +323,11 @@ class Writer {
   private scripts(element: Element, first: Element, lower?: Element, upper?: Element): Piece {
     const beside = lower ?? upper!
     const isAccent = element.hasAttribute('accent') || element.hasAttribute('accentunder')
-    if (isAccent && ACCENTS.has(textOf(beside)))
-      return { text: this.voice.accent(this.row([first]), textOf(beside), Boolean(lower)), hold: HOLD.one }
+    if (isAccent && ACCENTS.has(textOf(beside))) {
+      const base = this.row([first])
+      const text = this.voice.accent(base, textOf(beside), Boolean(lower))
+      return { text, hold: base.hold > HOLD.one ? HOLD.power : HOLD.one }
+    }
     // The braces above and below a part only show how far it goes.
     if (/^[⏞⏟]$/.test(textOf(beside))) return this.row([first])
     const sign = nameOf(first)

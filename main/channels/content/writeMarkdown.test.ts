@@ -67,6 +67,7 @@ it.each([
   ['\\ce{CH3-CH2-OH}, \\SI{5}{\\metre\\second}', 'CH₃−CH₂−OH, 5 m s'],
   // Each line above a letter once doubled the text.
   [`${'\\overline{'.repeat(40)}x${'}'.repeat(40)}`, 'x̅'],
+  ['[A](t) = [A]_0, [-2; 3[, \\overline{AB}^2', '[A] (t) = [A]₀, [−2; 3[, (A̅B̅)²'],
   ['E_c = ', 'E_c ='],
   ['\\nope{x}', '$\\nope{x}$'],
 ])('writes %j in letters and signs', (value, text) => {

@@ -44,10 +44,8 @@ const inWords = (t: TFunction): Voice => ({
     return { text: t('message.formula.power', { base: radicand, exponent }), hold: HOLD.quotient }
   },
   index(base, index) {
-    // "x 1", "E kin" and "H 2 O", but "1011 sub 2" and "log sub 2".
-    const isPlain = /^\d+$/.test(index.text)
-      ? /(?<!\p{Ll})\p{L}$/u.test(base)
-      : index.isText && index.text.length > 1
+    // "x 1" and "H 2 O", but "1011 sub 2" and "log sub 2".
+    const isPlain = /^\d+$/.test(index.text) && /(?<!\p{Ll})\p{L}$/u.test(base)
     if (!base || isPlain) return { text: `${base} ${index.text}`.trim(), hold: HOLD.one }
     // "i j" are two numbers of a place.
     const text = t('message.formula.index', {
