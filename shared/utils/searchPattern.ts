@@ -2,7 +2,7 @@ import { escapePattern } from './escapePattern.ts'
 import { foldLetters, VOWEL_SIGNS } from './foldText.ts'
 import { toKatakana, toOtherWidths, toUsualWidths } from './widths.ts'
 
-/** Latin, Greek and Cyrillic letters with accents, Arabic ones with a hamza, and apostrophes. */
+/** Latin, Greek and Cyrillic letters with accents, Arabic ones with a hamza, apostrophes, and small figures. */
 const ACCENTED = [
   [0xc0, 0x24f],
   [0x370, 0x45f],
@@ -10,6 +10,10 @@ const ACCENTED = [
   [0x1e00, 0x1fff],
   [0x2bc, 0x2bc],
   [0x2018, 0x2019],
+  // Raised and lowered ones, as in CO₂ and m³.
+  [0xb2, 0xb3],
+  [0xb9, 0xb9],
+  [0x2070, 0x209c],
 ] as const
 
 let accented: ReadonlyMap<string, string> | undefined
