@@ -125,8 +125,11 @@ class Writer {
       // Of an interval such as "]0, 1[".
       line.text += sign
       line.last &&= { text: sign, hold: HOLD.one }
-    } else if (/^(?:[!%]|′+)$/.test(sign)) line.text += sign
-    else if (isOperator(element)) this.operate(line, element, follower)
+    } else if (/^(?:[!%]|′+)$/.test(sign)) {
+      line.text += sign
+      // "√(n!)" is not "√n!".
+      if (sign === '!') line.hold = Math.max(line.hold, HOLD.power) as Hold
+    } else if (isOperator(element)) this.operate(line, element, follower)
     else this.add(line, this.piece(element), elements[at + 1])
     return at
   }
@@ -326,7 +329,7 @@ class Writer {
     if (isAccent && ACCENTS.has(textOf(beside))) {
       const base = this.row([first])
       const text = this.voice.accent(base, textOf(beside), Boolean(lower))
-      return { text, hold: base.hold > HOLD.one ? HOLD.power : HOLD.one }
+      return { text, hold: base.hold > HOLD.one && !this.voice.gap ? HOLD.power : HOLD.one }
     }
     // The braces above and below a part only show how far it goes.
     if (/^[⏞⏟]$/.test(textOf(beside))) return this.row([first])
@@ -356,7 +359,7 @@ class Writer {
     const isText = wordsOf(element) !== undefined
     const piece = isText ? this.piece(element) : this.row([element])
     // "m/s²" is a unit of its own.
-    return isText || isName(element) || piece.text.endsWith('|') ? { ...piece, hold: HOLD.one } : piece
+    return isText || isName(element) || /[|]$|^!$/.test(piece.text) ? { ...piece, hold: HOLD.one } : piece
   }
 
   withScripts(base: Piece, below: Piece | undefined, above: Piece | undefined): Piece {

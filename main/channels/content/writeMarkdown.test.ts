@@ -54,7 +54,10 @@ it.each([
   ['x_i j, x_{ij}, a^n\\sqrt{3}, 5^2 3', 'x_i j, x_ij, aⁿ·√3, 5²·3'],
   ['\\sqrt{x}^2, \\sqrt{x^2}, 2\\sqrt[3]{x}, 2\\sqrt[n]{x}', '(√x)², √(x²), 2∛x, 2·ⁿ√x'],
   ['1\\frac{3}{5}, 2\\frac{1}{2}, 0{,}1\\overline{6}', '1 3/5, 2½, 0,16̅'],
-  ['\\frac{a}{b}:\\frac{c}{d}, a/\\frac{b}{c}, \\frac{n}{2}!', 'a/b : (c/d), a/(b/c), (n/2)!'],
+  [
+    '\\frac{a}{b}:\\frac{c}{d}, a/\\frac{b}{c}, \\frac{n}{2}!, \\sqrt{n!}',
+    'a/b : (c/d), a/(b/c), (n/2)!, √(n!)',
+  ],
   ['\\frac{a}{b}\\vec{c}, \\frac{a}{b}\\,c, \\frac{a}{b}\\{c\\}', 'a/b·c⃗, a/b·c, a/b·{c}'],
   ['\\sin\\frac{x}{2}, \\frac{\\sin x}{2}, \\log_a b', 'sin(x/2), (sin x)/2, log_a b'],
   [

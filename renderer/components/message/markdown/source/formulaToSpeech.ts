@@ -87,7 +87,7 @@ const group = ({ text, hold }: Piece): string => (hold > HOLD.one ? `(${text})` 
 
 /** "−1" is clear without brackets, and "(n)" is no power but a derivative. */
 function raisedTo(exponent: Piece): string {
-  if (/^−[\p{L}\p{N}]+$/u.test(exponent.text)) return exponent.text
+  if (/^−[\p{L}\d]+$/u.test(exponent.text)) return exponent.text
   return group(exponent).replace(/^\(([\p{L}\p{N}]+)\)$/u, '( $1 )')
 }
 
