@@ -42,7 +42,7 @@ export function TranslateButton({ context }: { context: MessageActionContext }) 
 
 const NO_ITEMS: CommandMenuExtraItem[] = []
 
-/** The languages, then what can be done with the translation that is there. */
+/** What can be done with the translation that is there, then the languages: below twenty of them nobody found it. */
 function resolveMessageMenuBarTranslationItems(
   { actions, message, parts, text, t }: MessageActionContext,
   { languages = [], status, getLabel, refetch }: ReturnType<typeof useLanguages>,
@@ -67,9 +67,9 @@ function resolveMessageMenuBarTranslationItems(
   }
 
   const translations = parts.flatMap((part) => (part.type === 'data-translation' ? part.data.content : []))
-  const trailing: CommandMenuExtraItem[] = []
+  const own: CommandMenuExtraItem[] = []
   if (translations.length > 0 && copyText) {
-    trailing.push(
+    own.push(
       item('translate-copy', `📋 ${t('common.copy')}`, () => {
         const whole = translations.join('\n\n').trim()
         return whole
@@ -79,14 +79,12 @@ function resolveMessageMenuBarTranslationItems(
     )
   }
   if (translations.length > 0 && removeMessageTranslation) {
-    trailing.push(
+    own.push(
       item('translate-close', `✖ ${t('translate.close')}`, async () => {
         await removeMessageTranslation(message.id)
         notifySuccess?.(t('translate.closed'))
       }),
     )
   }
-  return choices.length && trailing.length
-    ? [...choices, { type: 'separator' }, ...trailing]
-    : [...choices, ...trailing]
+  return choices.length && own.length ? [...own, { type: 'separator' }, ...choices] : [...own, ...choices]
 }
