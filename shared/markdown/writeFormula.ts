@@ -247,9 +247,8 @@ class Writer {
       if (/^\d+$/.test(last.text) && next.hold === HOLD.quotient) return !next.open ? '' : gap ? ' & ' : ' '
       return line.isApart ? ' ' : times
     }
-    // "r²√3" could be a square root, "x5" a name.
+    // "r²√3" could be a square root.
     if (SMALL.test(last.text) && next.text.startsWith('√')) return times
-    if (!last.isText && /\p{L}$/u.test(last.text) && /^\d/.test(next.text)) return times
     if (this.voice.isLowerFirst && next.open === 'quotient') return times
     if (last.open === 'power') {
       if (!gap) return blank

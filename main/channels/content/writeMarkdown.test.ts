@@ -71,6 +71,7 @@ it.each([
   // Each line above a letter once doubled the text.
   [`${'\\overline{'.repeat(40)}x${'}'.repeat(40)}`, 'x̅'],
   ['[A](t) = [A]_0, [-2; 3[, \\overline{AB}^2', '[A] (t) = [A]₀, [−2; 3[, (A̅B̅)²'],
+  ['H2O, P1, x_1 2', 'H2O, P1, x₁·2'],
   ['E_c = ', 'E_c ='],
   ['\\nope{x}', '$\\nope{x}$'],
 ])('writes %j in letters and signs', (value, text) => {
