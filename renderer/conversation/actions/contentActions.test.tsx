@@ -75,5 +75,5 @@ it('exports the messages of agents as well as those of chats', async () => {
     mainProcess.serve('GET', path, () => ({ data: { parts: [{ type: 'text', text: path }] } }))
     await createContentActions(store).exportToWord({ id: 'm', role: 'assistant' } as MessageListItem)
   }
-  expect(documents).toEqual(Object.keys(stores).map((path) => `${path}\n`))
+  expect(documents).toEqual(Object.keys(stores).map((path) => expect.stringContaining(path)))
 })

@@ -16,7 +16,7 @@ import {
   exportMessageAsMarkdown,
   getMessageTitle,
   messagesToMarkdown,
-  messageToDocument,
+  messageToMarkdown,
   saveDocument,
 } from '../export'
 import { captureMessage } from '../capture/captureConversation'
@@ -55,7 +55,7 @@ export function createContentActions(messages: MessageStore) {
     }),
     exportToWord: exporting(async (item: MessageListItem) => {
       const message = await readWhole(item)
-      const [markdown, fileName] = await Promise.all([messageToDocument(message), getMessageTitle(message)])
+      const [markdown, fileName] = await Promise.all([messageToMarkdown(message), getMessageTitle(message)])
       await saveDocument('export.word.from_markdown', { markdown, fileName })
     }),
     exportToNotes: sendTo('notes'),

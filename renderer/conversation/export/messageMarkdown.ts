@@ -199,11 +199,7 @@ const foldReasoning = (reasoning: string) =>
     '',
   ].join('\n')
 
-async function writeSections(
-  message: ExportedMessage,
-  includesReasoning: boolean,
-  excludeCitations?: boolean,
-): Promise<{ titleSection: string; text: string }> {
+async function toMarkdown(message: ExportedMessage, includesReasoning: boolean, excludeCitations?: boolean) {
   const { excludesCitations, standardizesCitations } = await readPreferences()
   const { titleSection, reasoningSection, contentSection, citation } = await createBaseMarkdown(
     message,
@@ -214,17 +210,8 @@ async function writeSections(
   const reasoning = includesReasoning ? [reasoningSection] : []
   // Without an empty line the list of sources would go on in the last sentence.
   const sources = citation ? ['', citation] : ['']
-  return { titleSection, text: [...reasoning, contentSection, ...sources].join('\n') }
+  return [titleSection, '', ...reasoning, contentSection, ...sources].join('\n')
 }
-
-async function toMarkdown(...given: Parameters<typeof writeSections>): Promise<string> {
-  const { titleSection, text } = await writeSections(...given)
-  return `${titleSection}\n\n${text}`
-}
-
-/** An answer that is passed on as a document is the person's own text, and doesn't begin with who wrote it. */
-export const messageToDocument = async (message: ExportedMessage): Promise<string> =>
-  (await writeSections(message, false)).text
 
 export const messageToMarkdown = (message: ExportedMessage, excludeCitations?: boolean): Promise<string> =>
   toMarkdown(message, false, excludeCitations)
