@@ -1,7 +1,9 @@
+import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { LanguagesIcon } from 'lucide-react'
 import { useState } from 'react'
 
 import { type CommandMenuExtraItem, CommandPopupMenu } from '@renderer/command'
+import { markdownToPlainHtml } from '@renderer/components/message/markdown/copyMarkdown'
 import { useLanguages } from '@renderer/components/translate'
 
 import { useTranslationOverlayEntry } from '../context'
@@ -42,6 +44,17 @@ export function TranslateButton({ context }: { context: MessageActionContext }) 
 
 const NO_ITEMS: CommandMenuExtraItem[] = []
 
+/** Formatted for letters and mails, as the answer itself is copied. */
+async function copyTranslation(
+  text: string,
+  { copyRichContent, copyText }: MessageActionContext['actions'],
+  successMessage: string,
+): Promise<unknown> {
+  if (!copyRichContent) return copyText?.(text, { successMessage })
+  const html = await markdownToPlainHtml(toPlainMarkdown(text))
+  return copyRichContent({ plainText: text, html }, { successMessage })
+}
+
 /** What can be done with the translation that is there, then the languages: below twenty of them nobody found it. */
 function resolveMessageMenuBarTranslationItems(
   { actions, message, parts, text, t }: MessageActionContext,
@@ -73,7 +86,7 @@ function resolveMessageMenuBarTranslationItems(
       item('translate-copy', `📋 ${t('common.copy')}`, () => {
         const whole = translations.join('\n\n').trim()
         return whole
-          ? copyText(whole, { successMessage: t('translate.copied') })
+          ? copyTranslation(whole, actions, t('translate.copied'))
           : notifyWarning?.(t('translate.empty'))
       }),
     )
