@@ -9,6 +9,7 @@ import { useTranslation } from 'react-i18next'
 import { useCommandRuntime } from '@renderer/command'
 import {
   Button,
+  copyBy,
   copyText,
   ModelAvatar,
   say,
@@ -16,6 +17,7 @@ import {
   typeInto,
   useTemporaryValue,
 } from '@renderer/components/kit'
+import { copyMarkdown } from '@renderer/components/message/markdown/copyMarkdown'
 import { Markdown } from '@renderer/components/message/markdown/MarkdownCore'
 import { ModelSelector } from '@renderer/components/model-picker'
 import { determineTargetLanguage, useDetectLang } from '@renderer/components/translate'
@@ -292,7 +294,11 @@ function Translation(props: TranslationProps) {
   const translatedLanguage = useCurrentTranslation('translatedLanguage')
   const [copied, setCopied] = useTemporaryValue(false)
   const copy = async () => {
-    if (await copyText(translatedContent, { successMessage: null })) setCopied(true)
+    // What is shown with its formats goes into letters and mails with them.
+    const write = () => copyMarkdown(translatedContent, toPlainMarkdown(translatedContent))
+    const options = { successMessage: null }
+    if (await (props.enableMarkdown ? copyBy(write, options) : copyText(translatedContent, options)))
+      setCopied(true)
   }
   const exportToNotes = async () => {
     try {
