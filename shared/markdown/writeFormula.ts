@@ -75,12 +75,12 @@ const DIGIT = /[\d⁰¹²³⁴-⁹₀-₉½⅓⅔¼¾]$/
 
 class Writer {
   private readonly voice: Voice
+  /** Of the brackets that begin there. */
+  private readonly closings = new Map<Element, Element>()
 
   constructor(voice: Voice) {
     this.voice = voice
   }
-
-  private readonly closings = new Map<Element, Element>()
 
   row(row: readonly Element[]): Piece {
     const elements = flatten(row)
@@ -139,7 +139,7 @@ class Writer {
     const written = this.piece(element).text
     const text = this.voice.gap ? written : written.replace('⋅', '·')
     const isTight = !this.voice.gap && TIMES.test(nameOf(element)) && !line.hasName
-    const isFirst = !line.last && !/^[=≠<>≤≥≈≡→⇒⇔]/.test(text)
+    const isFirst = !line.last && !RELATED.test(text)
     const isLast = !follower && !RELATED.test(text)
     const isBond = element.getAttribute('lspace') === '0em' && line.last && follower
     // "a over b, + c"
@@ -346,7 +346,7 @@ class Writer {
         .join('; ')
       if (/[⏞⏟]$/.test(textOf(first)))
         return {
-          text: `${this.row([first]).text} (${/\p{L}{2}|^=/u.test(label) ? label : `= ${label}`})`,
+          text: `${this.row([first]).text} (${/\p{L}{2}/u.test(label) || RELATED.test(label) ? label : `= ${label}`})`,
           hold: HOLD.sum,
         }
       return { text: sign + (label && `(${label})`), hold: HOLD.one }
