@@ -55,7 +55,7 @@ $$E = mc^2$$
 
 [a bad link](javascript:document.title='taken')
 
-[a good link](https://example.com/)
+[a good link](https://example.com/), [a second](https://example.com/2), [a third](https://example.com/3)
 
 \`\`\`ts
 ${Array.from({ length: 500 }, (_, line) => `const line${line + 1} = ${line}`).join('\n')}
@@ -76,11 +76,19 @@ it('draws whatever a model writes and runs none of it, today and tomorrow', asyn
   await answer.locator('math, .katex').first().waitFor()
   await answer.getByText('Click me').click()
   await answer.getByText('a bad link').click()
-  const link = answer.getByRole('link', { name: 'a good link' })
-  await link.click()
-  for (const key of ['Shift', 'ControlOrMeta'] as const) await link.click({ modifiers: [key] })
+  const link = (name: string) => answer.getByRole('link', { name })
+  await link('a good link').click()
+  // Each its own, since a double click opens a link once.
+  await link('a second').click({ modifiers: ['Shift'] })
+  await link('a third').click({ modifiers: ['ControlOrMeta'] })
   if (process.platform === 'linux')
-    await vi.waitFor(() => expect(today.openedOutside()).toEqual(Array(3).fill('https://example.com/')))
+    await vi.waitFor(() =>
+      expect(today.openedOutside().toSorted()).toEqual([
+        'https://example.com/',
+        'https://example.com/2',
+        'https://example.com/3',
+      ]),
+    )
   expect(today.pages()).toHaveLength(1)
   expect(await answer.locator('script, [onclick], [onerror], [href^="javascript:" i]').count()).toBe(0)
   expect(await today.page.title()).toBe('Vorelith')
