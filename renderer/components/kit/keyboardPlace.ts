@@ -195,7 +195,9 @@ function goBack(place: Place | undefined): boolean {
     control.focus()
     return true
   }
-  return (gap !== undefined && !isLayerGone(place) && goOnBeside(place, gap)) || goBack(openerOf(place))
+  if (!gap || isLayerGone(place) || !goOnBeside(place, gap)) return goBack(openerOf(place))
+  sayButton()
+  return true
 }
 
 const openerOf = ({ layer }: Place): Place | undefined => (layer ? openers.get(layer) : undefined)
