@@ -265,13 +265,15 @@ interface OpenLayerProps {
 
 function OpenLayer({ level, panel, leavesEarly }: OpenLayerProps) {
   const page = useTabPageElement()
-  const isLeft = useIsClosing(panel) && leavesEarly && page !== null
+  const isFading = useIsClosing(panel)
+  const isLeft = isFading && leavesEarly && page !== null
+  const isPageFree = isLeft || (STAYS_HEARD && isFading)
   useOpenDialogLayer(level, page !== null)
-  useInertPage(isLeft ? null : page)
+  useInertPage(isPageFree ? null : page)
   useLateHiding(page === null)
   // The panel of the dialog that this one was opened from; elsewhere both are the same.
   const [around, root] = [usePortalContainer(), useDialogPortalContainer()]
-  useInertPage(around === root || isLeft ? null : around)
+  useInertPage(around === root || isPageFree ? null : around)
   useEffect(() => {
     if (!isLeft) return
     const timer = setTimeout(() => leaveLayer(panel), SUCCESSOR_MS)
