@@ -118,6 +118,10 @@ it('refuses other programs, whatever they know', async () => {
   expect(tunnel.statusCode).toBe(407)
 })
 
+it('leads the browser to no home of its own', async () => {
+  expect((await ask('http://update.googleapis.com/service/update2/json')).status).toBe(403)
+})
+
 it('refuses pages without a token, and frames and sites that have got hold of one', async () => {
   const refusals: [address: string, headers: Record<string, string>][] = [
     ['http://my-app.localhost/-/guess/file/etc/passwd', {}],

@@ -31,12 +31,16 @@ interface Errand {
 /** The address at which to look for a host; null refuses the request. */
 export type Locate = (url: URL) => Promise<string | null>
 
+/** There the browser asks for parts of its own, although it was told not to; no page goes there. */
+const BROWSERS_HOME = 'update.googleapis.com'
+
 /** What the pages load from elsewhere: the browser's forward proxy. Each request asks anew for its way on. */
 export function createNetwork(route: ProxyRoute, locate?: Locate) {
   const tunnels = new Set<{ address: string; way: string; client: Duplex }>()
 
   /** Null: nobody may go there. */
   async function find(url: URL, way: string): Promise<Place | null> {
+    if (url.hostname === BROWSERS_HOME) return null
     if (!locate) return findPlace(url.hostname, way)
     const host = await locate(url)
     return host === null ? null : { host, isPublic: true }
