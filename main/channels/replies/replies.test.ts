@@ -40,8 +40,9 @@ it('cuts each piece so that it can be read by itself', () => {
     `${table}\n| a | b |\n|---|---|\n| 1 | 2 |`,
     '| a | b |\n|---|---|\n| 3 | 4 |\n| 5 | 6 |\n| 7 | 8 |',
   ])
-  expect(splitMessage('See [it][1] here.\n\nAnd more of it.\n\n[1]: https://a.example "A"', 40)).toEqual([
-    'See [it][1] here.\n\nAnd more of it.\n\n[1]: https://a.example "A"',
+  expect(splitMessage('See [it][1] here.\n\nAnd more of it.\n\n[1]: https://a.example "A"', 50)).toEqual([
+    'See [it][1] here.\n\n[1]: https://a.example "A"',
+    'And more of it.',
   ])
 })
 

@@ -6,8 +6,14 @@ export function splitMessage(text: string, maxLength: number): string[] {
   const pieces = cut(text, maxLength)
   const addresses = text.match(ADDRESS) ?? []
   if (pieces.length === 1 || addresses.length === 0) return pieces
-  const read = pieces.filter((piece) => piece.replaceAll(ADDRESS, '').trim())
-  return read.map((piece) => [piece, ...addresses.filter((line) => lacks(piece, line))].join('\n\n'))
+  // The addresses need room, too. Where they would take most of it, the links go without.
+  for (let length = maxLength; length > maxLength / 4; length *= 0.8) {
+    const whole = cut(text, Math.floor(length))
+      .filter((piece) => piece.replaceAll(ADDRESS, '').trim())
+      .map((piece) => [piece, ...addresses.filter((line) => lacks(piece, line))].join('\n\n'))
+    if (whole.every((piece) => piece.length <= maxLength)) return whole
+  }
+  return pieces
 }
 
 /** Of "[Report][1]", at the end of the text. */

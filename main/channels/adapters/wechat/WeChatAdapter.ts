@@ -20,7 +20,7 @@ const toPlainText = createMarkdownWriter({
   isPlain: true,
   escapeText: (text) => text,
   escapeCode: (code) => code,
-  link: (text, url) => (url.endsWith(text) ? text : `${text} (${url})`),
+  link: (text, url) => (url.replace(/^(?:https?:\/\/|mailto:)/, '') === text ? text : `${text} (${url})`),
   escapeUrl: (url) => url,
   quote: '> ',
   hasLanguages: false,
