@@ -3,7 +3,9 @@ const OFFICE =
   /content="?(?:LibreOffice|OpenOffice|Microsoft (?:Word|Excel))|urn:schemas-microsoft-com:office:(?:word|excel)|docs-internal-guid|google-sheets-html-origin/i
 export const isFromOffice = (html: string): boolean => OFFICE.test(html)
 
-const FORMATS = 'h1, h2, h3, h4, h5, h6, ul, ol, table, a[href], b, strong, i, em, u, s, strike, sub, sup'
+const FORMATS =
+  'h1, h2, h3, h4, h5, h6, ul, ol, table, img, a[href], b, strong, i, em, u, s, strike, sub, sup, ' +
+  '[style*="font-weight:700"], [style*="font-style:italic"], [style*="text-decoration:line-through"]'
 
 /**
  * What was copied from an office program, as a note can take it: with its headings, lists and tables. Undefined when it comes
@@ -12,17 +14,30 @@ const FORMATS = 'h1, h2, h3, h4, h5, h6, ul, ol, table, a[href], b, strong, i, e
 export function readOfficeCopy(html: string): string | undefined {
   if (!isFromOffice(html)) return undefined
   const { body } = new DOMParser().parseFromString(html, 'text/html')
+  // Around all that comes from there is a "bold" that isn't.
+  const whole = body.querySelector('b[id^=docs-internal-guid]')
+  whole?.replaceWith(...whole.childNodes)
   nameLists(body)
   // Its pictures are files that go when the program does.
   for (const picture of body.querySelectorAll('img')) if (!/^https?:/.test(picture.src)) picture.remove()
-  for (const line of body.querySelectorAll('p')) if (!line.textContent.trim()) line.remove()
+  for (const line of body.querySelectorAll('p'))
+    if (!line.textContent.trim() && !line.querySelector('img')) line.remove()
   for (const table of body.querySelectorAll('table')) {
     const cells = table.querySelectorAll('td, th')
     if (cells.length === 1) table.replaceWith(...cells[0]!.childNodes)
+    // Mails are laid out by tables within tables.
+    else if (table.querySelector('table')) table.replaceWith(...[...table.rows].flatMap(toBlocks))
     else straighten(table)
   }
   return body.querySelector(FORMATS) ? body.innerHTML : undefined
 }
+
+const toBlocks = ({ cells }: HTMLTableRowElement): Element[] =>
+  Array.from(cells, (cell) => {
+    const block = document.createElement('div')
+    block.append(...cell.childNodes)
+    return block
+  })
 
 /** A note has no merged cells and no widths, and its first row names the columns and says how they stand. */
 function straighten(table: HTMLTableElement): void {
@@ -33,6 +48,7 @@ function straighten(table: HTMLTableElement): void {
     if (cell.align === 'left') cell.removeAttribute('align')
     const { colSpan, rowSpan } = cell
     for (const name of ['colspan', 'width', 'style']) cell.removeAttribute(name)
+    toLines(cell)
     for (let more = 1; more < colSpan; more++) {
       const empty = document.createElement('td')
       empty.rowSpan = rowSpan
@@ -59,6 +75,21 @@ function straighten(table: HTMLTableElement): void {
   }
 }
 
+/** A cell has room for lines alone. */
+function toLines(cell: HTMLTableCellElement): void {
+  for (const list of cell.querySelectorAll<HTMLOListElement>('ul, ol')) {
+    for (const [index, item] of [...list.children].entries()) {
+      const sign = list.tagName === 'OL' ? `${list.start + index}. ` : '• '
+      ;(item.querySelector(':scope > p') ?? item).prepend(sign)
+    }
+  }
+  for (const block of cell.querySelectorAll('ul, ol, li, h1, h2, h3, h4, h5, h6')) {
+    const line = document.createElement('div')
+    line.append(...block.childNodes)
+    block.replaceWith(line)
+  }
+}
+
 /** Word writes the items of a list as paragraphs that begin with a sign. */
 function nameLists(body: HTMLElement): void {
   const lists: Element[] = []
@@ -72,6 +103,9 @@ function nameLists(body: HTMLElement): void {
     if (lists.length === level && lists.at(-1)!.tagName !== kind) lists.pop()
     while (lists.length < level) {
       const list = document.createElement(kind)
+      // A list goes on below a paragraph.
+      const [, start] = /(\d+)[.)]\s*$/.exec(sign.textContent) ?? []
+      if (start && lists.length === level - 1) list.setAttribute('start', start)
       const outer = lists.at(-1)
       if (outer) (outer.lastElementChild ?? outer.appendChild(document.createElement('li'))).append(list)
       else line.before(list)

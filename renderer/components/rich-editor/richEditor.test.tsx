@@ -259,6 +259,7 @@ const PROGRAMS = {
   Writer: '<meta name="generator" content="LibreOffice 7.4.7.2 (Linux)"/>',
   Word: '<html xmlns:w="urn:schemas-microsoft-com:office:word"><meta name=Generator content="Microsoft Word 15">',
 }
+const DOCS = '<b style="font-weight:normal;" id="docs-internal-guid-1">'
 const wordItem = (level: number, sign: string, text: string) =>
   `<p class=MsoListParagraph style='mso-list:l0 level${level} lfo1'><![if !supportLists]><span style='mso-list:Ignore'>${sign}<span>&nbsp; </span></span><![endif]>${text}<o:p></o:p></p>`
 
@@ -275,6 +276,12 @@ it.each([
     'Name\tSum\t\nAnn\t1\tx\n\t2\t\n',
     '| Name | Sum |  |\n| --- | ---: | --- |\n| Ann | 1 | x |\n|  | 2 |  |',
   ],
+  [
+    'a list in a cell',
+    `${PROGRAMS.Word}<table><tr><td><h2>a</h2></td><td>b</td></tr><tr><td><ol><li><p>c</p><ul><li>d</li></ul></li><li>e</li></ol></td><td>f</td></tr></table>`,
+    'a\tb\n1. c\no d\n2. e\tf',
+    '| a | b |\n| --- | --- |\n| 1\\. c<br>• d<br>2\\. e | f |',
+  ],
   ['one cell', `${PROGRAMS.Writer}<table><tr><td sdval="1">1,50 €</td></tr></table>`, '1,50 €', '1,50 €'],
   ['Markdown that stands there', `${PROGRAMS.Writer}<p>- [ ] a</p>`, '- [ ] a', '- [ ] a'],
   [
@@ -283,6 +290,19 @@ it.each([
     'Buy:\n·\ta',
     'Buy:\n\n- a\n  - b\n- c\n\n1. d',
   ],
+  [
+    'a list that goes on, and a table that only lays out a mail',
+    `${PROGRAMS.Word}${wordItem(1, '1.', 'a')}<p>b</p>${wordItem(1, '2.', 'c')}<table><tr><td>d</td><td><table><tr><td>e</td><td>f</td></tr></table></td></tr></table>`,
+    '1.\ta\nb\n2.\tc\nd\te\tf',
+    '1. a\n\nb\n\n2. c\n\nd\n\n| e | f |\n| --- | --- |',
+  ],
+  [
+    'a picture of Docs',
+    `${DOCS}<p>a</p><p><img src="https://a.example/b"></p>`,
+    'a',
+    'a\n\n![](https://a.example/b)',
+  ],
+  ['Markdown in Docs', `${DOCS}<p># a</p>`, '# a', '# a'],
 ])(
   'takes from office programs what was copied there, and not its picture: %s',
   async (_, html, text, markdown) => {
