@@ -123,6 +123,7 @@ export function buildPathMap() {
     'feature.knowledgebase.data': path.join(data, 'KnowledgeBase'),
     'feature.lan_transfer.temp': path.join(temp, 'lan-transfer'),
     'feature.notes.data': path.join(data, 'Notes'),
+    'feature.notes.unsaved': path.join(userData, 'Unsaved'),
     'feature.ocr.models': path.join(userData, 'Models/ocr'),
     'feature.onnxruntime': path.join(userData, 'Models/onnxruntime'),
     'feature.ovms.ovms': path.join(home, 'ovms/ovms'),
@@ -173,5 +174,6 @@ export const CREATED_ON_USE: ReadonlySet<PathKey> = new Set<PathKey>([
   'feature.knowledgebase.data',
   'feature.lan_transfer.temp',
   'feature.notes.data',
+  'feature.notes.unsaved',
   'feature.protocol.desktop_entries',
 ])

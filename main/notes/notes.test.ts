@@ -12,6 +12,7 @@ import { createNote, importNotes, storeLast } from './noteFiles'
 import { notesHandlers } from './notesHandlers'
 import { NotesService } from './NotesService'
 import { NoteSearch } from './searchNotes'
+import { UnsavedTexts } from './unsavedTexts'
 
 let app: TestApp<{}>
 beforeEach(async () => {
@@ -167,4 +168,20 @@ it('takes files over with the folders in which they were picked, and never out o
     path.join('Trip', 'Photos', 'a.md'),
     path.join('untitled', 'untitled', 'b.md'),
   ])
+})
+
+it('makes a note of a text that had no place in its file when its window went', async () => {
+  put('Plan.md', 'theirs')
+  const text = { path: at('Plan.md') as AbsoluteFilePath, data: new TextEncoder().encode('mine') }
+  const [id, other] = ['6a0c2c3e-5d1e-4f0a-9d5c-0f1f5a3f7b11', '6a0c2c3e-5d1e-4f0a-9d5c-0f1f5a3f7b12']
+  const running = new UnsavedTexts()
+  await running.keep('hung', id, { ...text, data: new TextEncoder().encode('earlier') })
+  await running.keep('hung', id, text)
+  await running.keep('hung', other, text)
+  await running.forget(other, async () => {}) // The person has chosen.
+  expect(await running.recover('new', () => true)).toEqual([])
+  // The program was killed, too.
+  expect(await new UnsavedTexts().recover('new', () => false)).toEqual([at('Plan1.md')])
+  expect(await running.recover('new', () => false)).toEqual([])
+  expect(readdirSync(at()).map((name) => readFileSync(at(name), 'utf8'))).toEqual(['theirs', 'mine'])
 })

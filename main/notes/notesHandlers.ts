@@ -19,4 +19,6 @@ export const notesHandlers: HandlersOf<typeof notesRoutes> = {
   'notes.create': ({ folder, name, text }) => service().create(folder, name, text),
   'notes.import': ({ folder, files }) => service().import(folder, files),
   'notes.store_last': (draft) => service().storeLast(draft),
+  'notes.keep_unsaved': ({ id, text }, context) => service().keepUnsaved(callerOf(context), id, text),
+  'notes.recover_unsaved': (_, context) => service().recoverUnsaved(callerOf(context)),
 }

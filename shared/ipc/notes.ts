@@ -39,6 +39,15 @@ export interface NoteSearchHit {
 
 const path = AbsoluteFilePathSchema
 
+/** A text that is not in its file yet. */
+export const unsavedTextSchema = z.strictObject({
+  path,
+  data: z.instanceof(Uint8Array),
+  /** Absent: the text must not go into the file in any case. */
+  expectedVersion: FileVersionSchema.optional(),
+})
+export type UnsavedText = z.infer<typeof unsavedTextSchema>
+
 export const notesRoutes = {
   /**
    * The notes below a folder that have the keyword in their name or text, best first. A new search of a window ends
@@ -67,14 +76,19 @@ export const notesRoutes = {
    * it is a note itself. Answers where the text is.
    */
   'notes.store_last': defineRoute({
-    input: z.strictObject({
-      path,
-      data: z.instanceof(Uint8Array),
-      /** Absent: the text must not go into the file in any case. */
-      expectedVersion: FileVersionSchema.optional(),
+    input: unsavedTextSchema.extend({
       /** What the window was just storing. */
       underway: z.instanceof(Uint8Array).optional(),
+      /** What "notes.keep_unsaved" keeps of it is no longer needed then. */
+      keptAs: z.uuid().optional(),
     }),
     output: path,
   }),
+  /** Keeps a text that can't be stored now, in place of the one before; without a text, lets it go. */
+  'notes.keep_unsaved': defineRoute({
+    input: z.strictObject({ id: z.uuid(), text: unsavedTextSchema.optional() }),
+    output: z.void(),
+  }),
+  /** For a page that begins: stores what windows have left that hung, or ended with the program. Answers the new notes. */
+  'notes.recover_unsaved': defineRoute({ input: z.void(), output: z.array(z.string()) }),
 }

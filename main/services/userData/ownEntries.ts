@@ -26,7 +26,16 @@ export const OWN_ENTRIES: Readonly<Record<string, readonly string[]>> = {
     'agents.db',
   ],
   Models: ['embedding', 'ocr', 'onnxruntime'],
-  '': ['Browser', 'Channels', 'Crashpad', 'Traces', 'restore-outcome.json', 'restore-staging', 'version.log'],
+  '': [
+    'Browser',
+    'Channels',
+    'Crashpad',
+    'Traces',
+    'Unsaved',
+    'restore-outcome.json',
+    'restore-staging',
+    'version.log',
+  ],
 }
 
 /** The previous generation, whose browser kept its profile right in the user data. */

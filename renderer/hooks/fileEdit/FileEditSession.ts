@@ -37,6 +37,8 @@ interface UnsavedText {
   expectedVersion?: FileVersion
   /** What is being stored just now. */
   underway?: Uint8Array<ArrayBuffer>
+  /** The main process has this text, or an earlier one, under this name. */
+  keptAs?: string
   /** For a window that stays after all: this text is in the file now. Until then nothing else is stored. */
   onStored: () => Promise<void>
 }
@@ -65,6 +67,9 @@ export class FileEditSession {
   private isHeld = false
   /** Of a file that is still being made: the place that is wished for it may be that of another one. */
   private newKey: string | undefined
+  private readonly keptAs = crypto.randomUUID()
+  /** What the main process keeps, since it has no place in the file. */
+  private kept: { draft: string; handle: FileHandle } | undefined
   private readonly listeners = new Set<() => void>()
 
   constructor(
@@ -169,6 +174,7 @@ export class FileEditSession {
       this.saving = saveDraft(model, this.publish).finally(() => {
         this.saving = undefined
         this.publish()
+        this.keepUnsaved()
         const { isDirty, conflict, lastWriteError } = this.state
         if (isDirty && !conflict) this.saveAfter(lastWriteError ? RETRY_MS : SAVE_AFTER_MS)
       })
@@ -225,8 +231,11 @@ export class FileEditSession {
     const { handle, draft, snapshot, conflict, underway } = model
     const encode = (text: string) => encodeFileText(text, snapshot.lineEnding, snapshot.hasBom)
     this.hold()
+    const isKept = this.kept !== undefined
+    this.kept = undefined
     return {
       handle,
+      ...(isKept && { keptAs: this.keptAs }),
       data: encode(draft),
       ...(!conflict && { expectedVersion: snapshot.version }),
       ...(this.saving && underway !== undefined && { underway: encode(underway) }),
@@ -238,6 +247,35 @@ export class FileEditSession {
         this.release()
       },
     }
+  }
+
+  /** While a text can't go into its file, this window alone would have it: one that hangs would take it along. */
+  private keepUnsaved(): void {
+    const { model, handle } = this
+    const { isDirty, conflict, lastWriteError } = this.state
+    if (this.isHeld || handle.kind !== 'path') return
+    const { kept, keptAs: id } = this
+    if (!model || !isDirty || (!conflict && !lastWriteError)) {
+      this.kept = undefined
+      // Where that fails, the text becomes a note of its own at the next start.
+      if (kept)
+        ipcApi
+          .request('notes.keep_unsaved', { id })
+          .catch((error: unknown) => logger.warn('A stored text is still kept', { handle, error }))
+      return
+    }
+    const { draft, snapshot } = model
+    if (kept?.draft === draft && kept.handle === handle) return
+    const next = (this.kept = { draft, handle })
+    const text = {
+      path: handle.path,
+      data: encodeFileText(draft, snapshot.lineEnding, snapshot.hasBom),
+      ...(!conflict && { expectedVersion: snapshot.version }),
+    }
+    ipcApi.request('notes.keep_unsaved', { id, text }).catch((error: unknown) => {
+      logger.error('The unsaved text could not be kept', { handle, error })
+      if (this.kept === next) this.kept = kept // The next attempt to store it tries again.
+    })
   }
 
   /** Nothing is stored from here until `release`. */
@@ -263,6 +301,7 @@ export class FileEditSession {
     this.readDraft = undefined
     this.state = this.unread()
     this.tell()
+    this.keepUnsaved()
   }
 
   private readonly read = (handle: FileHandle) => readFile(handle, this.acceptsMixedLineEnds)
@@ -301,6 +340,7 @@ export class FileEditSession {
         acceptsMixedLineEnds,
       }
       this.publish()
+      this.keepUnsaved()
     } catch (error) {
       if (handle !== this.handle) return this.load() // It was moved meanwhile.
       logger.warn('The file could not be opened for editing', { handle: this.handle, error })

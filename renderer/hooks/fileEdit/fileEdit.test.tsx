@@ -112,6 +112,10 @@ it('sends of a long text only what has changed, and all of it when the file says
 })
 
 it('keeps the text that somebody else has written, until the user chooses', async () => {
+  const kept: (string | undefined)[] = []
+  mainProcess.answer('notes.keep_unsaved', ({ text }: { text?: { data: Uint8Array } }) => {
+    kept.push(text && new TextDecoder().decode(text.data))
+  })
   const { result, act } = await edit()
   change('from a shell\r\n')
   await act(() => result.current.setDraft('mine'))
@@ -121,8 +125,11 @@ it('keeps the text that somebody else has written, until the user chooses', asyn
   await act(() => result.current.setDraft('still mine'))
   await act(() => result.current.save())
   expect(written).toEqual([])
+  // A window that hangs would take it along.
+  expect(kept).toEqual(['mine', 'still mine'])
 
   await act(() => result.current.overwrite())
+  expect(kept.at(-1)).toBeUndefined()
   expect(result.current).toMatchObject({ conflict: false, isDirty: false })
   expect(disk.text).toBe('still mine')
   change('again\n')

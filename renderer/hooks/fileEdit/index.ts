@@ -13,7 +13,7 @@ export {
   readFile,
   UnsupportedFileTextError,
 } from './fileText'
-export { storeAtTheEnd, storeLast } from './storeLast'
+export { recoverUnsaved, storeAtTheEnd, storeLast } from './storeLast'
 export {
   useFileEditSession,
   useFileEditState,

@@ -24,8 +24,24 @@ export async function storeLast(session: FileEditSession): Promise<void> {
   if (place === handle.path.replaceAll('\\', '/')) return onStored()
   session.release()
   await session.reload()
-  const name = place.slice(place.lastIndexOf('/') + 1).replace(/\.md$/i, '')
+  tellPlace(place)
+}
+
+function tellPlace(note: string): void {
+  const name = note.slice(note.lastIndexOf('/') + 1).replace(/\.md$/i, '')
   showNotice('info', i18n.t('notes.kept_beside', { name }))
+}
+
+let hasRecovered = false
+
+/** Once, as the page begins: later, the texts of this very page would be among them. */
+export function recoverUnsaved(): void {
+  if (hasRecovered) return
+  hasRecovered = true
+  ipcApi.request('notes.recover_unsaved').then(
+    (notes) => notes.forEach(tellPlace),
+    (error: unknown) => tellFailure(error, 'common.save_failed', 'Unsaved texts could not be stored'),
+  )
 }
 
 const storing = new Set<FileEditSession>()

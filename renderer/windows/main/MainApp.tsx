@@ -1,5 +1,6 @@
 import { useEffect } from 'react'
 
+import { recoverUnsaved } from '@renderer/hooks/fileEdit'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { loggerService } from '@renderer/services/LoggerService'
 import { openRoute } from '@renderer/services/openRoute'
@@ -39,6 +40,7 @@ function MainWindowRuntime() {
   useAutoBackupEvents()
   useRestoreOutcome()
   usePythonRuntime()
+  useEffect(recoverUnsaved, [])
   useEffect(() => receiveQuotes(() => openRoute('/app/chat')), [])
   useEffect(() => {
     // oxlint-disable-next-line no-console -- begun by the page itself, before any script had loaded.
