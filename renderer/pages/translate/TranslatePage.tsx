@@ -78,11 +78,12 @@ export function TranslatePage() {
   const commands = useCommandRuntime()
   const inputRef = useRef<HTMLTextAreaElement>(null)
   const append = (text: string) => {
-    const field = inputRef.current!
-    const isBegun = field.value.trim() !== ''
+    // None while another tab is in front.
+    const field = inputRef.current
+    const isBegun = field?.value.trim()
     appendTranslateInput(text)
     // Below a long text nobody would see that the file was read.
-    if (isBegun) requestAnimationFrame(() => showLast(field, text))
+    if (isBegun) requestAnimationFrame(() => showLast(field!, text))
   }
   const input = useFileInput(append)
   const chooser = useFiles({ extensions })
