@@ -293,6 +293,13 @@ export class FileEditSession {
     if (this.state.isDirty) void this.save()
   }
 
+  /** The held text has a place elsewhere: it is not stored once more, also where its file can't be read. */
+  async giveWay(): Promise<void> {
+    await this.load()
+    if (this.state.readError) this.model = undefined
+    this.release()
+  }
+
   /** The file is gone, and with it whatever an editor may still say of it. */
   discard(): void {
     this.stopTimer()

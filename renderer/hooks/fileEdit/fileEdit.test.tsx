@@ -160,13 +160,19 @@ it('keeps a text whose file is gone as a note once nobody sees it any more', asy
   const kept: string[] = []
   mainProcess.answer('notes.store_last', ({ data }: { data: Uint8Array }) => {
     kept.push(new TextDecoder().decode(data))
+    mainProcess.answer('file.write_if_unchanged', () => kept.push('again'))
+    mainProcess.answer('file.read', () => {
+      throw new Error('no such file')
+    })
     return '/notes/Other.md'
   })
   await act(() => result.current.setDraft('mine'))
   await act(() => result.current.save())
   expect(kept).toEqual([])
+  const session = getFileEditSession(result.current.handle)
   await unmount()
-  await vi.waitFor(() => expect(kept).toEqual(['mine']))
+  await vi.waitFor(() => expect(session.getState().readError).toBeDefined())
+  expect(kept).toEqual(['mine'])
 })
 
 it('goes on when only the time of the file has changed, or it already holds the draft', async () => {

@@ -22,8 +22,7 @@ export async function storeLast(session: FileEditSession): Promise<void> {
     return session.release()
   }
   if (place === handle.path.replaceAll('\\', '/')) return onStored()
-  session.release()
-  await session.reload()
+  await session.giveWay()
   tellPlace(place)
 }
 
