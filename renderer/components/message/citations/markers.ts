@@ -89,10 +89,14 @@ export function resolveCitationMarkerParts(
 /** All of an answer would be read for each of its sources, whenever it grows. */
 const LONGEST_STATEMENT = 1000
 
+/** No sentence ends within "art. 291 alin. (1) din Codul fiscal", "§ 12 Abs. 2" or "z. B. so". */
+const SENTENCE_END =
+  /(?<=[.!?…]["')\]*_]*)\s(?!(?<=\p{L}\.\s)\p{Ll}|(?<=(?<!\p{L})\p{L}{1,4}\.\s)[(\d§])|(?<=[。！？])|\n/u
+
 const lastSentenceOf = (text: string): string =>
   text
     .replace(MARKER, '')
-    .split(/(?<=[.!?…]["')\]*_]*)\s|(?<=[。！？])|\n/)
+    .split(SENTENCE_END)
     .findLast((sentence) => /[\p{L}\p{N}]/u.test(sentence))
     ?.trim() ?? ''
 
