@@ -66,10 +66,12 @@ function straighten(table: HTMLTableElement): void {
       }
     }
   })
-  const [first, second] = rows
+  const [first, ...others] = rows
   for (const [column, cell] of [...(first?.cells ?? [])].entries()) {
     const name = document.createElement('th')
-    name.align = second?.cells[column]?.align || cell.align
+    // A name often stands in the middle above a column that does not.
+    const filled = others.map(({ cells }) => cells[column]).find((below) => below?.textContent.trim())
+    name.align = (filled ?? cell).align
     name.append(...cell.childNodes)
     cell.replaceWith(name)
   }
