@@ -88,12 +88,16 @@ function writePlain(
   }
 }
 
+/** A single asterisk is one of them at the edge of a word, and not in "5*3" or "*.ts". */
+const HALF_MARKS =
+  /(?<!\/)\*\*(?!\/)|~~|`|(?<=[\p{L}\p{N}])\*(?=[\s.,;:!?)]|$)|(?<=^|[\s(])\*(?=[\p{L}\p{N}])/gmu
+
 /** The beginning of a message on one line, for cards and lists; what holds nothing to read stays as it is written. */
 export function previewMarkdown(markdown: string): string {
   const text = markdownToPlainText(toPlainMarkdown(markdown)) || markdown
   const isCut = /…$|^\.{3}|\.{3}$/m.test(markdown)
   // What was cut off had the other half of these marks. Those of paths, such as "src/**", are meant.
-  const readable = isCut ? text.replace(/(?<!\/)\*\*(?!\/)|~~|`/g, '') : text
+  const readable = isCut ? text.replace(HALF_MARKS, '') : text
   // The row of a table whose head isn't there.
   const withoutRows = readable.replace(/^\|(.*)\|$/gm, (_, cells: string) =>
     cells

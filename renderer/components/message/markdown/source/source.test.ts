@@ -134,6 +134,7 @@ it('shows numbers, names and marks in a preview as they were said', () => {
   expect(previewMarkdown('<div>\nhello')).toBe('hello')
   expect(previewMarkdown('<hr>')).toBe('<hr>')
   expect(previewMarkdown('Look: **Bozen, `src/**/*.ts`, Mer…')).toBe('Look: Bozen, src/**/*.ts, Mer…')
+  expect(previewMarkdown('...Ana*, 5*3 a * b, *.ts, *Meran...')).toBe('...Ana, 5*3 a * b, *.ts, Meran...')
   expect(previewMarkdown('| 3 | **Meran** | | 5 h |')).toBe('3 · Meran · 5 h')
 })
 
