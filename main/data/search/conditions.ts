@@ -103,17 +103,19 @@ export function mayHoldAll(db: DbOrTx, column: SQLiteColumn, terms: readonly str
   )
 }
 
-/**
- * Short terms are looked for in all messages, which only SQLite's own LIKE does fast enough. It folds the case of
- * A to Z alone, so it gets the other letters in each case.
- */
+/** Short terms are looked for in all messages, which only SQLite's own operators do fast enough. */
 function containsShort(column: SQLiteColumn, term: string): SQL | undefined {
-  return or(
-    ...spellingsOf(term).map((spelling) => {
-      const pattern = `%${spelling.replace(/[\\%_]/g, String.raw`\$&`)}%`
-      return sql`${column} like ${pattern} escape '\\'`
-    }),
-  )
+  const patterns = new Set(spellingsOf(term).map((spelling) => Array.from(spelling, patternOf).join('')))
+  return or(...[...patterns].map((pattern) => sql`${column} glob ${`*${pattern}*`}`))
+}
+
+/** For GLOB, which knows neither letter case nor accents. Few people type those into a search: "do" is in "màu đỏ". */
+function patternOf(character: string): string {
+  const small = character.toLowerCase()
+  const forms = isPlain(character) ? accentedForms(small) : ''
+  if (forms || (isAscii(small) && small !== small.toUpperCase()))
+    return `[${small}${small.toUpperCase()}${forms}]`
+  return /[*?[]/.test(character) ? `[${character}]` : character
 }
 
 const spellingsOf = (term: string): string[] => [...new Set([term, toKatakana(term)])].flatMap(casesOfTerm)

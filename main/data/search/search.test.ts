@@ -88,6 +88,9 @@ describe('the search for messages', () => {
     ['İstanbul', 'bir gün İstanbul'],
     ['ΓΗΠΕΔΩΝ', 'Ώρες γηπέδων'],
     ['eleve', 'un ÉLÈVE'],
+    ['mau do', 'Còn MÀU ĐỎ không?'],
+    ['ve', 'đi Về'],
+    ['[*', 'x[*] ?'],
     ['量子', '解释量子'],
     ['яД', 'Яд'],
     ['100%', 'at 100% now'],
@@ -119,11 +122,13 @@ describe('the search for messages', () => {
 
   it('finds words through the index without their accents', async () => {
     const { id } = await createTopic('')
-    const texts = ['Ώρες γηπέδων', 'un ÉLÈVE', 'un e\u0301le\u0300ve', 'bún chả ở Hà Nội']
+    const texts = ['Ώρες γηπέδων', 'un ÉLÈVE', 'un e\u0301le\u0300ve', 'bún chả ở Hà Nội', 'khăn màu đỏ']
     write(id, [...texts, ...Array<string>(2500).fill('nothing')])
     expect(await searchAllPages('γηπεδων ΩΡΕΣ', 2)).toEqual(['000000-0'])
     expect(await searchAllPages('eleve', 2)).toEqual(['000002-0', '000001-0'])
     expect(await searchAllPages('cha noi', 2)).toEqual(['000003-0'])
+    expect(await searchAllPages('mau do', 2)).toEqual(['000004-0'])
+    expect(await searchAllPages('do', 2)).toEqual(['000004-0'])
   })
 
   it('finds Japanese in kana and widths other than those that were typed', async () => {
