@@ -47,7 +47,8 @@ export function readCopy(html: string): string {
 export function toPlainText(copied: Fragment): string {
   const blocks = copied.content.map((block) => linesOf(block).join('\n')).filter(Boolean)
   const text = blocks.join('\n\n')
-  return text.includes('\n') ? text : text.replace(/^[☑☐] /, '')
+  const isTask = copied.firstChild?.type.name === 'taskList'
+  return isTask && !text.includes('\n') ? text.replace(/^[☑☐] /, '') : text
 }
 
 function linesOf(node: Node): string[] {

@@ -333,6 +333,18 @@ it('pastes cells of a spreadsheet over those of a table, and takes them back in 
   expect(onChange.mock.lastCall![0]()).toBe(text)
 })
 
+it('copies a sign that was written, and none with the words of a task', async () => {
+  await open('☑ done\n\n- [x] task\n')
+  const clipboard = new DataTransfer()
+  const said = []
+  for (const keys of ['{Control>}{Home}{/Control}', '{ArrowDown}']) {
+    await userEvent.keyboard(`${keys}{Home}{Shift>}{End}{/Shift}`)
+    withClipboard(clipboard, 'copy')
+    said.push(clipboard.getData('text/plain'))
+  }
+  expect(said).toEqual(['☑ done', 'task'])
+})
+
 it('undoes a sentence or a line, whoever writes without a pause', async () => {
   const { onChange } = await open('')
   await userEvent.keyboard('One. Two!{Enter}Three')
