@@ -186,6 +186,16 @@ it('takes what a Korean syllable finds that the same key has ended', async () =>
   await vi.waitFor(() => expect(run).toHaveBeenCalledExactlyOnceWith('회의'))
 })
 
+it('finds a Vietnamese word while it is still open', async () => {
+  const items = ['Ghi chú', 'Báo giá'].map((label) => ({ id: label, label }))
+  await renderUi(<Scene editor={new ComposerEditor()} menus={[{ trigger: '@', label: 'Chats', items }]} />)
+  await field.click()
+  await userEvent.keyboard('@')
+  await expect.poll(rows).toEqual(['Ghi chú', 'Báo giá'])
+  await cdp().send('Input.imeSetComposition', { text: 'báo', selectionStart: 3, selectionEnd: 3 })
+  await expect.poll(rows).toEqual(['Báo giá'])
+})
+
 it('finds a sign that was composed with the word behind it', async () => {
   const search = vi.fn(() => Promise.resolve<ComposerTool[]>([{ id: '1', label: '京都' }]))
   const editor = new ComposerEditor()

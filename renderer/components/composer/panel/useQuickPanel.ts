@@ -28,8 +28,11 @@ const NOTHING: readonly ComposerTool[] = []
 const ROWS_A_PAGE = 7
 /** The editor takes over a composed word a little after its end. */
 const WORD_MS = 50
-/** Korean is written as it is read, and its last syllable stays open until the next key; it counts after a moment. */
-const HANGUL = /[ㄱ-ㆎ가-힣]$/
+/**
+ * Korean and Vietnamese are written as they are read, and the last syllable stays open until the next key; it counts after
+ * a moment. Outside of a Vietnamese window, letters without accents may as well be on their way to Chinese ones.
+ */
+const READABLE = /(?:[ㄱ-ㆎ가-힣]|[à-ãè-êìíò-õùúýăđĩũơưạ-ỹ]\p{Script=Latin}*)$/iu
 const SYLLABLE_MS = 200
 
 /** The list that opens above a composer. The search for it is typed into the text and taken out of it again. */
@@ -49,7 +52,7 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
   }
   const { items: given = NOTHING, search } = lists.at(-1) ?? {}
   const { found, isAnswered } = useSearch(search, query)
-  const { t } = useTranslation()
+  const { t, i18n } = useTranslation()
   const toPinyin = usePinyin(query)
   const rows = [...searchTools(given, query, toPinyin), ...(found ?? NOTHING)]
   // Sentences, and words after a choice, are the message itself when they find nothing.
@@ -123,6 +126,9 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
   }
   const follow = useEffectEvent(readQuery)
   const leave = useEffectEvent(close)
+  const isReadable = useEffectEvent((text: string) =>
+    (i18n.language === 'vi-VN' ? /\p{L}$/u : READABLE).test(text),
+  )
   const takeFirst = useEffectEvent(() => {
     if (!takesFirst.current || !isAnswered) return
     takesFirst.current = false
@@ -142,7 +148,7 @@ export function useQuickPanel(editor: ComposerEditor, menus: readonly ComposerMe
       // Neither a pasted text nor a draft that is back opens a list.
       const isTyped = cause === 'user-input' && length === before + 1
       if (!isComposing) follow(isTyped ? editor.getCursorOffset() - 1 : undefined)
-      else if (HANGUL.test(editor.getText().slice(0, editor.getCursorOffset()))) {
+      else if (isReadable(editor.getText().slice(0, editor.getCursorOffset()))) {
         clearTimeout(timer)
         timer = setTimeout(() => follow(), SYLLABLE_MS)
       }
