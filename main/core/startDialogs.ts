@@ -1,17 +1,24 @@
 import { dialogs } from '@runtime'
 
+import { kindOf } from '@shared/errors/failureKinds'
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import type { BootConfigLoadError } from './bootConfig'
-import { isDiskFull } from './fs'
 
 // All stand before preferences and their language are known, so their texts are English.
 
-/** Why a start has failed; of a full disk the system and the database only say technical things. */
-export const explainFailedStart = (error: unknown): string =>
-  isDiskFull(error)
-    ? 'The disk with your data is full. Nothing is lost. Free some space on it.'
-    : getErrorMessage(error)
+/** Why a start has failed; of full and closed disks the system and the database only say technical things. */
+export function explainFailedStart(error: unknown): string {
+  if (!(error instanceof Error)) return getErrorMessage(error)
+  const kind = kindOf(error)
+  if (kind === 'disk_full') return 'The disk with your data is full. Nothing is lost. Free some space on it.'
+  const { path } = error as NodeJS.ErrnoException
+  if (path && kind === 'disk_read_only')
+    return `The disk with your data can only be read. Nothing is lost. Make it writable:\n${path}`
+  if (path && kind === 'file_refused')
+    return `Vorelith has no access to this. It may belong to another user, as after a start as administrator:\n${path}`
+  return getErrorMessage(error)
+}
 
 /** Closing the box means "exit". */
 export async function askAboutFailedService(
