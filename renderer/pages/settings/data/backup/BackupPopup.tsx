@@ -9,7 +9,7 @@ import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { backUpToChosenFolder, backUpToTarget } from './backupCommands'
+import { backUpToChosenFolder, backUpToTarget, outcomeKey } from './backupCommands'
 import { StageProgress, useStage } from './StageProgress'
 
 const logger = loggerService.withContext('BackupPopup')
@@ -36,7 +36,12 @@ function BackupDialog({ forceFullBackup = false, open, resolve }: BackupDialogPr
       logger.error('Failed to back up', error)
       // Whoever has gone to do something else must find it.
       const description = formatErrorMessage(error)
-      toast.error({ title: t('message.backup.failed'), description, timeout: 0 })
+      toast.error({
+        key: outcomeKey('chosenFolder'),
+        title: t('message.backup.failed'),
+        description,
+        timeout: 0,
+      })
       clearStage()
       setIsSubmitting(false)
     }
