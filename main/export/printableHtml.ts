@@ -83,8 +83,10 @@ pre {
 }
 pre code { padding: 0; background: none; }
 /* A page cuts off what its outer lines need beyond it. */
-table { width: calc(100% - 1px); border-collapse: collapse; break-inside: avoid; }
-th, td { padding: 6pt 8pt; border: 1px solid #d8dee4; vertical-align: top; overflow-wrap: anywhere; min-width: 3em; }
+table { width: calc(100% - 1px); margin-bottom: 11pt; border-collapse: collapse; break-inside: avoid; }
+th, td { padding: 0.5em 0.67em; border: 1px solid #d8dee4; vertical-align: top; overflow-wrap: anywhere; min-width: 3em; }
+/* Whose longest words fit beside each other; see rendererReady.ts. */
+table[data-words='whole'] :is(th, td) { overflow-wrap: normal; }
 /* Each goes the way of its own letters: Arabic from the right. */
 p, li, h1, h2, h3, h4, h5, h6, th, td { unicode-bidi: plaintext; }
 th:not([align]) { text-align: start; }
@@ -98,6 +100,9 @@ article > :last-child { margin-bottom: 0; }
 [data-footnote-ref] { margin-inline-start: 0.2em; }
 [data-footnote-ref]::before { content: '\\2060['; }
 [data-footnote-ref]::after { content: ']'; }
+/* Nobody scrolls on paper. */
+.katex-display > .katex { white-space: normal; }
+.katex-display .katex-base { margin-block: 0.25em; }
 hr { margin: 1.8em 0 0.9em; border: 0; border-top: 1px solid #d8dee4; }
 `
 

@@ -38,6 +38,8 @@ it('makes a PDF and a Word document of a text, with all that is in it', async ()
     'A [**bold** place](https://example.com/there).',
     `![Picture](${pathToFileURL(picture).href})`,
     '| Name | 数量 |\n| --- | --- |\n| Apples | три 🍎 |\n| Pears | 三 |',
+    // Beside each other these words fit only if they are small.
+    `|${' Temperature |'.repeat(10)}\n|${' - |'.repeat(10)}`,
   ].join('\n\n')
 
   await using app = await startApp({ env: { DIALOG_ANSWERS: JSON.stringify([[pdf], [word], null]) } })
@@ -60,7 +62,8 @@ it('makes a PDF and a Word document of a text, with all that is in it', async ()
   const bytes = () => new Uint8Array(readFileSync(pdf))
   const { text } = await extractText(bytes(), { mergePages: true })
   // Not every system has a font for Chinese.
-  for (const words of ['Fruit <3', 'A bold place.', 'Apples', 'три 🍎']) expect(text).toContain(words)
+  for (const words of ['Fruit <3', 'A bold place.', 'Apples', 'три 🍎', 'Temperature'])
+    expect(text).toContain(words)
   expect((await extractLinks(bytes())).links.flat()).toContain('https://example.com/there')
   const images = await extractImages(bytes(), 1)
   expect(images.filter(({ width }) => width === 2)).toHaveLength(2)
