@@ -63,6 +63,10 @@ const MOST_WIDE = 600
 const MOST_HIGH = 800
 /** In twentieths of a point. */
 const INDENT = 720
+/** Of a page, a bold letter, and what stands beside the text of a cell. */
+const [TEXT_WIDTH, LETTER, CELL_GAP] = [9026, 150, 240]
+/** Longer words and texts in a table get no more room for it. */
+const MOST_LETTERS = 30
 /** Counted from 0. */
 const DEEPEST_LEVEL = 8
 /** Below a block, and between the items of a list. */
@@ -279,6 +283,7 @@ function convertTable(table: TableNode, text: Text): Table {
   const { children: rows, align } = table
   return new Table({
     width: { size: 100, type: WidthType.PERCENTAGE },
+    columnWidths: measureColumns(rows),
     visuallyRightToLeft: isFromRight(table) || undefined,
     rows: rows.map(({ children: cells }, row) => {
       const isHeader = row === 0
@@ -294,6 +299,32 @@ function convertTable(table: TableNode, text: Text): Table {
       return new TableRow({ tableHeader: isHeader || undefined, children })
     }),
   })
+}
+
+/** Word finds them by itself. LibreOffice takes these, and would break words in columns that are all alike. */
+function measureColumns(rows: TableNode['children']): number[] {
+  const texts = rows.map(({ children }) => children.map(readCell))
+  const columns = Array.from({ length: Math.max(...texts.map(({ length }) => length)) }, (_, column) => {
+    const cells = texts.map((row) => row[column] ?? '')
+    const longest = (parts: readonly string[]) =>
+      LETTER * Math.min(MOST_LETTERS, Math.max(...parts.map(({ length }) => length)))
+    return { word: CELL_GAP + longest(cells.flatMap((cell) => cell.split(/\s+/))), text: longest(cells) }
+  })
+  const sum = (values: readonly number[]) => values.reduce((all, value) => all + value, 0)
+  const rest = Math.max(0, TEXT_WIDTH - sum(columns.map(({ word }) => word)))
+  const texted = sum(columns.map(({ text }) => text)) || 1
+  const widths = columns.map(({ word, text }) => word + (rest * text) / texted)
+  return widths.map((width) => Math.round((width * TEXT_WIDTH) / sum(widths)))
+}
+
+function readCell(cell: Parents): string {
+  let text = ''
+  forEachNode(cell, (node) => {
+    // The commands of a formula are no letters.
+    if ('value' in node)
+      text += /math/i.test(node.type) ? node.value.replace(/\\[a-z]*|[{}^_]/gi, '') : node.value
+  })
+  return text
 }
 
 // ---- words ----------------------------------------------------------------------------------------------
