@@ -120,6 +120,14 @@ describe('the index', () => {
     }
   })
 
+  it('finds Vietnamese words without their accents', () => {
+    const { store, add } = openStore()
+    add('a', ['Đầm đỏ'])
+    for (const queryText of ['dam', 'do', 'đỏ', 'ĐẦM']) {
+      expect(store.search({ mode: 'bm25', queryText, topK: 5 }), queryText).toHaveLength(1)
+    }
+  })
+
   it('finds what has neither letters nor digits', () => {
     const { store, add } = openStore()
     add('a', ['An arrow -> here', 'None', '100 % sure'])

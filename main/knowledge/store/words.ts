@@ -20,10 +20,11 @@ const PLAIN_FORMS: readonly (readonly [run: RegExp, marks: RegExp])[] = [
   [/[\u0370-\u03ff\u1f00-\u1fff][\u0300-\u036f\u0370-\u03ff\u1f00-\u1fff]*/g, /[\u0300-\u036f]/g],
   [/[Ёё]|[Ее]\u0308/g, /\u0308/g],
 ]
+/** Vietnamese leave out the bar of "đ" with the accents; to the index it is none. */
 const withoutMarks = (text: string): string =>
   PLAIN_FORMS.reduce(
     (plain, [run, marks]) => plain.replace(run, (part) => part.normalize('NFD').replace(marks, '')),
-    text,
+    text.replace(/đ/gi, 'd'),
   )
 
 /** What of a long question is asked for. */
