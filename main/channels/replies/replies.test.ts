@@ -28,6 +28,13 @@ it('goes on with a block of code that is cut, and loses no line of it', () => {
   }
 })
 
+it('comes to an end with a block of code that begins with an empty line', () => {
+  expect(splitMessage('```js\n\none()\ntwo()\nthree()\n```', 24)).toEqual([
+    '```js\n\none()\ntwo()\n```',
+    '```js\nthree()\n```',
+  ])
+})
+
 it('cuts each piece so that it can be read by itself', () => {
   const code = '1. Run:\n    ```sh\n    one\n    two\n    three\n    four\n    ```\n    Done.'
   expect(splitMessage(code, 45)).toEqual([

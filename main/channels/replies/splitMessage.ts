@@ -28,7 +28,8 @@ function cut(text: string, maxLength: number): string[] {
   while (rest.length > maxLength) {
     const piece = rest.slice(0, findCut(rest, maxLength))
     const opening = openFenceOf(piece)
-    const room = opening ? maxLength - FENCE.length - 1 : maxLength
+    const [indent = ''] = opening?.split(FENCE, 1) ?? []
+    const room = opening ? maxLength - indent.length - FENCE.length - 1 : maxLength
     // The end of the block needs room, too. Where there is none for both, the block is cut as any text.
     if (!opening || room <= 2 * opening.length) {
       pieces.push(piece)
@@ -38,14 +39,14 @@ function cut(text: string, maxLength: number): string[] {
       continue
     }
     const start = piece.lastIndexOf(opening)
-    const end = findCut(rest, room)
+    // An empty line right below its opening is no place to cut: the next piece would begin the same.
+    const end = findCut(rest, room, start === 0 ? opening.length + 1 : 0)
     // A block that would only begin here begins in the next piece.
     if (end <= start + opening.length + 1 && start > 0) {
       pieces.push(rest.slice(0, start).trimEnd())
       rest = outdentBlock(rest.slice(start))
       continue
     }
-    const [indent = ''] = opening.split(FENCE, 1)
     pieces.push(`${rest.slice(0, end)}\n${indent}${FENCE}`)
     rest = outdentBlock(`${opening}\n${rest.slice(end).replace(/^\n/, '')}`)
   }
@@ -75,9 +76,9 @@ function outdentBlock(text: string): string {
   return block.replaceAll(new RegExp(`^${indent}`, 'gm'), '') + text.slice(block.length)
 }
 
-function findCut(text: string, maxLength: number): number {
+function findCut(text: string, maxLength: number, after = 0): number {
   const places = ['\n\n', '\n', ' '].map((gap) => text.lastIndexOf(gap, maxLength))
-  return places.find((place) => place > 0) ?? clampSurrogateBoundary(text, maxLength)
+  return places.find((place) => place > after) ?? clampSurrogateBoundary(text, maxLength)
 }
 
 /** The line that has begun a block of code which doesn't end in this text. */
