@@ -13,7 +13,7 @@ export {
   readFile,
   UnsupportedFileTextError,
 } from './fileText'
-export { recoverUnsaved, storeAtTheEnd, storeLast } from './storeLast'
+export { describePlace, storeAtTheEnd, storeLast } from './storeLast'
 export {
   useFileEditSession,
   useFileEditState,

@@ -23,24 +23,12 @@ export async function storeLast(session: FileEditSession): Promise<void> {
   }
   if (place === handle.path.replaceAll('\\', '/')) return onStored()
   await session.giveWay()
-  tellPlace(place)
+  showNotice('info', describePlace(place))
 }
 
-function tellPlace(note: string): void {
+export function describePlace(note: string): string {
   const name = note.slice(note.lastIndexOf('/') + 1).replace(/\.md$/i, '')
-  showNotice('info', i18n.t('notes.kept_beside', { name }))
-}
-
-let hasRecovered = false
-
-/** Once, as the page begins: later, the texts of this very page would be among them. */
-export function recoverUnsaved(): void {
-  if (hasRecovered) return
-  hasRecovered = true
-  ipcApi.request('notes.recover_unsaved').then(
-    (notes) => notes.forEach(tellPlace),
-    (error: unknown) => tellFailure(error, 'common.save_failed', 'Unsaved texts could not be stored'),
-  )
+  return i18n.t('notes.kept_beside', { name })
 }
 
 const storing = new Set<FileEditSession>()

@@ -1,6 +1,5 @@
 import { useEffect } from 'react'
 
-import { recoverUnsaved } from '@renderer/hooks/fileEdit'
 import { usePreference } from '@renderer/hooks/usePreference'
 import { loggerService } from '@renderer/services/LoggerService'
 import { openRoute } from '@renderer/services/openRoute'
@@ -9,6 +8,7 @@ import { AppShell } from '@renderer/shell/AppShell'
 import { useMainWindowNavigation } from '@renderer/shell/navigation/useMainWindowNavigation'
 import { useAppUpdateHandler, useAppUpdateNotice } from '@renderer/shell/notices/useAppUpdateHandler'
 import { useAutoBackupEvents, useRestoreOutcome } from '@renderer/shell/notices/useAutoBackupEvents'
+import { recoverUnsaved } from '@renderer/shell/notices/recoverUnsaved'
 import { useStorageMonitorNotification } from '@renderer/shell/notices/useStorageMonitorNotification'
 import { useTopicNamingErrorNotification } from '@renderer/shell/notices/useTopicNamingErrorNotification'
 
