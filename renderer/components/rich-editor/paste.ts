@@ -8,6 +8,7 @@ import { Selection } from '@tiptap/pm/state'
 import { __pastedCells as findCells, findTable, handlePaste, isInTable } from '@tiptap/pm/tables'
 
 import { PAINTED_PICTURE, toMarkdownImage } from '../message/paintedPictures'
+import { keepDigits } from '../message/selection/keepDigits'
 import { sayDirections } from '../message/selection/sayDirections'
 import { OWN_COPY } from '../message/selection/selectionHtml'
 import { signOf, writeTicks } from '../message/selection/writeTicks'
@@ -26,6 +27,7 @@ export class CopySerializer extends DOMSerializer {
     const copy = super.serializeFragment(fragment, options, target)
     if (!target) {
       sayDirections(copy)
+      keepDigits(copy)
       writeTicks(copy as DocumentFragment)
       copy.firstElementChild?.setAttribute(OWN_COPY, '')
     }

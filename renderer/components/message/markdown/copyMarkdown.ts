@@ -1,5 +1,6 @@
 import type { Element } from 'hast'
 
+import { keepDigits } from '../selection/keepDigits'
 import { sayDirections } from '../selection/sayDirections'
 
 /** As others than this page want it: without its colours. */
@@ -8,6 +9,7 @@ export async function markdownToPlainHtml(markdown: string): Promise<string> {
   const page = document.createElement('template')
   page.innerHTML = await markdownToHtml(markdown, writeCode)
   sayDirections(page.content)
+  keepDigits(page.content)
   return page.innerHTML
 }
 

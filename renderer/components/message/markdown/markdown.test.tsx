@@ -305,6 +305,11 @@ it('tells other programs which parts of a copy begin at the right', async () => 
   expect(html).toContain(copied)
 })
 
+it('tells spreadsheets that 0012 is no amount', async () => {
+  const html = await markdownToPlainHtml('| Invoice | Sum |\n| - | - |\n| 0012 | 1200 |')
+  expect(html).toMatch(/<td sdnum="1033;0;@" [^>]*>0012<\/td>\s*<td>1200<\/td>/)
+})
+
 it('copies a paragraph that was selected by three clicks, and nothing of the next one', async () => {
   await render(<Answer content={'One **two**\n\n- three'} />)
   const [first, second] = markdown().querySelectorAll('p, li')

@@ -1,5 +1,6 @@
 import { findFormulas, shownSourceOf, showSources } from '../markdown/elements/formulaSources'
 import { withPlainBlanks } from '@shared/markdown/figures'
+import { keepDigits } from './keepDigits'
 import { sayDirections } from './sayDirections'
 import { writeTicks } from './writeTicks'
 
@@ -63,6 +64,7 @@ export function formatCopy(copy: Element): string {
     }
   }
   sayDirections(copy)
+  keepDigits(copy)
   writeTicks(copy)
   copy.firstElementChild?.setAttribute(OWN_COPY, '')
   return copy.innerHTML
