@@ -103,7 +103,22 @@ export function mayHoldAll(db: DbOrTx, column: SQLiteColumn, terms: readonly str
   )
 }
 
-/** Short terms are looked for in all messages, which only SQLite's own operators do fast enough. */
+/**
+ * The same for short terms in all messages there are. Accents that a term lacks would make it a hundred times as slow, so
+ * letters of English are found as they are.
+ */
+export const mayHoldShort = (column: SQLiteColumn, terms: readonly string[]): SQL | undefined =>
+  and(
+    ...terms
+      .slice(0, MAX_CONDITIONS)
+      .map((term) =>
+        isAscii(term)
+          ? sql`${column} like ${`%${term.replace(/[\\%_]/g, String.raw`\$&`)}%`} escape '\\'`
+          : containsShort(column, term),
+      ),
+  )
+
+/** By SQLite's own operators, which are the fastest. */
 function containsShort(column: SQLiteColumn, term: string): SQL | undefined {
   const patterns = new Set(spellingsOf(term).map((spelling) => Array.from(spelling, patternOf).join('')))
   return or(...[...patterns].map((pattern) => sql`${column} glob ${`*${pattern}*`}`))

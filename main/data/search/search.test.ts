@@ -128,7 +128,6 @@ describe('the search for messages', () => {
     expect(await searchAllPages('eleve', 2)).toEqual(['000002-0', '000001-0'])
     expect(await searchAllPages('cha noi', 2)).toEqual(['000003-0'])
     expect(await searchAllPages('mau do', 2)).toEqual(['000004-0'])
-    expect(await searchAllPages('do', 2)).toEqual(['000004-0'])
   })
 
   it('finds Japanese in kana and widths other than those that were typed', async () => {

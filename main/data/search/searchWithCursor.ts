@@ -9,7 +9,7 @@ import { idList, isOneOf } from '../db/dataSource'
 import type { Db } from '../db/DbService'
 import { encodeCursor, parseCursor, parseNumberKey } from '../db/keysetCursor'
 import type { agentSessionMessageTable, messageTable } from '../db/schema'
-import { mayHoldAll, splitForIndex, toIndexQuery } from './conditions'
+import { mayHoldAll, mayHoldShort, splitForIndex, toIndexQuery } from './conditions'
 import { buildSnippet, holdsAll, toPattern } from './snippet'
 
 const logger = loggerService.withContext('DataApi:MessageSearch')
@@ -223,7 +223,7 @@ async function* findAll(db: Db, table: MessageTable, terms: readonly string[]): 
   const { last } = db.get<{ last: number }>(sql`select max(rowid) as last from ${table}`)
   while (after < last) {
     const isInSlice = sql`rowid > ${after} and rowid <= ${(after += await slices.next())}`
-    yield read(and(isInSlice, mayHoldAll(db, table.searchableText, terms))!)
+    yield read(and(isInSlice, mayHoldShort(table.searchableText, terms))!)
   }
 }
 
