@@ -67,7 +67,9 @@ const send = (service: NoteService, document: Partial<NoteServiceDocument> = {})
 
 it('gives a text to each service in its own way', async () => {
   await send(joplin)
-  await send(createYuque(host))
+  await send(createYuque(host), {
+    sections: [{ markdown: 'See ![a cat](<file:///home/ann/a (1).png>) ![b](https://a.example/b.png)' }],
+  })
   answers['POST /api/template/renderSprig'] = { data: { code: 0, data: '/notes' } }
   await send(siyuan)
   expect(requests.map(({ line }) => line)).toEqual([
@@ -79,6 +81,8 @@ it('gives a text to each service in its own way', async () => {
     'POST /api/filetree/createDocWithMd',
   ])
   expect(requests[0]!.body).toEqual({ title: 'a/b [1]', body: 'one\n\ntwo', source: 'Vorelith' })
+  // Pictures of this computer are nowhere to be seen there.
+  expect(requests[1]!.body).toMatchObject({ body: 'See a cat ![b](https://a.example/b.png)' })
   expect(requests[2]!.body).toMatchObject({ doc_ids: [7] })
   expect(requests[4]!.body).toEqual({ template: '/notes' })
   // A "/" would put it below another document.

@@ -4,6 +4,9 @@ import { joinSections, type NoteService } from './types'
 /** Companies have addresses of their own there, and a test has a stand-in. */
 const HOST = process.env['YUQUE_API_URL'] || 'https://www.yuque.com'
 
+/** Nobody else can see them there, and their addresses name the person's folders or are the picture itself. */
+const LOCAL_PICTURE = /!\[((?:\\.|[^\]\\])*)\]\((?:<(?:file|data):[^>]*>|(?:file|data):[^)\s]*)\)/g
+
 export const createYuque =
   (host = HOST): NoteService =>
   (get) => {
@@ -23,7 +26,7 @@ export const createYuque =
           title: document.title,
           slug: String(Date.now()),
           format: 'markdown',
-          body: joinSections(document),
+          body: joinSections(document).replaceAll(LOCAL_PICTURE, '$1'),
         },
       })
       const id = (made as { data?: { id?: unknown } } | undefined)?.data?.id
