@@ -81,8 +81,10 @@ export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice):
   // A cell comes with a picture of itself, and a picture without a text.
   const isOfficeText = text.trim() !== '' && isFromOffice(html)
   if (html.includes(` ${OWN_COPY}=`) || (isOfficeText && readOfficeCopy(html))) {
-    if (!isInTable(editor.state))
-      return insertAbove(editor, copied) || (isClosed(copied) && insertWithLine(editor, copied))
+    if (!isInTable(editor.state)) {
+      const whole = closeTable(copied, editor.schema)
+      return insertAbove(editor, whole) || (isClosed(whole) && insertWithLine(editor, whole))
+    }
     if (findCells(copied)) return insertCells(editor, event, copied)
     return insert(editor, new Slice(Fragment.from(toLines(copied.content.content, editor.schema)), 0, 0))
   }
@@ -139,6 +141,14 @@ function insertAbove({ view }: Editor, copied: Slice): boolean {
 /** Whether it ends with a table or code, where nobody wants to go on writing. */
 function isClosed({ content: { lastChild }, openEnd }: Slice): boolean {
   return openEnd === 0 && (lastChild?.type.name === 'table' || !!lastChild?.type.spec.code)
+}
+
+/** Some cells of a table are a table of their own where there is none. */
+function closeTable(copied: Slice, { nodes: { table, tableRow } }: Schema): Slice {
+  const cells = isClosed(copied) ? null : findCells(copied)
+  if (!cells || cells.width * cells.height === 1) return copied
+  const rows = cells.rows.map((row) => tableRow!.create(null, row))
+  return new Slice(Fragment.from(table!.create(null, rows)), 0, 0)
 }
 
 /** The line below takes the cursor, and what stands behind it. */

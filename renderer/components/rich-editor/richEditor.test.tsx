@@ -316,6 +316,21 @@ it.each([
   },
 )
 
+it('goes on below cells that come from the table of another note', async () => {
+  const { onChange } = await open('One\n\n## Two\n')
+  await page.getByText('One').click()
+  await userEvent.keyboard('{End}{Enter}')
+  const clipboard = new DataTransfer()
+  const rows = '<tr data-note-copy=""><td><p>a</p></td><td><p>b</p></td></tr>'
+  clipboard.setData('text/html', `<table data-pm-slice="1 1 -2 []"><tbody>${rows}</tbody></table>`)
+  clipboard.setData('text/plain', 'a\tb')
+  withClipboard(clipboard, 'paste')
+  await userEvent.keyboard('after')
+  await expect
+    .poll(() => onChange.mock.lastCall?.[0]())
+    .toBe('One\n\n|  |  |\n| --- | --- |\n| a | b |\n\nafter\n\n## Two\n')
+})
+
 it('pastes cells of a spreadsheet over those of a table, and takes them back in one step', async () => {
   const text = '| a | b |\n| --- | --- |\n| c | d |\n'
   const { onChange } = await open(text)
