@@ -52,6 +52,16 @@ it.each([
   expect(editor.getMarkdown()).toBe(markdown)
 })
 
+it.each(['Picture', 'Formula block', 'Table'])(
+  'keeps what is selected when something is added: %s',
+  async (name) => {
+    const { editor } = await open('![cat](https://a.example/cat.png)\n')
+    await userEvent.keyboard('{Control>}a{/Control}')
+    await page.getByRole('button', { name, exact: true }).click()
+    expect(editor.getMarkdown()).toContain('![cat](https://a.example/cat.png)')
+  },
+)
+
 it.each([
   ['a quote in an item', '- a\n- b\n', '{Enter}/quote{Enter}x', '- a\n- b\n\n> x\n'],
   ['a second line in a heading', '# b\n', '{Shift>}{Enter}{/Shift}x', '# b\n\nx\n'],

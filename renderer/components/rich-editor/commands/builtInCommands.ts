@@ -32,6 +32,7 @@ import {
 
 import i18n from '@renderer/i18n'
 
+import { leaveSelection } from '../blocks/leaveSelection'
 import { insertBlockFormula, insertInlineFormula } from '../formulas/requests'
 import { insertImage } from '../images/requests'
 import { editLink } from '../links/requests'
@@ -119,13 +120,13 @@ export function registerBuiltInCommands(): void {
     ['table', TableIcon, STRUCTURE, 'structure'],
     undefined,
     'grid rows columns',
-    chained((chain) => chain.insertTable({ rows: 3, cols: 3, withHeaderRow: true })),
+    chained((chain) => chain.command(leaveSelection).insertTable({ rows: 3, cols: 3, withHeaderRow: true })),
   )
   add(
     ['horizontalRule', MinusIcon, STRUCTURE],
     '---',
     'line separator hr',
-    chained((chain) => chain.setHorizontalRule()),
+    chained((chain) => chain.command(leaveSelection).setHorizontalRule()),
   )
   add(['image', ImageIcon, MEDIA, 'media'], undefined, 'picture photo', insertImage)
   add(['link', LinkIcon, MEDIA, 'media'], undefined, 'url address website', editLink)

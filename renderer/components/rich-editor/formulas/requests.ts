@@ -2,6 +2,7 @@ import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
 
 import { goOnBehind } from '../blocks/goOnBehind'
+import { leaveSelection } from '../blocks/leaveSelection'
 import { followPosition } from '../followPosition'
 import { type Anchor, anchorOf, anchorOfSelection } from '../views/anchor'
 
@@ -49,7 +50,8 @@ function leaveFormula(editor: Editor, position: number, isNew = false): void {
 }
 
 export function insertBlockFormula(editor: Editor): void {
-  editor.chain().focus().insertContent({ type: 'mathPlaceholder' }).scrollIntoView().run()
+  const chain = editor.chain().focus().command(leaveSelection)
+  chain.insertContent({ type: 'mathPlaceholder' }).scrollIntoView().run()
   const placeholder = findBefore(editor, 'mathPlaceholder')
   if (placeholder === undefined) return
   const element = editor.view.nodeDOM(placeholder) as HTMLElement

@@ -3,6 +3,7 @@ import type { Editor } from '@tiptap/core'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { goOnBehind } from '../blocks/goOnBehind'
+import { leaveSelection } from '../blocks/leaveSelection'
 import { findBefore } from '../formulas/requests'
 import { followPosition } from '../followPosition'
 import { storeImage } from './storeImage'
@@ -14,7 +15,7 @@ export interface ImageUploaderRequest {
 }
 
 export function insertImage(editor: Editor): void {
-  editor.chain().focus().insertContent({ type: 'imagePlaceholder' }).run()
+  editor.chain().focus().command(leaveSelection).insertContent({ type: 'imagePlaceholder' }).run()
   const placeholder = findBefore(editor, 'imagePlaceholder')
   if (placeholder !== undefined) fillImagePlaceholder(editor, placeholder)
 }
