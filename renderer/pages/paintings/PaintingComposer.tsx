@@ -49,6 +49,10 @@ export function PaintingComposer({
   const addFiles = (files: readonly PaintingFile[]) =>
     files.length > 0 &&
     onInputFilesChange([...inputFiles, ...files.map(({ path, name }) => ({ path, name }))])
+  const keepImages = (images: readonly File[]) =>
+    Promise.all(images.map(keepPicture))
+      .then((kept) => onInputFilesChange([...inputFiles, ...kept]))
+      .catch(presentPaintingGenerateError)
   return (
     <div className="mx-auto w-full max-w-[800px] shrink-0 px-6 pb-5 max-sm:px-3">
       <div
@@ -63,8 +67,12 @@ export function PaintingComposer({
         onDrop={(event) => {
           if (!couldAddImageFile || event.dataTransfer.files.length === 0) return
           event.preventDefault()
+          // A picture of a page lies nowhere, so it comes as from the clipboard.
+          const images = Array.from(event.dataTransfer.files).filter(isPicture)
           void getFilesFromDropEvent(event.nativeEvent).then((files) =>
-            addFiles(files.filter(({ ext }) => imageExts.includes(ext.toLowerCase()))),
+            files.length > 0
+              ? addFiles(files.filter(({ ext }) => imageExts.includes(ext.toLowerCase())))
+              : keepImages(images),
           )
         }}
       >
@@ -83,9 +91,7 @@ export function PaintingComposer({
             const images = Array.from(event.clipboardData.files).filter(isPicture)
             if (!couldAddImageFile || images.length === 0) return
             event.preventDefault()
-            Promise.all(images.map(keepPicture))
-              .then((kept) => onInputFilesChange([...inputFiles, ...kept]))
-              .catch(presentPaintingGenerateError)
+            void keepImages(images)
           }}
           onKeyDown={(event) => {
             if (!isSendKey(event.nativeEvent)) return

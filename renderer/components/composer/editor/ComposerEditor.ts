@@ -119,6 +119,8 @@ export class ComposerEditor {
         handleTextInput: (_view, from, _to, text) =>
           this.#completeVariable(from, text) || this.#cutToRoom(text),
         handleDOMEvents: {
+          // A picture of a page comes with its address; the picture is for those who take files.
+          drop: (_view, event) => event.dataTransfer?.types.includes('Files') ?? false,
           // Before the editor makes a document of a text that may be very long. While a word is being composed, the
           // browser alone can put anything in.
           paste: (view, event) => !view.composing && (this.#handlers.onPaste?.(event) ?? false),

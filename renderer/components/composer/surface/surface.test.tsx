@@ -20,7 +20,10 @@ const bob: ComposerToken = { id: 'bob', kind: 'reference', label: 'Bob', promptT
 async function open(draft?: ComposerDraft) {
   const editor = new ComposerEditor(draft)
   const onSendDraft = vi.fn()
-  await renderUi(<ComposerSurface editor={editor} placeholder="Write" onSendDraft={onSendDraft} />)
+  const exts = ['.png']
+  await renderUi(
+    <ComposerSurface editor={editor} placeholder="Write" supportedExts={exts} onSendDraft={onSendDraft} />,
+  )
   editor.focusEnd()
   return { editor, onSendDraft }
 }
@@ -60,6 +63,19 @@ it('keeps what is selected when something is added, and replaces it by what is p
   expect(editor.getText()).toBe('Instead')
   // Ctrl+C asks for it also when nothing is selected.
   expect(editor.getSelectedDraft()).toEqual({ text: '', tokens: [] })
+})
+
+it('takes the picture that is dragged out of an answer, and not its address', async () => {
+  window.api.file = { getPathForFile: () => new Promise(() => {}) } as unknown as typeof window.api.file
+  const { editor } = await open()
+  const dataTransfer = new DataTransfer()
+  dataTransfer.setData('text/plain', 'http://vorelith.localhost/-/secret/file/cat.png')
+  dataTransfer.items.add(new File(['cat'], 'cat.png', { type: 'image/png' }))
+  const { x, y } = field().element().getBoundingClientRect()
+  const drop = { dataTransfer, clientX: x + 9, clientY: y + 9, bubbles: true, cancelable: true }
+  field().element().dispatchEvent(new DragEvent('drop', drop))
+  await expect.poll(() => editor.tokens.map(({ label }) => label)).toEqual(['cat.png'])
+  expect(editor.getText()).not.toContain('secret')
 })
 
 it('takes a token out of the text by the keyboard and by its button', async () => {
