@@ -51,6 +51,8 @@ it('cuts each piece so that it can be read by itself', () => {
     'See [it][1] here.\n\n[1]: https://a.example "A"',
     'And more of it.',
   ])
+  const list = ['Read:\n[1]: https://a.example', '[2]: https://b.example']
+  expect(splitMessage(list.join('\n'), 30)).toEqual(list)
 })
 
 function growingMessage() {

@@ -4,12 +4,14 @@
  */
 export function splitMessage(text: string, maxLength: number): string[] {
   const pieces = cut(text, maxLength)
-  const addresses = text.match(ADDRESS) ?? []
+  const words = text.replaceAll(ADDRESS, '')
+  // Others are a list to be read.
+  const addresses = (text.match(ADDRESS) ?? []).filter((line) => lacks(words, line))
   if (pieces.length === 1 || addresses.length === 0) return pieces
   // The addresses need room, too. Where they would take most of it, the links go without.
   for (let length = maxLength; length > maxLength / 4; length *= 0.8) {
     const whole = cut(text, Math.floor(length))
-      .filter((piece) => piece.replaceAll(ADDRESS, '').trim())
+      .filter((piece) => piece.replaceAll(ADDRESS, (line) => (addresses.includes(line) ? '' : line)).trim())
       .map((piece) => [piece, ...addresses.filter((line) => lacks(piece, line))].join('\n\n'))
     if (whole.every((piece) => piece.length <= maxLength)) return whole
   }
