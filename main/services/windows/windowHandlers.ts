@@ -2,9 +2,12 @@ import type { HandlersOf } from '@shared/ipc/define'
 import type { navigationRoutes } from '@shared/ipc/navigation'
 import type { SubWindowInitData, tabRoutes, windowRoutes } from '@shared/ipc/window'
 
+import type { WindowOptions } from '@runtime'
+
 import { application } from '../../core/application'
 import { callingWindow } from './callingWindow'
 import { acknowledgeRequest, attachTabToMainWindow, openRouteInMainWindow } from './mainWindowRequests'
+import { offerNewPage } from './offerNewPage'
 import { placeBeside, placeUnder } from './windowBounds'
 import { mergeWindowOptions } from './windowOptions'
 import { WindowType } from './windowTypes'
@@ -33,7 +36,7 @@ export const tabHandlers: HandlersOf<typeof tabRoutes> = {
     const last = windows.getWindowsByType(WindowType.SubWindow).at(-1) ?? callingWindow(context).window
     const wanted = mergeWindowOptions(WindowType.SubWindow)
     const place = droppedAt ? placeUnder(droppedAt, wanted) : placeBeside(last, wanted)
-    windows.open(WindowType.SubWindow, { initData, options: { ...place, title } })
+    openTabWindow(initData, { ...place, title })
   },
   'tab.attach': (tab, context) => {
     const { window, type } = callingWindow(context)
@@ -41,6 +44,18 @@ export const tabHandlers: HandlersOf<typeof tabRoutes> = {
     attachTabToMainWindow(tab)
     window.close() // Its page stores what is typed there, as at every end.
   },
+}
+
+function openTabWindow(initData: SubWindowInitData, options: WindowOptions): void {
+  const windows = application.get('WindowManager')
+  const window = windows.getWindow(windows.open(WindowType.SubWindow, { initData, options }))!
+  const handleHang = async () => {
+    if (!(await offerNewPage(window))) return
+    const place = window.getBounds()
+    window.destroy() // Nothing else reaches it.
+    openTabWindow(initData, { ...options, ...place })
+  }
+  window.page.on('unresponsive', () => void handleHang())
 }
 
 export const navigationHandlers: HandlersOf<typeof navigationRoutes> = {

@@ -3,6 +3,7 @@ import { useEffect } from 'react'
 
 import { useCommandHandler } from '@renderer/command'
 import { openSettingsTab } from '@renderer/shell/navigation/openSettingsTab'
+import { recoverUnsaved } from '@renderer/shell/notices/recoverUnsaved'
 import { useAppUpdateHandler } from '@renderer/shell/notices/useAppUpdateHandler'
 import { TabContents } from '@renderer/shell/tabs/TabContents'
 import { useTabs } from '@renderer/shell/tabs/TabsProvider'
@@ -20,6 +21,7 @@ export function SubWindow() {
   const { tabs, activeTabId, openTab } = useTabs()
   useCommandHandler('app.settings.open', () => openSettingsTab())
   useAppUpdateHandler()
+  useEffect(recoverUnsaved, [])
 
   const hasTab = tabs.length > 0
   useEffect(() => {
