@@ -10,12 +10,14 @@ interface PassageTextProps {
   wanted?: string
   /** From its beginning, and not from shortly before that sentence. */
   isWhole?: boolean
+  /** How many letters may stand before that sentence: where few lines are seen, it would be below them. */
+  mostBefore?: number
 }
 
-export function PassageText({ text, wanted = '', isWhole = false }: PassageTextProps) {
+export function PassageText({ text, wanted = '', isWhole = false, mostBefore = 160 }: PassageTextProps) {
   const best = useMemo(() => findBestSentence(text, wanted), [text, wanted])
   if (!best) return text
-  const from = isWhole ? 0 : findReadingStart(text, best)
+  const from = isWhole ? 0 : findReadingStart(text, best, mostBefore)
   return (
     <>
       {from > 0 && '… '}

@@ -93,7 +93,7 @@ const LONGEST_STATEMENT = 1000
 const SENTENCE_END =
   /(?<=[.!?…]["')\]*_]*)\s(?!(?<=\p{L}\.\s)\p{Ll}|(?<=(?<!\p{L})\p{L}{1,4}\.\s)[(\d§])|(?<=[。！？])|\n/u
 
-const lastSentenceOf = (text: string): string =>
+export const lastSentenceOf = (text: string): string =>
   text
     .replace(MARKER, '')
     .split(SENTENCE_END)

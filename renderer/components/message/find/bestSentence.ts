@@ -41,10 +41,10 @@ export function findBestSentence(text: string, wanted: string): Sentence | undef
   return best && { start: best.start, end: best.end }
 }
 
-/** Where to begin to read so that the sentence before it is seen as well; 0 when that is near anyway. */
-export function findReadingStart(text: string, { start }: Sentence): number {
-  if (start < 120) return 0
+/** Where to begin to read: with the sentence before it, unless that has more than `most` letters; 0 when that is near anyway. */
+export function findReadingStart(text: string, { start }: Sentence, most: number): number {
+  if (start < most * 0.75) return 0
   const before = Array.from(sentences.segment(text.slice(Math.max(0, start - 400), start))).at(-1)
   const from = start - (before?.segment.length ?? 0)
-  return start - from < 160 ? from : start
+  return start - from < most ? from : start
 }
