@@ -18,6 +18,7 @@ import type { Pluggable, PluggableList, Processor } from 'unified'
 
 import { countEquations } from '../elements/equationNumbers'
 import { createSlugger, rehypeHeadingIds } from '../html/headingIds'
+import { holdFormulas } from '../html/holdFormulas'
 import { limitDepth } from '../html/limitDepth'
 import { createMarkdownSanitizeSchema } from '../html/sanitizeSchema'
 import { markShortCells } from '../html/shortCells'
@@ -209,6 +210,7 @@ export class MarkdownWriter {
         // Not by a look at the source: a tag can be written in many ways.
         ...(hasHtml ? [...svgPlugins, closeAll] : []),
         markShortCells,
+        holdFormulas,
         [rehypeHeadingIds, { prefix: `heading-${id}`, slugger: createSlugger(countHeading) }],
         () => (html: HtmlRoot) => void (codeBlocks = nameCodeBlocks(html, source, codeBlocks)),
         () => (html: HtmlRoot) => void (equations = markEquations(html, equations)),
