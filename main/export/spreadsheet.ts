@@ -56,7 +56,7 @@ function readNumber(text: string, sign: DecimalSign | undefined): CellObject | u
     return number?.v === readNumber(text, ',')?.v ? number : undefined
   }
   const found = NUMBERS[sign].exec(text.trim())
-  if (!found) return undefined
+  if (!found) return readPower(text, sign)
   const [, plusOrMinus = '', before = '', whole = '', gap, fraction = '', after = ''] = found
   const digits = whole.replace(/\D/g, '')
   if (digits.length + fraction.length > MOST_DIGITS) return undefined
@@ -74,6 +74,14 @@ function readNumber(text: string, sign: DecimalSign | undefined): CellObject | u
     v: /[-−]/.test(plusOrMinus) ? -size : size,
     z: plusOrMinus === '+' ? `+${form};-${form}` : form,
   }
+}
+
+/** "1.25e-03", as programs write it. Without a fraction it may be the name of a part. */
+function readPower(text: string, sign: DecimalSign): CellObject | undefined {
+  const plain = text.trim().replace('−', '-').replace(sign, '.')
+  const [, fraction] = /^[-+]?\d\.(\d{1,14})e[-+]?\d{1,2}$/i.exec(plain) ?? []
+  if (!fraction || !text.includes(sign)) return undefined
+  return { t: 'n', v: Number(plain), z: `0.${'0'.repeat(fraction.length)}E+00` }
 }
 
 const DAYS = [
