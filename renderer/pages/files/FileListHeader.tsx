@@ -8,8 +8,8 @@ import type { SelectionState } from './useFileSelection'
 
 /** The columns of the list. In narrow places name and date are left. */
 export const ROW_CLASS_NAME =
-  'grid grid-cols-[28px_minmax(0,1fr)_80px_104px_160px_32px] items-center gap-2 px-2 ' +
-  '@max-3xl/files:grid-cols-[28px_minmax(0,1fr)_80px_160px_32px] @max-xl/files:grid-cols-[28px_minmax(0,1fr)_32px]'
+  'grid grid-cols-[28px_minmax(0,1fr)_96px_104px_160px_32px] items-center gap-2 px-2 ' +
+  '@max-3xl/files:grid-cols-[28px_minmax(0,1fr)_96px_160px_32px] @max-xl/files:grid-cols-[28px_minmax(0,1fr)_32px]'
 export const TYPE_CLASS_NAME = '@max-3xl/files:hidden'
 export const DETAIL_CLASS_NAME = '@max-xl/files:hidden'
 
