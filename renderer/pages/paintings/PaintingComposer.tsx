@@ -11,7 +11,13 @@ import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
 
 import { getPaintingFileUrl } from './PaintingStrip'
 import { presentPaintingGenerateError } from './generation/paintingErrors'
-import { isPicture, keepPicture, type PaintingData, type PaintingFile } from './records/painting'
+import {
+  isPicture,
+  keepPicture,
+  type PaintingData,
+  type PaintingFile,
+  withoutDoubles,
+} from './records/painting'
 
 interface PaintingComposerProps {
   /** Where the description is written. */
@@ -153,7 +159,7 @@ interface PaintingImageGalleryProps {
 
 function PaintingImageGallery({ files, onChange }: PaintingImageGalleryProps) {
   const { t } = useTranslation()
-  const shown = files.filter(({ path }) => path)
+  const shown = withoutDoubles(files).filter(({ path }) => path)
   if (shown.length === 0) return null
   const items = shown.map((file) => ({ id: file.path!, src: getPaintingFileUrl(file)! }))
   return (
@@ -173,7 +179,7 @@ function PaintingImageGallery({ files, onChange }: PaintingImageGalleryProps) {
             aria-label={t('common.delete')}
             title={t('common.delete')}
             className="absolute top-0.5 right-0.5 rounded-full bg-overlay p-0.5 text-white opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
-            onClick={() => onChange(files.filter((other) => other !== file))}
+            onClick={() => onChange(files.filter(({ path }) => path !== file.path))}
           >
             <XIcon aria-hidden className="size-3" />
           </button>

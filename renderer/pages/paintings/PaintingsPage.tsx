@@ -29,7 +29,7 @@ import {
 } from './paintingStore'
 import { imageGenerationToFields, resetParams, resolveRatio } from './parameters/fields'
 import { PaintingParamsButton } from './parameters/PaintingParamsButton'
-import { createDraft, type PaintingData, type PaintingFile } from './records/painting'
+import { createDraft, type PaintingData, type PaintingFile, withoutDoubles } from './records/painting'
 import { usePaintingHistory } from './records/usePaintingHistory'
 
 const canPaint = (model: Model) => model.isEnabled && !model.isHidden && isGenerateImageModel(model)
@@ -87,7 +87,8 @@ export function PaintingsPage() {
       ...((!isSameProvider || !takesImages) && { inputFiles: [], mode: 'generate' }),
     })
   }
-  const changeInput = (inputFiles: readonly PaintingFile[]) => {
+  const changeInput = (files: readonly PaintingFile[]) => {
+    const inputFiles = withoutDoubles(files)
     const hasImages = inputFiles.some(({ path }) => path)
     const next = hasImages && support?.modes['edit'] ? 'edit' : 'generate'
     changePainting({ inputFiles, mode: next })

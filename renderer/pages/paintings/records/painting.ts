@@ -115,6 +115,10 @@ export async function keepPicture(picture: File): Promise<PaintingFile> {
   return { id, name: picture.name, path: await window.api.file.getPhysicalPath({ id }) }
 }
 
+/** A picture is chosen once, however often it is added. */
+export const withoutDoubles = (files: readonly PaintingFile[]): PaintingFile[] =>
+  files.filter(({ path }, at) => !path || files.findIndex((other) => other.path === path) === at)
+
 const records = new KeyedMutex()
 
 /**
