@@ -102,7 +102,7 @@ article > :last-child { margin-bottom: 0; }
 [data-footnote-ref]::after { content: ']'; }
 /* Nobody scrolls on paper. */
 .katex-display > .katex { white-space: normal; }
-.katex-display .katex-base { margin-block: 0.25em; }
+.katex-display :is(.katex-base, .katex-tag) { margin-block: 0.25em; }
 hr { margin: 1.8em 0 0.9em; border: 0; border-top: 1px solid #d8dee4; }
 `
 
