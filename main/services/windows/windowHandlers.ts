@@ -46,6 +46,8 @@ export const tabHandlers: HandlersOf<typeof tabRoutes> = {
   },
 }
 
+const CRASH_LOOP_MS = 60_000
+
 function openTabWindow(initData: SubWindowInitData, options: WindowOptions): void {
   const windows = application.get('WindowManager')
   const window = windows.getWindow(windows.open(WindowType.SubWindow, { initData, options }))!
@@ -56,6 +58,12 @@ function openTabWindow(initData: SubWindowInitData, options: WindowOptions): voi
     openTabWindow(initData, { ...options, ...place })
   }
   window.page.on('unresponsive', () => void handleHang())
+  let lastCrash = -Infinity
+  window.page.on('crashed', () => {
+    const isLoop = performance.now() - lastCrash <= CRASH_LOOP_MS
+    lastCrash = performance.now()
+    if (!isLoop) window.page.reload() // Else the browser's own page stays, with its button to try again.
+  })
 }
 
 export const navigationHandlers: HandlersOf<typeof navigationRoutes> = {
