@@ -83,7 +83,7 @@ const show = (id: string) => app.page.evaluate((shown) => chat.show(shown), id)
 
 /** What the reader sees, in order. */
 const read = () =>
-  app.page.locator('p').evaluateAll((messages) =>
+  app.page.locator('p[data-role]').evaluateAll((messages) =>
     messages.map((message) => ({
       id: message.dataset['id']!,
       role: message.dataset['role'],
@@ -129,7 +129,7 @@ describe('a conversation', () => {
           await chat.show(here)
           await chat.untilSeen('p[data-role="assistant"]:not(:empty)')
         }
-        return document.querySelector('p:last-child')?.getAttribute('aria-busy')
+        return [...document.querySelectorAll('p[data-role]')].at(-1)?.getAttribute('aria-busy')
       },
       [topicId, other] as const,
     )
