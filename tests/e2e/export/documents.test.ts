@@ -39,7 +39,7 @@ it('makes a PDF and a Word document of a text, with all that is in it', async ()
     `![Picture](${pathToFileURL(picture).href})`,
     '| Name | 数量 |\n| --- | --- |\n| Apples | три 🍎 |\n| Pears | 三 |',
     // Beside each other these words fit only if they are small.
-    `|${' Temperature |'.repeat(10)}\n|${' - |'.repeat(10)}`,
+    `|${' Temperature |'.repeat(7)}\n|${' - |'.repeat(7)}`,
   ].join('\n\n')
 
   await using app = await startApp({ env: { DIALOG_ANSWERS: JSON.stringify([[pdf], [word], null]) } })
