@@ -68,7 +68,7 @@ it('takes everything over, and says what is different then', async () => {
 })
 
 it('asks before it leaves old data, or copies them while the old program runs', async () => {
-  await press('Start without them')
+  await press('Start without it')
   await press('Cancel')
   expect(invoke).not.toHaveBeenCalledWith('migration:SkipMigration')
 

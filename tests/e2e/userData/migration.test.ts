@@ -26,7 +26,7 @@ it('takes over what the earlier generation has left, and leaves no key of it beh
   const first = await startApp({ folder, waitForWindow: '/windows/migration/' })
   const { page } = first
   await page.getByRole('button', { name: 'Take over my data' }).click()
-  await page.getByRole('heading', { name: 'Your data are here' }).waitFor()
+  await page.getByRole('heading', { name: 'Your data is here' }).waitFor()
   await page.getByText('settings: odd').waitFor() // The browser had it, but could not hand it over.
   await first.quit()
   await expect.poll(() => hasBrowser(folder)).toBe(false) // On its way out it still renames and removes files.
@@ -64,6 +64,6 @@ it('says first what can not be read, and forgets nothing when the person would r
 
   writeFileSync(path.join(userData, manifest), whole)
   await page.getByRole('button', { name: 'Try again' }).click()
-  await page.getByRole('heading', { name: 'Your data are here' }).waitFor()
+  await page.getByRole('heading', { name: 'Your data is here' }).waitFor()
   expect(await page.getByText('Do not clear the old data away').count()).toBe(0)
 })
