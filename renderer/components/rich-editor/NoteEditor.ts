@@ -1,6 +1,6 @@
 import { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
-import { EditorState, Selection } from '@tiptap/pm/state'
+import { EditorState, Selection, TextSelection } from '@tiptap/pm/state'
 
 import type { TextPlace } from '@renderer/components/kit'
 import { openEditor } from '@renderer/components/kit/editor/openEditor'
@@ -109,8 +109,10 @@ export class NoteEditor {
     const { view, state } = this.tiptap
     const first = this.#findFirstInSight(container)
     if (first !== undefined) {
-      const end = state.doc.resolve(state.doc.resolve(first).end())
-      view.dispatch(state.tr.setSelection(Selection.near(end, -1)))
+      const place = state.doc.resolve(first)
+      // Drawn formulas and lines between paragraphs have no text of their own.
+      const text = Selection.findFrom(place, 1, true) ?? Selection.findFrom(place, -1, true)
+      if (text) view.dispatch(state.tr.setSelection(TextSelection.create(state.doc, text.$head.end())))
     }
     view.focus()
   }

@@ -673,3 +673,11 @@ it('finds words without their accents, also with a bold letter, and replaces the
   await userEvent.keyboard('{Control>}z{/Control}{Escape}')
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('Το παι**δί** και το παιδί\nτης\n\n`παιδιά`\n')
 })
+
+it('goes on where one reads, also beside a line that has no text', async () => {
+  const { editor, onChange } = await open(`${'Above\n\n'.repeat(40)}---\n\nHere\n\n${'Below\n\n'.repeat(40)}`)
+  document.querySelector('hr')!.scrollIntoView()
+  editor.writeInSight()
+  await userEvent.keyboard('!')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('---\n\nHere!\n')
+})
