@@ -65,6 +65,7 @@ it.each([
   ['a \\stackrel{?}{=} \\underset{x}{\\min} b', 'a=?{min}_{x}b'],
   ['\\begin{array}{c|c} a & b \\end{array}', '\\begin{matrix}a & \\vert  & b\\end{matrix}'],
   ['\\left|v\\right| \\text{más}', '\\vert v\\vert más'],
+  ['3 \\underline{\\qquad} + \\boxed{\\phantom{0}}', '3\u2003\u2003+□'],
   [
     '\\begin{align} a &= 1 \\tag{A} \\\\ b &= 2 \\end{align}',
     '\\begin{matrix}a & =1 & \u2003(A) \\\\ b & =2 & \u2003(1)\\end{matrix}',

@@ -77,7 +77,7 @@ function writeRow(elements: readonly Element[], pairs = pairBrackets(elements)):
       const end = findEndOfTerm(elements, at + 1)
       parts.push(writeLarge(element, sign, writeRow(elements.slice(at + 1, end), pairs)))
       at = end - 1
-    } else if (closing > at) {
+    } else if (closing > at && !/^m(?:under|over)/.test(elements[closing]!.localName)) {
       const bracket = elements[closing]!
       const inner = writeRow(elements.slice(at + 1, closing), pairs)
       const whole = inBrackets(signOf(element), signOf(baseOf(bracket)), inner)
@@ -117,7 +117,8 @@ function findEndOfTerm(elements: readonly Element[], start: number): number {
 }
 
 /** Indices of chemical formulas stand beside letters that they don't belong to. */
-const hasNoBase = (element: Element): boolean => baseOf(element) !== element && !textOf(baseOf(element))
+const hasNoBase = (element: Element): boolean =>
+  /^ms(?:ub|up)/.test(element.localName) && !textOf(element.firstElementChild!)
 
 function writeIndices(element: Element, base: readonly Part[]): Part {
   const [, first, second] = childrenOf(element).map((child) => writeRow([child]))
@@ -208,7 +209,8 @@ function write(element: Element): Part[] {
     case 'mover':
       return [writeSignBeside(element, first!, second!)]
     case 'menclose':
-      return [writeFrame(element)]
+      // LibreOffice draws no frames, and an empty one is a box to write in.
+      return [textOf(element) ? writeFrame(element) : run('□', TEXT)]
     case 'mtable':
       return writeTable(element)
     default:
@@ -254,9 +256,14 @@ function writeSpace(element: Element): Part[] {
 function writeSignBeside(element: Element, base: Element, beside: Element): Part {
   const isAbove = element.localName === 'mover'
   const sign = beside.localName === 'mo' ? textOf(beside) : ''
-  const inner = filled('m:e', write(base))
+  const written = write(base)
+  const inner = filled('m:e', written)
   const position = value('m:pos', isAbove ? 'top' : 'bot')
-  if (/^[‾_]$/.test(sign)) return part('m:bar', part('m:barPr', position), inner)
+  if (/^[‾_]$/.test(sign)) {
+    // Where nothing stands, it is a line to write on.
+    const words = written.length > 0 ? inner : part('m:e', run('\u2003\u2003', TEXT))
+    return part('m:bar', part('m:barPr', position), words)
+  }
   if (/^[⏞⏟]$/.test(sign)) {
     const alignment = value('m:vertJc', isAbove ? 'bot' : 'top')
     return part('m:groupChr', part('m:groupChrPr', value('m:chr', sign), position, alignment), inner)

@@ -116,6 +116,7 @@ class Writer {
       this.add(line, { text: `{${this.table(follower)}}`, hold: HOLD.one })
       return at + 1
     } else if (element.localName === 'mtext' && !textOf(element)) line.isApart = true
+    else if (element.localName === 'menclose') this.add(line, { text: '□', hold: HOLD.one }, follower)
     else if (!textOf(element).replaceAll(UNSEEN, '')) return at
     else if (isName(element, follower)) return this.call(line, elements, at)
     else if (/^[,;]$/.test(sign)) {
@@ -327,6 +328,8 @@ class Writer {
     const isAccent = element.hasAttribute('accent') || element.hasAttribute('accentunder')
     if (isAccent && ACCENTS.has(textOf(beside))) {
       const base = this.row([first])
+      // A line to write on, as in "3 + ____ = 8".
+      if (lower && !base.text.trim()) return { text: '____', hold: HOLD.one }
       const text = this.voice.accent(base, textOf(beside), Boolean(lower))
       return { text, hold: base.hold > HOLD.one && !this.voice.gap ? HOLD.power : HOLD.one }
     }
@@ -428,6 +431,8 @@ function flatten(elements: readonly Element[]): Element[] {
   return elements.flatMap((element) => {
     const children = childrenOf(element)
     if (element.localName === 'mphantom') return []
+    // A box to write in.
+    if (element.localName === 'menclose' && !textOf(element)) return [element]
     if (!/^(?:mrow|mstyle|mpadded|menclose|mo|mi|math)$/.test(element.localName) || !children.length)
       return [element]
     return isText(element) && !/[|‖]/.test(wordsOf(element)!) ? [element] : flatten(children)

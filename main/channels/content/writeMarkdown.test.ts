@@ -73,6 +73,7 @@ it.each([
   ['[A](t) = [A]_0, [-2; 3[, \\overline{AB}^2', '[A] (t) = [A]₀, [−2; 3[, (A̅B̅)²'],
   ['H2O, P1, x_1 2', 'H2O, P1, x₁·2'],
   ['E_c = ', 'E_c ='],
+  ['3 \\underline{\\qquad} + \\boxed{\\phantom{0}} = 8', '3____ + □ = 8'],
   ['\\nope{x}', '$\\nope{x}$'],
 ])('writes %j in letters and signs', (value, text) => {
   expect(formulaToText({ type: 'inlineMath', value })).toBe(text)
