@@ -29,6 +29,14 @@ const moved = new Emitter<{ from: string; to: string }>()
 /** Also of a folder with all that lies in it; windows hear the same as "file.moved". */
 export const onDidMovePersonalFile = moved.event
 
+const moves: { from: string; to: string }[] = []
+/** Where a file is now, for whoever last heard of it at `file`. */
+export const followMoves = (file: string): string =>
+  moves.reduce(
+    (place, { from, to }) => (isPathInside(place, from) ? path.join(to, path.relative(from, place)) : place),
+    file,
+  )
+
 export async function moveTo(source: string, destination: string, kind: Kind): Promise<void> {
   await changePlace(source, destination, kind, 'Move')
 }
@@ -59,6 +67,7 @@ async function changePlace(
       if (kind === 'file') await writers.runExclusive(await fs.realpath(source), () => move(source, target))
       else await untilFree(() => fs.rename(source, target))
     })
+    moves.push({ from: source, to: target })
     moved.fire({ from: source, to: target })
     application.get('IpcApiService').broadcast('file.moved', { from: source, to: target })
   } catch (error) {

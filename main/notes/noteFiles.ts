@@ -8,7 +8,8 @@ import { application } from '../core/application'
 import { readFileVersion } from '../core/atomicFiles/fileVersion'
 import { loggerService } from '../core/logger'
 import { overwritePath } from '../files/pathFiles'
-import { writeNewNote } from '../files/personalFiles'
+import { exists } from '../files/fileOperations'
+import { followMoves, writeNewNote } from '../files/personalFiles'
 import { readTextFileWithAutoEncoding } from '../files/textDecoding'
 import { assertOutsideManagedStorageMutation } from '../files/store/blobs'
 
@@ -22,28 +23,12 @@ export interface LastDraft {
 }
 
 /** Never over a text that somebody else has written, and never nowhere. */
-export async function storeLast({
-  path: file,
-  data,
-  expectedVersion,
-  underway,
-}: LastDraft): Promise<AbsoluteFilePath> {
-  if (expectedVersion) {
-    try {
-      await overwritePath(file, data, expectedVersion)
-      return file
-    } catch (error) {
-      logger.info('The note has changed; looking what it holds', { file, error })
-    }
-    const disk = await fs.readFile(file).catch(() => undefined)
-    if (disk?.equals(data)) return file
-    const isStillEmpty = expectedVersion.size === 0 && disk?.length === 0
-    if (isStillEmpty || (disk && underway && disk.equals(underway))) {
-      await overwritePath(file, data, await readFileVersion(file))
-      return file
-    }
-  }
-  const keepIn = (folder: string) => createNote(folder, withoutEnding(file), data)
+export async function storeLast(draft: LastDraft): Promise<AbsoluteFilePath> {
+  if (await storeInPlace(draft)) return draft.path
+  // A window that closes while its note gets another name or folder doesn't hear of it any more.
+  const file = (await exists(draft.path)) ? draft.path : toPagePath(followMoves(draft.path))
+  if (file !== draft.path && (await storeInPlace({ ...draft, path: file }))) return file
+  const keepIn = (folder: string) => createNote(folder, withoutEnding(file), draft.data)
   const notes = application.getPath('feature.notes.data')
   // Among other files, such as those of a program, a note would be in the way.
   const kept = !NOTE.test(file)
@@ -56,6 +41,22 @@ export async function storeLast({
   return kept
 }
 
+async function storeInPlace({ path: file, data, expectedVersion, underway }: LastDraft): Promise<boolean> {
+  if (!expectedVersion) return false
+  try {
+    await overwritePath(file, data, expectedVersion)
+    return true
+  } catch (error) {
+    logger.info('The note has changed; looking what it holds', { file, error })
+  }
+  const disk = await fs.readFile(file).catch(() => undefined)
+  if (disk?.equals(data)) return true
+  const isStillEmpty = expectedVersion.size === 0 && disk?.length === 0
+  if (!isStillEmpty && !(disk && underway && disk.equals(underway))) return false
+  await overwritePath(file, data, await readFileVersion(file))
+  return true
+}
+
 export async function createNote(
   folder: string,
   name: string,
@@ -64,7 +65,7 @@ export async function createNote(
   await assertOutsideManagedStorageMutation(folder)
   await fs.mkdir(folder, { recursive: true })
   const note = await writeNewNote(folder, sanitizeFilename(toNoteName(name)), text)
-  return note.replaceAll('\\', '/') as AbsoluteFilePath
+  return toPagePath(note)
 }
 
 export interface ImportedFile {
@@ -97,5 +98,6 @@ export async function importNotes(folder: string, files: readonly ImportedFile[]
   return failed
 }
 
+const toPagePath = (file: string) => file.replaceAll('\\', '/') as AbsoluteFilePath
 const NOTE = /\.(?:md|markdown)$/i
 const withoutEnding = (file: string) => path.basename(file).replace(NOTE, '')

@@ -7,6 +7,8 @@ import { afterEach, beforeEach, expect, it } from 'vitest'
 
 import { application } from '../core/application'
 import { readFileVersion } from '../core/atomicFiles/fileVersion'
+import { IpcApiService } from '../core/ipc/IpcApiService'
+import { renameTo } from '../files/personalFiles'
 import { WindowManager } from '../services/windows/WindowManager'
 import { createNote, importNotes, storeLast } from './noteFiles'
 import { notesHandlers } from './notesHandlers'
@@ -122,6 +124,23 @@ it('stores the last text in its file, or beside it when somebody else has writte
   writeFileSync(program, 'theirs')
   expect(await storeLast({ path: program, data: bytes('mine') })).toBe(path.join(notes, 'sum.py.md'))
   expect(readFileSync(program, 'utf8')).toBe('theirs')
+})
+
+it('stores the last text in its file when that got another name and folder at the same moment', async () => {
+  const running = await testApp({ services: { WindowManager, IpcApiService } })
+  put('House/Costs.md', 'old')
+  const file = at('House/Costs.md') as AbsoluteFilePath
+  const last = {
+    path: file,
+    data: new TextEncoder().encode('new'),
+    expectedVersion: await readFileVersion(file),
+  }
+  await renameTo(file, 'Budget', 'file')
+  await renameTo(at('House'), 'Home', 'directory')
+  expect(await storeLast(last)).toBe(at('Home/Budget.md'))
+  expect(readFileSync(at('Home/Budget.md'), 'utf8')).toBe('new')
+  expect(readdirSync(at(), { recursive: true })).toEqual(['Home', path.join('Home', 'Budget.md')])
+  await running.stop()
 })
 
 it('has the last text stored when the program ends in the same moment', async () => {
