@@ -138,9 +138,10 @@ function insertAbove({ view }: Editor, copied: Slice): boolean {
   return true
 }
 
-/** Whether it ends with a table or code, where nobody wants to go on writing. */
+/** Whether it ends with a table or code, where nobody wants to go on writing, or a formula, which the next letter would replace. */
 function isClosed({ content: { lastChild }, openEnd }: Slice): boolean {
-  return openEnd === 0 && (lastChild?.type.name === 'table' || !!lastChild?.type.spec.code)
+  if (openEnd > 0 || !lastChild?.isBlock) return false
+  return lastChild.isAtom || lastChild.type.name === 'table' || !!lastChild.type.spec.code
 }
 
 /** Some cells of a table are a table of their own where there is none. */

@@ -418,7 +418,7 @@ it('puts cut blocks above the heading at whose beginning they are pasted', async
     .toMatch(/^## Two\n\n- a\n  - b\n\n> said\n\n+# One\n\nText\n/)
 })
 
-it.each(['| a | b |\n| --- | --- |\n| c | d |', '```\ncode\n```'])(
+it.each(['| a | b |\n| --- | --- |\n| c | d |', '```\ncode\n```', 'So\n\n$$\nx\n$$'])(
   'goes on below what is pasted: %s',
   async (pasted) => {
     const { onChange } = await open('One\n\n## Two\n')
