@@ -442,6 +442,7 @@ it('copies paragraphs, lists and tables as plain lines and cells for programs wi
   expect(clipboard.getData('text/plain').trim()).toBe(
     'Hello\n\nHow are\nyou?\n\none\ntwo $x$\nthree\n\na\tb\nc d\te',
   )
+  expect(clipboard.getData('text/html')).toContain('>$x$</span>')
 })
 
 it('leaves letters to the browser while it checks the spelling, which it does where it writes itself', async () => {

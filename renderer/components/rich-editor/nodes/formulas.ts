@@ -9,7 +9,12 @@ export const BlockMath = Node.create({
   atom: true,
   addAttributes: () => ({ latex: { default: '' } }),
   parseHTML: () => [{ tag: 'div[data-type="block-math"]' }],
-  renderHTML: ({ HTMLAttributes }) => ['div', { ...HTMLAttributes, 'data-type': 'block-math' }],
+  // Other programs show the text of a copy.
+  renderHTML: ({ node, HTMLAttributes }) => [
+    'div',
+    { ...HTMLAttributes, 'data-type': 'block-math' },
+    `$$${node.attrs.latex}$$`,
+  ],
   renderText: ({ node }) => `$$${node.attrs.latex}$$`,
   addInputRules() {
     const handler: InputRule['handler'] = ({ state, match }) => {
@@ -44,7 +49,11 @@ export const InlineMath = Node.create({
   atom: true,
   addAttributes: () => ({ latex: { default: '' }, isDisplayed: { default: false } }),
   parseHTML: () => [{ tag: 'span[data-type="inline-math"]' }],
-  renderHTML: ({ HTMLAttributes }) => ['span', { ...HTMLAttributes, 'data-type': 'inline-math' }],
+  renderHTML: ({ node, HTMLAttributes }) => [
+    'span',
+    { ...HTMLAttributes, 'data-type': 'inline-math' },
+    writeInline(node.attrs),
+  ],
   renderText: ({ node }) => writeInline(node.attrs),
   addInputRules() {
     const handler: InputRule['handler'] = ({ state, range, match }) => {
