@@ -661,7 +661,7 @@ it('goes the way of Arabic in its lists and tables, but not in its formulas', as
 })
 
 it('finds words without their accents, also with a bold letter, and replaces them in one step', async () => {
-  const { onChange } = await open('Το παι**δί** και το παιδί\nτης\n\n`παιδιά`\n')
+  const { onChange } = await open('Το παι**δί** και το [παιδί](a.md)\nτης\n\n`παιδιά`\n')
   await userEvent.keyboard('{Control>}f{/Control}παιδι')
   await expect.element(page.getByRole('status')).toHaveTextContent('1/3')
   await userEvent.keyboard(' της')
@@ -670,9 +670,11 @@ it('finds words without their accents, also with a bold letter, and replaces the
   await page.getByRole('textbox', { name: 'Search' }).fill('παιδί')
   await page.getByRole('textbox', { name: 'Replace' }).fill('νέο')
   await page.getByRole('button', { name: 'Replace all' }).click()
-  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('Το νέο και το νέο\nτης\n\n`παιδιά`\n')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('Το νέο και το [νέο](a.md)\nτης\n\n`παιδιά`\n')
   await userEvent.keyboard('{Control>}z{/Control}{Escape}')
-  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('Το παι**δί** και το παιδί\nτης\n\n`παιδιά`\n')
+  await expect
+    .poll(() => onChange.mock.lastCall?.[0]())
+    .toBe('Το παι**δί** και το [παιδί](a.md)\nτης\n\n`παιδιά`\n')
 })
 
 it('goes on where one reads, also beside a line that has no text', async () => {

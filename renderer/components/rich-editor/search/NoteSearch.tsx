@@ -89,7 +89,12 @@ export function NoteSearch({ editor, field, container, editable, onClose }: Note
   const replace = (replaced: readonly NoteMatch[]) => {
     if (read !== tiptap.state.doc || !replaced[0]) return
     const tr = closeHistory(tiptap.state.tr)
-    for (const { from, to } of replaced.toReversed()) tr.insertText(replacement, from, to)
+    for (const { from, to } of replaced.toReversed()) {
+      // A link stays one when all of its words are replaced.
+      const [first, last] = [read.nodeAt(from)!, read.nodeAt(to - 1)!]
+      const marks = first.marks.filter((mark) => mark.isInSet(last.marks))
+      tr.replaceWith(from, to, replacement ? tiptap.schema.text(replacement, marks) : [])
+    }
     tiptap.view.dispatch(tr)
     hasReplaced.current = true
     setStart(replaced[0].from + replacement.length)
