@@ -48,7 +48,16 @@ export function fillImagePlaceholder(editor: Editor, position: number): void {
 export async function pasteImage(editor: Editor, file: File, name?: string): Promise<void> {
   try {
     const image = await storeImage(file, name)
-    if (!editor.isDestroyed) editor.chain().focus().setImage(image).run()
+    if (editor.isDestroyed) return
+    const { $from } = editor.state.selection
+    const hasOwnLine = $from.depth === 1 && $from.parent.isTextblock && $from.parent.childCount === 0
+    editor
+      .chain()
+      .focus()
+      .setImage(image)
+      // Beside it, the next words would stand at half its height.
+      .command(({ tr }) => !hasOwnLine || !!goOnBehind(tr, tr.selection.$from.after(1), true))
+      .run()
   } catch (error) {
     tellFailure(error, 'richEditor.image.failed', 'Failed to handle image paste:')
   }
