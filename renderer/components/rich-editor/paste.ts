@@ -1,3 +1,4 @@
+import { sanitizeFilename, toFileTitle } from '@shared/data/file'
 import { beginBlocks } from '@shared/markdown/beginBlocks'
 import { processLatexBrackets } from '@shared/markdown/latexBrackets'
 import { mendMarkdown } from '@shared/markdown/mendMarkdown'
@@ -164,11 +165,20 @@ export function dropInto(editor: Editor, event: DragEvent): boolean {
   const place = editor.view.posAtCoords({ left: event.clientX, top: event.clientY })
   const { doc, tr } = editor.state
   if (place) editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(place.pos))))
+  const html = event.dataTransfer!.getData('text/html') // It is gone afterwards.
   void images.reduce(
-    (last, image) => last.then(() => pasteImage(editor, image, stemOf(image))),
+    (last, image) => last.then(() => pasteImage(editor, image, nameOf(image, html))),
     Promise.resolve(),
   )
   return true
+}
+
+/** What a model has painted lies in a file with an id for a name. The page where it was shown says what it is. */
+function nameOf(image: File, html: string): string | undefined {
+  const stem = stemOf(image)
+  if (!/^[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}$/.test(stem)) return stem
+  const alt = new DOMParser().parseFromString(html, 'text/html').querySelector('img')?.alt
+  return alt && sanitizeFilename(toFileTitle(alt.replace(/\.(?:png|jpe?g|gif|webp|svg)$/i, '')))
 }
 
 function insertMarkdown(editor: Editor, text: string): boolean {
