@@ -3,6 +3,8 @@ import { useEffect, useEffectEvent } from 'react'
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
 import { isLooseKey, isLooseLetter } from '@renderer/components/composer/looseKeys'
 
+import { returnFromClicks } from './returnFromClicks'
+
 /** Letters that nothing else has a use for are for the next message. */
 export function useKeysAnywhere(editor: ComposerEditor, onEscape: () => void): void {
   const press = useEffectEvent((event: KeyboardEvent) => {
@@ -14,4 +16,5 @@ export function useKeysAnywhere(editor: ComposerEditor, onEscape: () => void): v
     window.addEventListener('keydown', handle)
     return () => window.removeEventListener('keydown', handle)
   }, [])
+  useEffect(() => returnFromClicks(editor), [editor])
 }

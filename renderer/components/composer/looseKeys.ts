@@ -5,7 +5,7 @@ const OTHERS =
 const SUBSTITUTE = '[data-composer-override-layer]'
 
 /** Whoever presses a key without having chosen a field means the conversation. */
-export const isLooseKey = ({ defaultPrevented, target }: KeyboardEvent): boolean =>
+export const isLooseKey = ({ defaultPrevented, target }: Event): boolean =>
   !defaultPrevented && !(target as HTMLElement).closest(OTHERS)
 
 /** Elsewhere the space bar scrolls, and presses buttons. */

@@ -1,0 +1,66 @@
+import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
+import { isLooseKey } from '@renderer/components/composer/looseKeys'
+
+const CONVERSATION = '[data-ui="chat.conversation-stage-center"]'
+const COMPOSER = '[data-ui="chat.composer-core"]'
+/** What they open takes the keyboard, or closes without it. */
+const OPENERS = '[aria-haspopup], [aria-expanded]'
+/** They scroll, lead on from where the click was, or press the same button again. */
+const KEYS_OF_PLACE = new Set(
+  'ArrowUp ArrowDown ArrowLeft ArrowRight PageUp PageDown Home End Tab Enter'.split(' ').concat(' '),
+)
+const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
+
+let hasInputMethod = false
+
+/**
+ * Input methods get only what is typed into a field, so the letter that leads back to the composer would be missing from its
+ * word. Who writes with one is led back by the click into the messages already. Keys that are no text still go to where the
+ * click was. Answers the function that ends this.
+ */
+export function returnFromClicks(editor: ComposerEditor): () => void {
+  let place: { element: HTMLElement; node: Node; offset: number } | undefined
+  const goToPlace = () => {
+    place?.element.focus({ preventScroll: true })
+    if (place) getSelection()?.collapse(place.node, place.offset)
+  }
+
+  const onClick = (event: MouseEvent) => {
+    const target = event.target as Element
+    if (!hasInputMethod || !event.detail || !isLooseKey(event)) return
+    if (!target.closest(CONVERSATION) || target.closest(COMPOSER)) return
+    const element = document.activeElement
+    const { anchorNode: node, anchorOffset: offset, isCollapsed } = getSelection()!
+    const isTaken = !(element instanceof HTMLElement && element.contains(target)) || element.matches(OPENERS)
+    if (isTaken || !isCollapsed || !node) return
+    editor.focus()
+    // It may be covered, or belong to a hidden page.
+    if (editor.element.contains(document.activeElement)) place = { element, node, offset }
+  }
+  const onPress = ({ shiftKey }: PointerEvent) => {
+    // What it selects begins at the last click.
+    if (shiftKey) goToPlace()
+    place = undefined
+  }
+  const onKey = (event: KeyboardEvent) => {
+    const { key, ctrlKey, metaKey } = event
+    if (!place || MODIFIERS.has(key)) return
+    const { element } = place
+    const isForPlace = KEYS_OF_PLACE.has(key) || (key === 'a' && (ctrlKey || metaKey))
+    if (isForPlace) goToPlace()
+    place = undefined
+    if (!isForPlace) return
+    // The composer doesn't hear of it. What the browser does with a key, it does where the focus is by now.
+    event.stopImmediatePropagation()
+    if (!element.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault()
+  }
+
+  const listening = new AbortController()
+  const { signal } = listening
+  window.addEventListener('compositionstart', () => (hasInputMethod = true), { capture: true, signal })
+  // After all that the click does.
+  window.addEventListener('click', onClick, { signal })
+  window.addEventListener('pointerdown', onPress, { capture: true, signal })
+  window.addEventListener('keydown', onKey, { capture: true, signal })
+  return () => listening.abort()
+}
