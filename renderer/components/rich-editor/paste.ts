@@ -178,7 +178,7 @@ function nameOf(image: File, html: string): string | undefined {
   const stem = stemOf(image)
   if (!/^[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}$/.test(stem)) return stem
   const alt = new DOMParser().parseFromString(html, 'text/html').querySelector('img')?.alt
-  return alt && sanitizeFilename(toFileTitle(alt.replace(/\.(?:png|jpe?g|gif|webp|svg)$/i, '')))
+  return alt ? sanitizeFilename(toFileTitle(alt.replace(/\.(?:png|jpe?g|gif|webp|svg)$/i, ''))) : undefined
 }
 
 function insertMarkdown(editor: Editor, text: string): boolean {
