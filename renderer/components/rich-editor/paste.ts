@@ -184,9 +184,10 @@ function nameOf(image: File, html: string): string | undefined {
 function insertMarkdown(editor: Editor, text: string): boolean {
   const { $from } = editor.state.selection
   const isWithin = $from.parentOffset > 0 && $from.parent.childCount > 0
-  const blocks = [...new NoteText(readAnswer(text), editor.schema).doc.children]
-  // The paragraph to go on in is there already.
-  if (blocks.length > 1 && blocks.at(-1)!.childCount === 0 && blocks.at(-1)!.isTextblock) blocks.pop()
+  const { children } = new NoteText(readAnswer(text), editor.schema).doc
+  // The paragraph to go on in is there already, and other programs part theirs by any number of lines.
+  const filled = children.filter((block) => block.childCount > 0 || !block.isTextblock)
+  const blocks = filled.length > 0 ? filled : children.slice(0, 1)
   if (isInTable(editor.state) && (blocks.length > 1 || blocks[0]?.type.name !== 'paragraph')) {
     return insert(editor, new Slice(Fragment.from(toLines(blocks, editor.schema)), 0, 0))
   }

@@ -132,6 +132,22 @@ it.each([
   expect(type(text, typed)).toBe(expected)
 })
 
+it('keeps the empty lines between paragraphs, and none at the ends', () => {
+  const { paragraph } = schema.nodes
+  const lines = ['', 'Dear Ann', '', 'so long', '', '', 'Bob', '']
+  const doc = schema.topNodeType.create(
+    null,
+    lines.map((line) => paragraph!.create(null, line ? schema.text(line) : null)),
+  )
+  const text = 'Dear Ann\n\n\nso long\n\n\n\nBob\n'
+  expect(new NoteText('', schema).write(doc)).toBe(text)
+  const note = new NoteText(text, schema)
+  expect(note.doc.children.map(({ textContent }) => textContent)).toEqual(lines.slice(1, -1))
+  const change = new Transform(note.doc)
+  change.insert(note.doc.firstChild!.nodeSize + 1, schema.text('and Tom'))
+  expect(note.write(change.doc)).toBe('Dear Ann\n\nand Tom\n\nso long\n\n\n\nBob\n')
+})
+
 it('writes a leading line so that it begins no properties, and a heading with its last sign', () => {
   const { horizontalRule, heading, paragraph } = schema.nodes
   const doc = schema.topNodeType.create(null, [

@@ -8,7 +8,7 @@ import { findLineEnd, restoreLineEnds, skipLetters } from './lineEnds'
 import { type Block, getDialect, unmark } from './dialect'
 import { settle } from './settle'
 
-/** A block as it stands in the file, and what the editor shows for it: mostly one node. */
+/** A block as it stands in the file, and what the editor shows for it: mostly one node. An empty line has no source. */
 interface Passage {
   source: string
   nodes: readonly Node[]
@@ -72,6 +72,7 @@ export class NoteText {
       gap += take(block.slice(0, start))
       if (end > start) {
         const body = block.slice(start, end)
+        gap = this.#readEmptyLines(gap, at)
         this.#gaps.push(gap)
         const passage = this.#passages.length
         const nodes = this.#read(kind, body)
@@ -88,6 +89,23 @@ export class NoteText {
     // There must be a place to go on writing, also behind a table.
     if (nodes.at(-1)?.type.name !== 'paragraph') nodes.push(schema.nodes.paragraph!.create())
     this.doc = schema.topNodeType.create(null, nodes)
+  }
+
+  /** One line between two blocks only parts them. Answers what stands behind the last of the others. */
+  #readEmptyLines(gap: string, end: number): string {
+    const [parting, ...lines] = gap.match(/^[^\n]*\n[^\n]*\n|[^\n]*\n|[^\n]+$/g) ?? []
+    if (this.#passages.length === 0 || !lines.at(-1)?.endsWith('\n')) return gap
+    let start = end - gap.length
+    let before = parting!
+    for (const line of lines) {
+      start += before.length
+      this.#gaps.push(before)
+      const node = this.schema.nodes.paragraph!.create()
+      this.#nodes.push({ node, passage: this.#passages.length })
+      this.#passages.push({ start, source: '', first: this.#nodes.length - 1, nodes: [node] })
+      before = line
+    }
+    return before
   }
 
   #split(text: string) {
@@ -166,7 +184,9 @@ export class NoteText {
 
   #write(doc: Node): string {
     if (doc.eq(this.doc)) return this.#text
-    const nodes = doc.children.filter((node) => !isBlank(node) || this.#places.has(node))
+    // Empty lines at the ends are there to write in.
+    const isText = (node: Node) => !isBlank(node) || !!this.#passageOf(node)?.source
+    const nodes = doc.children.slice(doc.children.findIndex(isText), doc.children.findLastIndex(isText) + 1)
     if (nodes.length === 0) return ''
     const [first, end] = this.#findTouched(nodes)
     const range = { from: this.#firstNodeOf(first), to: this.#firstNodeOf(end) }
@@ -177,8 +197,10 @@ export class NoteText {
     for (const piece of this.#collectPieces(touched, range)) {
       if (last) {
         const isNext = last.passage !== undefined && piece.passage === last.passage + 1
-        const gap = isNext ? this.#gaps[piece.passage!]! : blankLine
-        text += this.#keepsApart(last, gap, piece) ? gap : blankLine
+        const wasEmpty = last.passage !== undefined && !this.#passages[last.passage]!.source
+        const isAsRead = isNext && wasEmpty === !last.text
+        const gap = isAsRead ? this.#gaps[piece.passage!]! : last.text ? blankLine : this.#lineEnd
+        text += !last.text || this.#keepsApart(last, gap, piece) ? gap : blankLine
       }
       text += piece.text
       last = piece
@@ -202,6 +224,11 @@ export class NoteText {
     return [Math.max(0, first), Math.min(length, end)]
   }
 
+  #passageOf(node: Node): Passage | undefined {
+    const place = this.#places.get(node)
+    return place === undefined ? undefined : this.#passages[this.#nodes[place]!.passage]
+  }
+
   #firstNodeOf = (passage: number): number => this.#passages[passage]?.first ?? this.#nodes.length
 
   /** The text of each block, and the passage that it was. */
@@ -213,14 +240,12 @@ export class NoteText {
       if (group && passage !== undefined && group.passage === passage) group.nodes.push(nodes[index]!)
       else groups.push({ passage, nodes: [nodes[index]!] })
     })
-    return groups
-      .map(({ passage, nodes }) => {
-        const old = passage === undefined ? undefined : this.#passages[passage]!
-        if (old && isSame(old.nodes, nodes)) return { passage, text: old.source, isTouched: false }
-        const text = restoreLineEnds(old?.source ?? '', this.#compose(nodes, old), this.#lineEnd)
-        return { passage, text, isTouched: true }
-      })
-      .filter(({ text }) => text)
+    return groups.map(({ passage, nodes }) => {
+      const old = passage === undefined ? undefined : this.#passages[passage]!
+      if (old && isSame(old.nodes, nodes)) return { passage, text: old.source, isTouched: false }
+      const text = restoreLineEnds(old?.source ?? '', this.#compose(nodes, old), this.#lineEnd)
+      return { passage, text, isTouched: true }
+    })
   }
 
   /** For each node the one that it was when the note was read. */
@@ -258,7 +283,7 @@ export class NoteText {
     const nodes = this.#linkAddresses(changed.map(settle))
     const written = write(nodes)
     const says = (text: string) => this.#says(text, nodes, written)
-    if (old) {
+    if (old?.source) {
       const source = old.source.replaceAll('\r\n', '\n')
       for (const text of carryOver(source, write(old.nodes.map(settle)), written)) {
         if (says(text)) return relaxChange(source, text, says)
@@ -337,7 +362,8 @@ interface Piece {
 const countLetters = (text: string): number =>
   text.replaceAll(/<\/?(?:strong|em|s)>/gi, '').match(/[\p{L}\p{N}]/gu)?.length ?? 0
 const wordsOf = (blocks?: readonly Node[]) => blocks?.map(({ textContent }) => textContent).join('\n')
-const isBlank = (node: Node): boolean => node.type.name === 'paragraph' && node.childCount === 0
+const isBlank = (node: Node): boolean =>
+  node.isTextblock && !node.type.spec.code && settle(node).childCount === 0
 const isSame = (a: readonly Node[], b: readonly Node[]): boolean =>
   a.length === b.length && a.every((node, index) => node.eq(b[index]!))
 
