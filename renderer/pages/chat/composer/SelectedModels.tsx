@@ -87,7 +87,11 @@ function SelectedModelsTrigger({ models, onChange, onClose }: Omit<SelectedModel
           </Button>
         </PopoverTrigger>
       </Tooltip>
-      <PopoverContent side="top" align="start" className="max-h-80 w-96 overflow-y-auto p-1">
+      <PopoverContent
+        side="top"
+        align="start"
+        className="max-h-80 w-max max-w-(--radix-popover-content-available-width) overflow-y-auto p-1"
+      >
         {models.map((model) => (
           <SelectedModelRow
             key={model.id}
