@@ -8,6 +8,7 @@ import { expect, it, onTestFinished } from 'vitest'
 
 import { rmSync, mkdtempSync } from 'node:fs'
 
+import { readWord } from '../files/documents/readers/word'
 import { mendWord } from '../files/documents/readers/wordFormulas'
 import { buildWordDocument } from './wordDocument'
 
@@ -52,7 +53,6 @@ it.each([
       '<tr><td></td><td><p>4</p></td></tr></tbody></table>',
   ],
   ['<ruby>漢字<rt>かんじ</rt></ruby>だ', '<p>漢字(かんじ)だ</p>'],
-  ['A[^n].\n\n[^n]: Note', '<p>A<sup>[1]</sup>.</p><p>1. Note</p>'],
 ])('writes %j so that others read it', async (markdown, html) => {
   expect(await read(markdown)).toBe(html)
 })
@@ -119,6 +119,15 @@ it('lets signs and columns run the way of their text', async () => {
   expect(content).toMatch(/<w:pBdr><w:right [^>]*><\/w:pBdr>/)
   // Word takes "left" for where the line begins.
   expect(content).toContain('<w:bidi/><w:jc w:val="left"/>')
+})
+
+it('writes notes as footnotes of Word, which its own reader knows again', async () => {
+  const markdown =
+    'A[^n][^m], B[^n]\n\n| C[^c] |\n|---|\n\n[^n]: *One*, see[^in]\n[^m]: Two\n[^c]: - Four\n[^in]: Three'
+  expect(await readWord(await buildWordDocument({ markdown }))).toBe(
+    'A[^1][^2][^3], B[1]\n\n| **C**[^4] | \n|---|\n\n' +
+      '[^1]: *One*, see[2]\n[^2]: Three\n[^3]: Two\n[^4]: -   Four',
+  )
 })
 
 it('takes in pictures of this computer, and names the others', async () => {

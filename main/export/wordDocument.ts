@@ -7,6 +7,7 @@ import {
   Document,
   ExternalHyperlink,
   type FileChild,
+  FootnoteReferenceRun,
   HeadingLevel,
   ImageRun,
   type INumberingOptions,
@@ -74,6 +75,7 @@ const [GAP, ITEM_GAP] = [160, 60]
 /** Beside Arial. Word would take one with serifs, and Chinese letters for Japanese ones. */
 const OTHER_FONTS: Partial<Record<string, string>> = { 'ja-JP': 'Yu Gothic', 'zh-TW': 'Microsoft JhengHei' }
 const CHINESE_FONT = 'Microsoft YaHei'
+const NOTE = { style: 'FootnoteText', spacing: { after: GAP / 4 } } as const
 const LINE = { style: BorderStyle.SINGLE, size: 4, color: 'D8DEE4' }
 const LINK = { style: 'Hyperlink', color: '0000FF', underline: { type: 'single' } } as const
 const CODE = { font: 'Consolas', size: CODE_SIZE } as const
@@ -118,6 +120,7 @@ interface Text {
   notes: Map<string, FootnoteDefinition>
   /** Notes in the order in which the text names them. */
   named: string[]
+  isInNote: boolean
   numberings: Numbering[]
   /** How many equations have got numbers. */
   equations: number
@@ -132,6 +135,7 @@ export function convertMarkdownToDocxElements({ markdown, sourcePath, drawings }
     sourcePath,
     notes: new Map(),
     named: [],
+    isInNote: false,
     numberings: [],
     equations: 0,
   }
@@ -139,25 +143,13 @@ export function convertMarkdownToDocxElements({ markdown, sourcePath, drawings }
     if (node.type === 'footnoteDefinition') text.notes.set(node.identifier, node)
   })
   const elements = convertBlocks(root.children, text)
-  // A note may name another one.
-  for (const [index, name] of text.named.entries()) {
-    const [first, ...rest] = text.notes.get(name)?.children ?? []
-    const words = first?.type === 'paragraph' ? convertWords(first, text) : []
-    elements.push(
-      new Paragraph({
-        ...(first && directionOf(first)),
-        children: [new TextRun(`${index + 1}. `), ...words],
-      }),
-    )
-    elements.push(...convertBlocks(first && words.length === 0 ? [first, ...rest] : rest, text))
-  }
   return { elements, numberings: text.numberings }
 }
 
 // ---- blocks ---------------------------------------------------------------------------------------------
 
 /** What the blocks around a paragraph give to it. */
-type Frame = Pick<IParagraphOptions, 'indent' | 'border'>
+type Frame = Pick<IParagraphOptions, 'indent' | 'border' | 'style' | 'spacing'>
 
 function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}, gap = GAP): FileChild[] {
   return blocks.flatMap(setFormulasApart).flatMap((block): FileChild[] => {
@@ -390,13 +382,8 @@ function convertInline(tokens: PhrasingContent[], text: Text, style: IRunOptions
         return link(token.url, token.children)
       case 'image':
         return [picture(token.url, token.alt ?? '', style, text, Number(token.data?.hProperties?.['width']))]
-      case 'footnoteReference': {
-        if (!text.named.includes(token.identifier)) text.named.push(token.identifier)
-        // In brackets, as on the screen: "J¹" looks like a power, and "¹²" like a single note.
-        return [
-          new TextRun({ ...style, text: `[${text.named.indexOf(token.identifier) + 1}]`, superScript: true }),
-        ]
-      }
+      case 'footnoteReference':
+        return convertNote(token.identifier, text)
       case 'tagged':
         return convert(token.children, LOOKS[token.tag])
       case 'html':
@@ -405,6 +392,29 @@ function convertInline(tokens: PhrasingContent[], text: Text, style: IRunOptions
         return [] // None is left.
     }
   })
+}
+
+/** Word counts its footnotes itself, in the order of the text. */
+function convertNote(name: string, text: Text): ParagraphChild[] {
+  // In brackets, as on the screen: "J¹" looks like a power, and "¹²" like a single note.
+  const write = (words: string) => new TextRun({ text: words, superScript: true })
+  const isNew = !text.named.includes(name)
+  if (isNew) text.named.push(name)
+  if (!isNew || text.isInNote) return [write(`[${text.named.indexOf(name) + 1}]`)]
+  const runs: ParagraphChild[] = []
+  text.isInNote = true
+  // Word has no notes within notes: one that this one names follows it.
+  for (let at = text.named.length - 1; at < text.named.length; at += 1) {
+    const [first, ...rest] = text.notes.get(text.named[at]!)?.children ?? []
+    const words = first?.type === 'paragraph' ? first.children : []
+    const head: RootContent = { type: 'paragraph', children: [{ type: 'text', value: ' ' }, ...words] }
+    const others = first && first.type !== 'paragraph' ? [first, ...rest] : rest
+    // Word takes tables there, too.
+    const children = convertBlocks([head, ...others], text, NOTE) as Paragraph[]
+    runs.push(write('['), new FootnoteReferenceRun({ children }), write(']'))
+  }
+  text.isInNote = false
+  return runs
 }
 
 const PICTURE_TYPES: Record<string, 'png' | 'jpg' | 'gif' | 'bmp'> = {

@@ -11,7 +11,19 @@ export async function readWord(bytes: Uint8Array): Promise<string> {
     { buffer: Buffer.from(mended) },
     { convertImage: withoutPictures },
   )
-  return fillIn(htmlToMarkdown(value.replace(/<img[^>]*>/g, '')))
+  return fillIn(markNotes(htmlToMarkdown(value.replace(/<img[^>]*>/g, ''))))
+}
+
+const NOTE_LINK = /(?:\\\[)?\[\[(\d+)\]\]\(#(?:foot|end)note-\d+\)(?:\\\])?/g
+const WAY_BACK = /\[↑\]\(#(?:foot|end)note-ref-\d+\)\s*$/
+
+/** They come as links to the items of a last list, which lead back. In our own files brackets stand around the links. */
+function markNotes(markdown: string): string {
+  const items = markdown.replace(NOTE_LINK, '[^$1]').split(/^(?=\d+\. )/m)
+  const marked = items.map((item) =>
+    WAY_BACK.test(item) ? `${item.replace(WAY_BACK, '').trimEnd()}\n`.replace(/^(\d+)\. +/, '[^$1]: ') : item,
+  )
+  return marked.join('').trimEnd()
 }
 
 /** The format before 2007. */
