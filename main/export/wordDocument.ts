@@ -66,6 +66,7 @@ const MOST_HIGH = 800
 const INDENT = 720
 /** Of a page, a bold letter, and what stands beside the text of a cell. */
 const [TEXT_WIDTH, LETTER, CELL_GAP] = [9026, 150, 240]
+const WIDE_LETTER = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\u3000-\u303F\uFF01-\uFF60]/gu
 /** Longer words and texts in a table get no more room for it. */
 const MOST_LETTERS = 30
 /** Counted from 0. */
@@ -299,7 +300,7 @@ function measureColumns(rows: TableNode['children']): number[] {
   const columns = Array.from({ length: Math.max(...texts.map(({ length }) => length)) }, (_, column) => {
     const cells = texts.map((row) => row[column] ?? '')
     const longest = (parts: readonly string[]) =>
-      LETTER * Math.min(MOST_LETTERS, Math.max(...parts.map(({ length }) => length)))
+      LETTER * Math.min(MOST_LETTERS, Math.max(...parts.map(countLetters)))
     return { word: CELL_GAP + longest(cells.flatMap((cell) => cell.split(/\s+/))), text: longest(cells) }
   })
   const sum = (values: readonly number[]) => values.reduce((all, value) => all + value, 0)
@@ -308,6 +309,9 @@ function measureColumns(rows: TableNode['children']): number[] {
   const widths = columns.map(({ word, text }) => word + (rest * text) / texted)
   return widths.map((width) => Math.round((width * TEXT_WIDTH) / sum(widths)))
 }
+
+/** A Chinese one takes the room of more than one. */
+const countLetters = (text: string): number => text.length + 0.6 * (text.match(WIDE_LETTER)?.length ?? 0)
 
 function readCell(cell: Parents): string {
   let text = ''
