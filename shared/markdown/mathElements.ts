@@ -8,7 +8,8 @@ export const baseOf = (element: Element): Element =>
   /^m(?:su[bp]|under|over)/.test(element.localName) ? element.firstElementChild! : element
 
 /** The name of a function or a large sign, without what is above and below it. */
-export const nameOf = (element: Element): string => textOf(innerBaseOf(element)).replace('\u2061', '')
+export const nameOf = (element: Element): string =>
+  textOf(innerBaseOf(element)).replaceAll('\u2061', '').replaceAll(/\s/g, ' ')
 
 export function innerBaseOf(element: Element): Element {
   const base = baseOf(element)

@@ -65,6 +65,7 @@ it.each([
     '(new - old)/(old price), J/(kg K)',
   ],
   ['\\binom{n}{2} + \\underbrace{a+b}_{c}, \\underset{x}{\\min} f', 'C(n, 2) + a + b (= c), min_x f'],
+  ['\\underset{x}{\\operatorname{arg\\,max}} f', 'arg max_x f'],
   ['\\overline{x^2} - \\overline{x}^2, \\underline{x}', '(̅x̅²̅)̅ − x̅², x̲'],
   ['\\{x \\mid |x| < 2\\}, |\\psi\\rangle, x \\in \\mathbb{R}', '{x | |x| < 2}, |ψ⟩, x ∈ ℝ'],
   ['\\ce{CH3-CH2-OH}, \\SI{5}{\\metre\\second}', 'CH₃−CH₂−OH, 5 m s'],

@@ -24,6 +24,7 @@ it.each([
   ],
   ['n!, |x|, \\bar{x}, \\hat{y}, \\dot{x}', 'n factorial, vertical bar x vertical bar, x bar, y hat, x dot'],
   ['\\begin{cases} 1 & x > 0 \\\\ 0 & \\text{otherwise} \\end{cases}', '{1, x > 0; 0, otherwise}'],
+  ['a \\overset{\\hspace{1mm}b}{=} c', 'a = (b) c'],
   ['\\frac{a', '\\frac{a'],
 ])('reads %s as one reads it to another', (tex, speech) => {
   expect(inWords(tex)).toBe(speech)

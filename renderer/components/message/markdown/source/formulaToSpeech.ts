@@ -10,8 +10,10 @@ import type { TFunction } from 'i18next'
 export function formulaToSpeech(tex: string, t: TFunction): string {
   const markup = typeset(tex, { output: 'mathml', displayMode: true })
   if (!markup || isTooDeep(markup)) return tex
-  const math = new DOMParser().parseFromString(markup, 'text/html').querySelector('semantics > :first-child')
-  const text = writeFormula(math!, inWords(t)).replaceAll('\n', '; ')
+  // As HTML, what follows a space within a sign would belong to that space.
+  const math = new DOMParser().parseFromString(markup, 'text/xml').querySelector('semantics > :first-child')
+  if (!math) return tex // It has signs that no XML may have.
+  const text = writeFormula(math, inWords(t)).replaceAll('\n', '; ')
   const names = new Map([
     ['(', t('message.formula.open')],
     [')', t('message.formula.close')],
