@@ -22,4 +22,5 @@ it('finds what stands in several elements', () => {
   const ranges = findRangesInScope(root, 'searching')
   expect(ranges.map(String)).toEqual(['searching', 'Searching'])
   expect(ranges[0]).toMatchObject({ startOffset: 4, endOffset: 3 })
+  expect(findRangesInScope(root, 'os')).toEqual([])
 })

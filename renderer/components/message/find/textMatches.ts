@@ -44,6 +44,9 @@ const words = new Intl.Segmenter(undefined, { granularity: 'word' })
 /** Numbers are held together by blanks that nobody types. Each place stays where it is. */
 const withTypedBlanks = (text: string): string => text.replaceAll(/[\u00A0\u2009\u202F]/g, ' ')
 
+/** No word goes on from one into the next. */
+const BLOCKS = 'p, li, td, th, h1, h2, h3, h4, h5, h6'
+
 /** The same matches in what is drawn; one may begin in one element and end in another. */
 export function findRangesInScope(
   root: Node,
@@ -54,8 +57,12 @@ export function findRangesInScope(
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT, filter)
   const pieces: { node: Node; start: number; end: number }[] = []
   let text = ''
+  let lastBlock: Element | null | undefined
   while (walker.nextNode()) {
     const node = walker.currentNode
+    const block = node.parentElement?.closest(BLOCKS)
+    if (block !== lastBlock) text += '\n'
+    lastBlock = block
     const start = text.length
     text += node.nodeValue ?? ''
     pieces.push({ node, start, end: text.length })
