@@ -1,5 +1,5 @@
 import { delay } from '@shared/utils/delay'
-import { type RefObject, useEffect, useState } from 'react'
+import { type PointerEvent, type RefObject, useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '../../kit'
@@ -30,7 +30,7 @@ export function ToC({ items = [], editor, scrollContainerRef }: ToCProps) {
       : Array.from({ length: capacity }, (_, index) => shown[Math.floor((index * shown.length) / capacity)]!)
   const go = (item: OutlineItem) => void scrollToHeading(editor, scrollContainerRef.current, item)
   return (
-    <nav className="ToCDock" aria-label={t('richEditor.outline')}>
+    <nav className="ToCDock" aria-label={t('richEditor.outline')} onPointerEnter={showPlace}>
       <div className="toc-rail" data-item-count={rail.length} aria-hidden>
         {rail.map((item) => (
           <button
@@ -58,6 +58,13 @@ export function ToC({ items = [], editor, scrollContainerRef }: ToCProps) {
       </div>
     </nav>
   )
+}
+
+/** A long list unfolds where the reader is. */
+function showPlace({ currentTarget }: PointerEvent<HTMLElement>): void {
+  const panel = currentTarget.querySelector<HTMLElement>('.toc-panel')!
+  const item = panel.querySelector<HTMLElement>('.is-active')
+  if (item) panel.scrollTop = item.offsetTop - panel.clientHeight / 2
 }
 
 function ToCItem({ item, onItemClick }: { item: OutlineItem; onItemClick: (item: OutlineItem) => void }) {
