@@ -9,6 +9,8 @@ import i18n from '@renderer/i18n'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 
+import { isTraditionalChinese } from './chineseScript'
+
 const logger = loggerService.withContext('detectLanguage')
 
 /** So much of a text tells its language. */
@@ -81,7 +83,7 @@ export async function detectLanguageByLetters(text: string, margin = 0): Promise
   const { francAll } = await import('franc-min')
   const [[iso, score] = ['und', 0], [, nextScore] = ['', 0]] = francAll(text)
   if (score - nextScore < margin) return 'unknown'
-  const known = LANGUAGES[iso]
+  const known = iso === 'cmn' && isTraditionalChinese(text) ? 'zhTW' : LANGUAGES[iso]
   if (known) return BUILTIN_LANGUAGE[known].langCode
   logger.debug('No language for what the letters tell', { iso })
   return 'unknown'

@@ -125,6 +125,8 @@ it('tells languages by their letters, and where a text goes', async () => {
   expect(await detectLanguageByLetters('Det här är en text på svenska som ingen har frågat efter.')).toBe(
     'unknown',
   )
+  expect(await detectLanguageByLetters('請於星期三以前確認班表，謝謝。')).toBe('zh-tw')
+  expect(await detectLanguageByLetters('请于星期三以前确认班表，谢谢。')).toBe('zh-cn')
   const figures = 'Pacient 62 ani, glicemie 7,8 mmol/L, creatinină 1,1 mg/dL. Metformin 2x500 mg/zi.'
   expect(await detectLanguageByLetters(figures, 0.04)).toBe('unknown')
   const [german, english, french] = ['de-de', 'en-us', 'fr-fr'].map((langCode) => ({ langCode }))
