@@ -70,7 +70,7 @@ export default function Calendar({ selected, onSelect }: CalendarProps) {
         day_button: cn(
           'size-9 rounded-lg text-sm tabular-nums transition-colors hover:bg-accent',
           'in-data-outside:text-foreground-tertiary in-data-today:font-bold in-data-today:text-primary',
-          'in-data-selected:bg-primary in-data-selected:text-primary-foreground in-data-selected:hover:bg-primary-hover',
+          'in-data-selected:bg-primary in-data-selected:text-primary-foreground! in-data-selected:hover:bg-primary-hover',
         ),
       }}
     />
