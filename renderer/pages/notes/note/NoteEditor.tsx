@@ -101,6 +101,9 @@ function TextView({ ref, session, place, editable }: ViewProps & { editable: boo
   )
 }
 
+/** Where the formatted text stands, so that nothing jumps between the two. */
+const COLUMN = '[&_.cm-content]:px-[calc((100%-max(60%,min(100%,42rem)))/2+2.5rem)]!'
+
 function SourceView({ ref, session, place }: ViewProps) {
   const { t } = useTranslation()
   const { settings } = useNotesSettings()
@@ -136,7 +139,10 @@ function SourceView({ ref, session, place }: ViewProps) {
       fontSize={settings.fontSize}
       height="100%"
       options={{ lineNumbers: false }}
-      className={cn('mx-auto min-h-0 w-full flex-1', !settings.isFullWidth && 'max-w-176')}
+      className={cn(
+        'min-h-0 flex-1 [&_.cm-content]:pt-6!',
+        settings.isFullWidth ? '[&_.cm-content]:px-10!' : COLUMN,
+      )}
       onChange={session.setDraft}
       onSave={() => void session.save()}
       onBlur={() => void session.save()}
