@@ -24,9 +24,15 @@ const writeCode = (code: string): Promise<Element> => {
  * understand.
  */
 export async function copyMarkdown(markdown: string, readable = markdown): Promise<void> {
-  const html = await markdownToPlainHtml(readable)
-  const blob = (type: string, text: string) => new Blob([text], { type })
-  await navigator.clipboard.write([
-    new ClipboardItem({ 'text/plain': blob('text/plain', markdown), 'text/html': blob('text/html', html) }),
-  ])
+  await writeClipboard(markdown, await markdownToPlainHtml(readable))
+}
+
+/** Without HTML it is the text alone. */
+export const writeClipboard = (text: string, html: string): Promise<void> => {
+  const blob = (type: string, content: string) => new Blob([content], { type })
+  const items = {
+    'text/plain': blob('text/plain', text),
+    ...(html && { 'text/html': blob('text/html', html) }),
+  }
+  return navigator.clipboard.write([new ClipboardItem(items)])
 }

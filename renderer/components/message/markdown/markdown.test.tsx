@@ -320,6 +320,25 @@ it('copies a paragraph that was selected by three clicks, and nothing of the nex
   expect(clipboardData.getData('text/html')).toMatch(/^<p[^>]*>One <strong>two<\/strong><\/p>$/)
 })
 
+it('copies some steps of a list with their numbers', async () => {
+  await render(<Answer content={'1. one\n2. two\n3. *three*:\n   - a\n4. four\n\nEnd'} />)
+  const before = markdown().innerHTML
+  const [, two, , a] = markdown().querySelectorAll('li')
+  const copy = (from: Node, to: Node, end: number) => {
+    getSelection()!.setBaseAndExtent(from, 0, to, end)
+    const clipboardData = new DataTransfer()
+    copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
+    const html = clipboardData.getData('text/html').replaceAll(/\n| data-note-copy=""/g, '')
+    return [clipboardData.getData('text/plain'), html]
+  }
+  expect(copy(two!.firstChild!, a!.firstChild!, 1)).toEqual([
+    '2. two\n3. three:\n- a',
+    '<ol start="2"><li>two</li><li><em>three</em>:<ul><li>a</li></ul></li></ol>',
+  ])
+  expect(copy(two!.firstChild!, two!.firstChild!, 3)).toEqual(['two', 'two'])
+  expect(markdown().innerHTML).toBe(before)
+})
+
 it('selects a whole paragraph by three clicks, whatever formulas it has', async () => {
   await render(<Answer content={'Take $\\frac{1}{2}$ of it\n\nnow'} />)
   await vi.waitFor(() => expect(document.querySelector('.katex')).not.toBeNull())

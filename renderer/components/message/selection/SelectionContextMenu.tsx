@@ -3,10 +3,12 @@ import { cloneElement, type HTMLAttributes, type ReactElement, useState } from '
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command'
-import { copyText } from '@renderer/components/kit'
+import { copyBy } from '@renderer/components/kit'
 
+import { writeClipboard } from '../markdown/copyMarkdown'
 import { extractSelectedText } from './extractSelectedText'
 import { getPictureItems } from './pictureItems'
+import { copySelection } from './selectionHtml'
 
 type Pressable = ReactElement<HTMLAttributes<HTMLElement> & { 'data-ui'?: string }>
 
@@ -19,8 +21,16 @@ export function SelectionContextMenu({ children }: { children: Pressable }) {
     // The press on the item may end the selection.
     const text = extractSelectedText(getSelection())
     if (!/\S/.test(text)) return [] // A double click beside a text selects a line break.
+    const copied = new DataTransfer()
+    copySelection({ clipboardData: copied, defaultPrevented: false, preventDefault() {} })
+    const html = copied.getData('text/html')
     return [
-      { type: 'item', id: 'selection.copy', label: t('common.copy'), onSelect: () => void copyText(text) },
+      {
+        type: 'item',
+        id: 'selection.copy',
+        label: t('common.copy'),
+        onSelect: () => void copyBy(() => writeClipboard(text, html)),
+      },
       {
         type: 'item',
         id: 'selection.quote',

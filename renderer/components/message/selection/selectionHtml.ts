@@ -1,6 +1,7 @@
 import { findFormulas, shownSourceOf, showSources } from '../markdown/elements/formulaSources'
 import { withPlainBlanks } from '@shared/markdown/figures'
 import { keepDigits } from './keepDigits'
+import { keepNumbers, writeListMarks } from './listMarks'
 import { sayDirections } from './sayDirections'
 import { writeTicks } from './writeTicks'
 
@@ -36,6 +37,7 @@ function selectionHtml(selection: Selection): string {
   }
   const copy = document.createElement('div')
   copy.append(content)
+  keepNumbers(copy, range, inner)
   dropEmptyEnd(copy)
   return formatCopy(copy)
 }
@@ -72,6 +74,9 @@ export function formatCopy(copy: Element): string {
 
 /** What the page draws in its own way becomes what notes and other programs know. */
 function nameBlocks(copy: Element): void {
+  // The name of the footnotes is only said: a line shows where they begin.
+  for (const name of copy.querySelectorAll('.footnotes > .sr-only'))
+    name.replaceWith(document.createElement('hr'))
   for (const formula of copy.querySelectorAll<HTMLElement>('.formula')) {
     if (!shownSourceOf(formula).startsWith('$')) {
       formula.replaceWith(shownSourceOf(formula))
@@ -137,7 +142,10 @@ export function copySelection(
   const restoreNumbers = bracketNumbers(range)
   const restoreReadings = bracketReadings(range)
   const restoreTokens = writeTokens(range)
-  event.clipboardData.setData('text/plain', withPlainBlanks(selection.toString()).replace(/\n+$/, ''))
+  const marks = writeListMarks(range)
+  const text = marks.first + selection.toString()
+  marks.restore()
+  event.clipboardData.setData('text/plain', withPlainBlanks(text).replace(/\n+$/, ''))
   restoreTokens()
   restoreReadings()
   event.clipboardData.setData('text/html', selectionHtml(selection))

@@ -242,7 +242,9 @@ export class MarkdownWriter {
       notes.push(createElement('li', { key: label }, blocks))
       next = to
     }
-    const title = createElement('h4', { className: 'sr-only' }, this.options.footnoteLabel ?? 'Footnotes')
+    // Whoever copies the notes doesn't see it.
+    const className = 'sr-only select-none'
+    const title = createElement('h4', { className }, this.options.footnoteLabel ?? 'Footnotes')
     return createElement(
       'section',
       { key: 'footnotes', className: 'footnotes' },

@@ -1,0 +1,56 @@
+import { signOf } from './writeTicks'
+
+const numberOf = (item: Element): number =>
+  (item.parentElement as HTMLOListElement).start + [...item.parentElement!.children].indexOf(item)
+
+/** Copied alone, the third step would be the first. `inner` is the element around all that was copied. */
+export function keepNumbers(copy: Element, { startContainer }: Range, inner: Element | null): void {
+  const begun: Element[] = []
+  for (let node: Node | null = startContainer; node && node !== inner; node = node.parentNode) {
+    if (node instanceof HTMLLIElement && node.parentNode instanceof HTMLOListElement) begun.unshift(node)
+  }
+  const lists = copy.querySelectorAll('ol')
+  for (const [at, item] of begun.entries()) {
+    const [list, number] = [lists[at], numberOf(item)]
+    if (list && list.start !== number) list.start = number
+  }
+}
+
+/**
+ * What stands before the items of a list is no text to the browser. It is written into the page for as long as several are
+ * copied; the mark of the first one, before which nothing is selected, is given back.
+ */
+export function writeListMarks(range: Range): { first: string; restore: () => void } {
+  const root = range.commonAncestorContainer
+  const found = root instanceof Element ? [...root.querySelectorAll('li')] : []
+  const isEmptyUpTo = (item: Element, node: Node, offset: number) => {
+    const before = document.createRange()
+    before.setStart(item, 0)
+    before.setEnd(node, offset)
+    return !before.toString().trim()
+  }
+  const { startContainer, startOffset, endContainer, endOffset } = range
+  const items = found.filter(
+    (item) =>
+      range.intersectsNode(item) &&
+      !(item.contains(endContainer) && isEmptyUpTo(item, endContainer, endOffset)),
+  )
+  let first = ''
+  const written: Text[] = []
+  for (const item of items.length > 1 ? items : []) {
+    const box = item.querySelector<HTMLInputElement>(':scope > input, :scope > p > input')
+    const sign = item.parentElement instanceof HTMLOListElement ? `${numberOf(item)}. ` : '- '
+    const mark = box ? signOf(box.checked) : sign
+    if (!item.contains(startContainer)) {
+      const text = document.createTextNode(mark)
+      ;(item.querySelector(':scope > p:first-child') ?? item).prepend(text)
+      written.push(text)
+    } else if (isEmptyUpTo(item, startContainer, startOffset)) first += mark
+  }
+  return {
+    first,
+    restore: () => {
+      for (const text of written) text.remove()
+    },
+  }
+}
