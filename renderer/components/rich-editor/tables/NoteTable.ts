@@ -5,7 +5,7 @@ import { MarkdownTable } from '../nodes/MarkdownTable'
 import { createCellSelectionDecorationSet } from './cellSelection'
 import { type TableAction, TableView } from './TableView'
 
-const CELL_MIN_WIDTH = 80
+const CELL_MIN_WIDTH = 64
 
 export const createNoteTable = (onAction: (action: TableAction) => void) =>
   MarkdownTable.extend({
