@@ -64,7 +64,7 @@ it.each([
   ['\\ce{2H2O + Fe^3+}', '2\u2009H_{2}O+{Fe}^{3+}'],
   ['a \\stackrel{?}{=} \\underset{x}{\\min} b', 'a=?{min}_{x}b'],
   ['\\begin{array}{c|c} a & b \\end{array}', '\\begin{matrix}a & \\vert  & b\\end{matrix}'],
-  ['\\left|v\\right| \\text{más}', '\\vert v\\vert más'],
+  ['\\left|v\\right| \\text{nếu}', '\\vert v\\vert nếu'],
   ['3 \\underline{\\qquad} + \\boxed{\\phantom{0}}', '3\u2003\u2003+□'],
   [
     '\\begin{align} a &= 1 \\tag{A} \\\\ b &= 2 \\end{align}',

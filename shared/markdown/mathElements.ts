@@ -19,6 +19,7 @@ export function innerBaseOf(element: Element): Element {
 /** Above letters, those of KaTeX are signs of their own; these belong to the letter before them. */
 export const ACCENTS = new Map([
   ['^', '\u0302'],
+  ['ˆ', '\u0302'],
   ['~', '\u0303'],
   ['˜', '\u0303'],
   ['‾', '\u0305'],
@@ -30,6 +31,8 @@ export const ACCENTS = new Map([
   ['ˊ', '\u0301'],
   ['ˋ', '\u0300'],
   ['˚', '\u030A'],
+  ['˝', '\u030B'],
+  ['¸', '\u0327'],
   ['\u20D7', '\u20D7'],
   ['→', '\u20D7'],
   ['←', '\u20D6'],
@@ -51,10 +54,11 @@ export function wordsOf(element: Element): string | undefined {
   // LibreOffice would slant single letters, and take a bar for "or".
   if (name === 'mi' && element.getAttribute('mathvariant') === 'normal') return signOf(element)
   const [base, accent] = childrenOf(element)
-  if (name === 'mover' && base?.localName === 'mtext') {
-    const letter = base.textContent.replace('ı', 'i').replace('ȷ', 'j')
-    const whole = (letter + ACCENTS.get(textOf(accent!))).normalize('NFC')
-    return whole.length === 1 ? whole : undefined
+  // Letters such as "ế" have two.
+  if (name === 'mover' && /^m(?:text|over)$/.test(base?.localName ?? '')) {
+    const letter = wordsOf(base!)?.replace('ı', 'i').replace('ȷ', 'j')
+    const whole = letter && (letter + ACCENTS.get(textOf(accent!))).normalize('NFC')
+    return whole?.length === 1 ? whole : undefined
   }
   if (name !== 'mrow' || !base) return undefined
   const words = childrenOf(element).map(wordsOf)

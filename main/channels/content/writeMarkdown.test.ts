@@ -42,6 +42,7 @@ it.each([
   ['3\\sin^2\\theta + \\sqrt{x+1}', '3 sin² θ + √(x + 1)'],
   ['\\ce{^{235}_{92}U -> SO4^2-}', '²³⁵₉₂U → SO₄²⁻'],
   ['9{,}8\\,\\text{m/s}^2 \\text{ (gravitación)}', '9,8 m/s² (gravitación)'],
+  ['\\text{pressão} · \\text{fenêtre} · \\text{nếu là chiều}', 'pressão·fenêtre·nếu là chiều'],
   ['\\begin{aligned} F &= ma \\\\ &= 5 \\end{aligned}', 'F = ma\n= 5'],
   ['\\begin{cases} x & x > 0 \\\\ y, & \\text{else} \\\\ z &= 5 \\end{cases}', '{x, x > 0; y, else; z = 5}'],
   ['\\begin{pmatrix} a & b \\\\ c & -d \\end{pmatrix}', '(a, b; c, −d)'],
