@@ -44,7 +44,7 @@ export class NoteEditor {
       enableCoreExtensions: { delete: false },
       editorProps: {
         attributes: () => ({ 'aria-label': this.surroundings.label ?? '' }),
-        clipboardTextSerializer: ({ content }) => toPlainText(content),
+        clipboardTextSerializer: ({ content }, { state }) => toPlainText(content, state.selection.$from),
         transformPastedHTML: readCopy,
         handlePaste: (_, event, slice) => pasteInto(this.tiptap, event, slice),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),

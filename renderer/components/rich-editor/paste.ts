@@ -4,7 +4,7 @@ import { processLatexBrackets } from '@shared/markdown/latexBrackets'
 import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import { toLineFeeds } from '@shared/utils/toLineFeeds'
 import type { Editor } from '@tiptap/core'
-import { DOMSerializer, Fragment, type Node, type Schema, Slice } from '@tiptap/pm/model'
+import { DOMSerializer, Fragment, type Node, type ResolvedPos, type Schema, Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
 import { __pastedCells as findCells, findTable, handlePaste, isInTable } from '@tiptap/pm/tables'
 
@@ -45,23 +45,35 @@ export function readCopy(html: string): string {
 
 /**
  * The copy for programs without formats: paragraphs stand apart as in a letter, and what belongs together has a line each, with the
- * cells of a table as spreadsheets part them. A word of a task is no task.
+ * cells of a table as spreadsheets part them. The words of a single item are no list.
  */
-export function toPlainText(copied: Fragment): string {
-  const blocks = copied.content.map((block) => linesOf(block).join('\n')).filter(Boolean)
+export function toPlainText(copied: Fragment, $from: ResolvedPos): string {
+  const before = Array.from({ length: $from.depth }, (_, at) => $from.index(at + 1))
+  const blocks = copied.content
+    .map((block, at) => linesOf(block, at ? [] : before).join('\n'))
+    .filter(Boolean)
   const text = blocks.join('\n\n')
-  const isTask = copied.firstChild?.type.name === 'taskList'
-  return isTask && !text.includes('\n') ? text.replace(/^[☑☐] /, '') : text
+  const isList = copied.firstChild?.type.name.endsWith('List')
+  return isList && !text.includes('\n') ? text.replace(/^(?:[-☑☐]|\d+\.) /u, '') : text
 }
 
-function linesOf(node: Node): string[] {
+/** `before` says how many children of the node, of its first child and so on were left out. */
+function linesOf(node: Node, [left = 0, ...before]: readonly number[]): string[] {
   if (node.type.name === 'tableRow') {
     return [node.children.map((cell) => lineOf(cell).replaceAll('\n', ' ')).join('\t')]
   }
   if (node.isTextblock || node.isLeaf) return [lineOf(node)]
-  const lines = node.children.flatMap(linesOf)
-  if (node.type.name === 'taskItem') lines[0] = signOf(node.attrs.checked === true) + lines[0]
-  return lines
+  return node.children.flatMap((child, at) => {
+    const lines = linesOf(child, at ? [] : before)
+    const mark = markOf(child, node, left + at)
+    return lines.map((line, index) => (index ? ' '.repeat(mark.length) : mark) + line)
+  })
+}
+
+function markOf(item: Node, list: Node, at: number): string {
+  if (item.type.name === 'taskItem') return signOf(item.attrs.checked === true)
+  if (item.type.name !== 'listItem') return ''
+  return list.type.name === 'orderedList' ? `${Number(list.attrs.start) + at}. ` : '- '
 }
 
 const lineOf = (node: Node): string =>

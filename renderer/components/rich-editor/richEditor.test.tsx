@@ -434,15 +434,23 @@ it.each(['| a | b |\n| --- | --- |\n| c | d |', '```\ncode\n```', 'So\n\n$$\nx\n
 
 it('copies paragraphs, lists and tables as plain lines and cells for programs without formats', async () => {
   await open(
-    'Hello\n\nHow are\nyou?\n\n- one\n  - two $x$\n- three\n\n| a | b |\n| - | - |\n| c<br>d | e |\n',
+    'Hello\n\nHow are\nyou?\n\n- one\n  - two $x$\n- three\n\n| a | b |\n| - | - |\n| c<br>d | e |\n\n1. so\n2. on\n3. then\n',
   )
   await userEvent.keyboard('{Control>}a{/Control}')
   const clipboard = new DataTransfer()
   withClipboard(clipboard, 'copy')
   expect(clipboard.getData('text/plain').trim()).toBe(
-    'Hello\n\nHow are\nyou?\n\none\ntwo $x$\nthree\n\na\tb\nc d\te',
+    'Hello\n\nHow are\nyou?\n\n- one\n  - two $x$\n- three\n\na\tb\nc d\te\n\n1. so\n2. on\n3. then',
   )
   expect(clipboard.getData('text/html')).toContain('>$x$</span>')
+  await page.getByText('on', { exact: true }).click()
+  const said = []
+  for (const keys of ['{Home}{Shift>}{End}{/Shift}', '{Home}{Shift>}{ArrowDown}{End}{/Shift}']) {
+    await userEvent.keyboard(keys)
+    withClipboard(clipboard, 'copy')
+    said.push(clipboard.getData('text/plain'))
+  }
+  expect(said).toEqual(['on', '2. on\n3. then'])
 })
 
 it('leaves letters to the browser while it checks the spelling, which it does where it writes itself', async () => {
