@@ -98,13 +98,18 @@ export function previewMarkdown(markdown: string): string {
   const isCut = /…$|^\.{3}|\.{3}$/m.test(markdown)
   // What was cut off had the other half of these marks. Those of paths, such as "src/**", are meant.
   const readable = isCut ? text.replace(HALF_MARKS, '') : text
-  // The row of a table whose head isn't there.
-  const withoutRows = readable.replace(/^\|(.*)\|$/gm, (_, cells: string) =>
+  // The row of a table whose head isn't there, or whose end.
+  const row = isCut ? /^\|(.*?)\|?$/gm : /^\|(.*)\|$/gm
+  const withoutRows = readable.replace(row, (_, cells: string) =>
     cells
       .split('|')
       .map((cell) => cell.trim())
-      .filter(Boolean)
+      .filter((cell) => !/^:?-*:?…?$/.test(cell))
       .join(' · '),
   )
-  return withoutRows.replace(/\s+/g, ' ').trim()
+  // The footnote itself stands elsewhere.
+  return withoutRows
+    .replace(/(?<=\S)\[\^\d+\]/g, '')
+    .replace(/\s+/g, ' ')
+    .trim()
 }
