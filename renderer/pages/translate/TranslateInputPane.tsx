@@ -3,6 +3,7 @@ import { type ComponentProps, type RefObject, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, cn, Spinner, useCaretAtEnd } from '@renderer/components/kit'
+import { formatNumber } from '@renderer/i18n/formats'
 
 import { IconButton } from './IconButton'
 
@@ -89,7 +90,7 @@ export function TranslateInputPane({
               {t('translate.files.reading_image')}
             </>
           ) : (
-            text && text.length
+            text && formatNumber(text.length)
           )}
         </span>
         {translating ? (

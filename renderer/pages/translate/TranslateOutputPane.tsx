@@ -4,6 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Spinner } from '@renderer/components/kit'
 import { ReadOut } from '@renderer/components/message/ReadOut'
+import { formatNumber } from '@renderer/i18n/formats'
 
 import { IconButton } from './IconButton'
 
@@ -80,7 +81,7 @@ export function TranslateOutputPane({
       </div>
       <footer className="flex h-12 shrink-0 items-center gap-2 px-2.5 text-xs text-muted-foreground">
         <span className="min-w-0 flex-1 pl-1.5 tabular-nums">
-          {translatedContent && translatedContent.length}
+          {translatedContent && formatNumber(translatedContent.length)}
         </span>
         <IconButton
           data-once
