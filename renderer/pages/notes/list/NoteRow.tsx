@@ -14,6 +14,7 @@ import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem, useDeleteKey } from '@renderer/command'
 import { cn, isDeleteKey, Spinner, toast } from '@renderer/components/kit'
+import { telling } from '@renderer/services/tellFailure'
 
 import { useNoteExports } from '../note/useNoteExports'
 import type { NotesTreeNode } from '../noteNodes'
@@ -218,7 +219,7 @@ function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
       id: 'notes.show-in-folder',
       label: t('notes.show_in_folder'),
       icon: <FolderSearchIcon aria-hidden />,
-      onSelect: () => void window.api.file.showInFolder(node.externalPath),
+      onSelect: () => void telling(() => window.api.file.showInFolder(node.externalPath))(),
     },
     ...(isNote ? getExportItems(node) : []),
     { type: 'separator' },
