@@ -2,6 +2,8 @@ import { InputRule, Node } from '@tiptap/core'
 
 import { isDisplayedFormula, isFormula } from '@shared/markdown/dollars'
 
+import { goOnBehind } from '../blocks/goOnBehind'
+
 /** A formula that stands by itself: `$$…$$`. */
 export const BlockMath = Node.create({
   name: 'blockMath',
@@ -17,10 +19,12 @@ export const BlockMath = Node.create({
   ],
   renderText: ({ node }) => `$$${node.attrs.latex}$$`,
   addInputRules() {
-    const handler: InputRule['handler'] = ({ state, match }) => {
-      const { $from } = state.selection
+    const handler: InputRule['handler'] = ({ state: { selection, tr }, match }) => {
+      const { $from } = selection
+      const behind = tr.doc.content.size - $from.after()
       // The paragraph was all formula.
-      state.tr.replaceWith($from.before(), $from.after(), this.type.create({ latex: match[1] }))
+      tr.replaceWith($from.before(), $from.after(), this.type.create({ latex: match[1] }))
+      goOnBehind(tr, tr.doc.content.size - behind, true)
     }
     return [new InputRule({ find: /^\$\$((?:\\.|[^$\\])+)\$\$$/, handler })]
   },
