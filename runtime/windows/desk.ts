@@ -286,9 +286,12 @@ export class Desk implements PageHost {
     }
   }
 
-  /** Shortcuts of the browser open windows of its own, which have no place in an application. */
+  /**
+   * Shortcuts of the browser open windows of its own, which have no place in an application: it takes Ctrl+N as long as
+   * no page is there to take it. No client asks for its page of new tabs.
+   */
   private isStranger({ url }: TargetInfo): boolean {
-    return !url.startsWith('devtools://') && !this.options.keepsStrangers
+    return /^\w+:\/\/newtab\//.test(url) || (!url.startsWith('devtools://') && !this.options.keepsStrangers)
   }
 
   /** The browser's proxy is our own server; the credential shows that a request comes from the browser. */
