@@ -21,7 +21,6 @@ export const texts = {
   back: 'Back',
   up: 'Parent Folder',
   hiddenFiles: 'Hidden Files',
-  files: 'Files',
   filter: 'File Type',
   allFiles: 'All Files',
   name: 'Name',

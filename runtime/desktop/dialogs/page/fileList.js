@@ -8,7 +8,7 @@ const ROWS_BEYOND = 5
 const TYPING_MS = 900
 
 globalThis.runtimeDialog.createFileList = function createFileList(options) {
-  const { label, isMultiple, canChoose, onChange, onActivate, onUp, onPath } = options
+  const { isMultiple, canChoose, onChange, onActivate, onUp, onPath } = options
   const { element, icon } = globalThis.runtimeDialog
   const language = document.documentElement.lang
 
@@ -27,7 +27,6 @@ globalThis.runtimeDialog.createFileList = function createFileList(options) {
       role: 'listbox',
       tabindex: '0',
       'aria-multiselectable': String(isMultiple),
-      'aria-label': label,
       onscroll: paint,
       onkeydown: onKey,
       onmousedown: onPress,

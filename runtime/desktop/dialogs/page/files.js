@@ -30,7 +30,6 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
     button: element('button', { class: by, onclick: () => sortBy(by) }),
   }))
   const list = createFileList({
-    label: texts.files,
     isMultiple,
     canChoose: (entry) => mode !== 'folder' || entry.isFolder,
     onChange(entry) {
@@ -139,6 +138,8 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
     const shown = folder.entries
       .filter((entry) => (showsHidden || !entry.name.startsWith('.')) && fitsFilter(entry))
       .toSorted(compare)
+    // Whoever can't see hears where the keyboard is now.
+    list.element.ariaLabel = folder.parents.at(-1).name
     list.show(shown, chosen, folder.problem ?? (shown.length ? null : texts.emptyFolder))
     for (const { by, button: head } of sorts) {
       const arrow = order.by === by ? [icon(order.descending ? 'descending' : 'ascending')] : []
