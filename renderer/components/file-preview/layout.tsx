@@ -1,8 +1,8 @@
 import { LoaderIcon } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, Scrollbar, type ScrollbarProps } from '@renderer/components/kit'
+import { cn, say, Scrollbar, type ScrollbarProps } from '@renderer/components/kit'
 
 function Frame({ children }: { children: ReactNode }) {
   return (
@@ -25,17 +25,18 @@ function Content({ className, ...rest }: ScrollbarProps) {
 /** What all views of files stand in. */
 export const FilePreviewLayout = { Frame, Content }
 
-/** Says that something is on its way; for the middle of a box. */
+/** Says that something is on its way, unless it is there at once; for the middle of a box. */
 export function PreviewLoading({ name }: { name: string }) {
   const { t } = useTranslation()
+  const text = t('file_preview.loading')
+  useEffect(() => say(text), [text])
   return (
     <div
       data-ui={name}
-      role="status"
       className="flex flex-1 animate-[fade-in_150ms_150ms_backwards] items-center justify-center gap-2 text-sm text-muted-foreground"
     >
       <LoaderIcon aria-hidden size={16} className="animate-spin" />
-      {t('file_preview.loading')}
+      {text}
     </div>
   )
 }

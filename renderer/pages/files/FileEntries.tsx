@@ -163,6 +163,15 @@ export function FileEntries({
       <CommandContextMenu key={file.id} location="webcontents.context" getExtraItems={getMenu}>
         <div
           role="row"
+          // Made of what stands in it, its name would have those of its buttons, too.
+          aria-label={[
+            file.name,
+            file.isMissing && t('file_preview.unavailable.title'),
+            formatFileSize(file.size),
+            formatMoment(file.updatedAt),
+          ]
+            .filter(Boolean)
+            .join(', ')}
           data-file={file.id}
           aria-selected={isSelected}
           tabIndex={file.id === tabStopId ? 0 : -1}

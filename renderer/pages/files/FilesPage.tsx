@@ -10,9 +10,11 @@ import {
   ResizableHandle,
   ResizablePanel,
   ResizablePanelGroup,
+  say,
   SegmentedControl,
 } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
+import { labelled } from '@renderer/i18n/formats'
 import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
 import { PreviewedFile } from '@renderer/shell/page/PreviewedFile'
@@ -37,6 +39,7 @@ export function FilesPage() {
   const { files, total, isLoading, error, hasNext, loadNext, refresh } = useFiles(filter, sort)
   const selection = useFileSelection(files)
   const fileActions = useFileActions(refresh)
+  const fileCounts = useFileCounts()
   const { preview } = fileActions
   const isTrash = filter.value === 'trash'
 
@@ -70,6 +73,7 @@ export function FilesPage() {
     selection.clear()
     close()
     setFilter(next)
+    say(labelled(t(labelKeyOf(next)), fileCounts[next.value] ?? 0))
   }
   const sortBy = (sortKey: SortKey) =>
     setSort((now) => ({
@@ -82,7 +86,7 @@ export function FilesPage() {
   }
 
   return (
-    <PageFrame list={<FileSidebar filter={filter} onFilterChange={choose} fileCounts={useFileCounts()} />}>
+    <PageFrame list={<FileSidebar filter={filter} onFilterChange={choose} fileCounts={fileCounts} />}>
       <ResizablePanelGroup className="@container/sheet">
         <ResizablePanel
           id="files"

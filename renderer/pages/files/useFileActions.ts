@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { normalizeFilePreviewPath, toSafeFileUrl } from '@renderer/components/file-preview'
 import { ImagePreviewService } from '@renderer/components/image-preview'
-import { popup, toast } from '@renderer/components/kit'
+import { popup, say, toast } from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { listNames } from '@renderer/services/files/listNames'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -174,7 +174,8 @@ export function useFileActions(refresh: () => Promise<unknown>) {
       const absolute = paths.filter((path) => AbsoluteFilePathSchema.safeParse(path).success)
       if (absolute.length === 0) return
       try {
-        const { failed } = await requestBatchedInternalEntryCreates(absolute)
+        const { succeeded, failed } = await requestBatchedInternalEntryCreates(absolute)
+        if (succeeded.length > 0) say(listNames(succeeded.map(({ sourceRef }) => sourceRef)))
         if (countFailures('file add', { failed }) > 0) {
           tellNotAdded(failed.map(({ sourceRef }) => sourceRef))
         }
