@@ -27,7 +27,8 @@ interface Gap {
 }
 
 /** What lies over a page for a while; closing, it gives the keyboard back with `returnKeyboard`. */
-const LAYERS = '[role=dialog], [role=alertdialog], [role=menu], [data-slot=select-content]'
+const DIALOGS = '[role=dialog], [role=alertdialog]'
+const LAYERS = `${DIALOGS}, [role=menu], [data-slot=select-content]`
 /** Another page is no place to go on: it says itself where it begins. */
 const PAGE = '[data-slot=page]'
 const CONTROLS = 'button, input, textarea, select, [href], [tabindex], [contenteditable=true]'
@@ -122,7 +123,7 @@ function hear(): void {
  * had lost the keyboard before it went, and a closed tab goes with its whole page.
  */
 const isSaidAnyway = (control: HTMLElement, last: Place): boolean =>
-  (control.isContentEditable && !last.layer) ||
+  (control.isContentEditable && !last.layer?.matches(DIALOGS)) ||
   last.control.closest(COMPOSER) !== null ||
   last.control.matches(':disabled') ||
   last.control.closest(PAGE)?.isConnected === false
