@@ -232,7 +232,7 @@ it('takes the keyboard along to the message that the search has found', async ()
 
 it('has screen readers say an answer once, when it is complete, and go from message to message', async () => {
   const view = await render(<Conversation turns={3} lastAnswer="It **is" comingId="a2-Ada" />)
-  const status = page.getByRole('status').last() // The first is the one that the answer begins with.
+  const status = document.querySelector('div p[aria-live]')!
   await expect.element(status).toBeEmptyDOMElement()
   await expect.element(page.getByRole('heading', { name: 'You' }).first()).toBeInTheDocument()
   // Some end in a loop, which must not hold up the page.

@@ -43,7 +43,8 @@ export function ReadOut({ coming, getMarkdown, lang }: ReadOutProps) {
   })
   useEffect(() => sayWhatIsComplete(), [coming])
   return (
-    <p role="status" lang={lang} className="sr-only whitespace-pre">
+    // Without a role: Orca would name an empty one on the way through the page.
+    <p aria-live="polite" aria-atomic lang={lang} className="sr-only whitespace-pre">
       {text}
     </p>
   )

@@ -46,11 +46,11 @@ const end = () => {
 
 it('answers questions one after the other, each with all that was said', async () => {
   const screen = await render(<Conversation />)
-  const spoken = screen.getByRole('status').last()
+  const spoken = document.querySelector('div p[aria-live]')!
   await screen.getByText('Ask').click()
   sayText('1', 'The moon pulls.')
   await expect.element(screen.getByText('The moon pulls.')).toBeVisible()
-  expect(spoken.element().textContent).toBe('')
+  expect(spoken.textContent).toBe('')
   end()
   await expect.element(spoken).toHaveTextContent('The moon pulls.')
   await expect.element(spoken).toBeEmptyDOMElement()

@@ -198,7 +198,7 @@ function WizardContent({
         onGoTo={setStepIndex}
       />
       {/* In the first and in the last step the focus goes to a field; else it stays at the button that leads on. */}
-      <p role="status" className="sr-only">
+      <p aria-live="polite" aria-atomic className="sr-only">
         {stepIndex > 0 && !isLast && steps[stepIndex]!.label}
       </p>
       <Scrollbar key={stepIndex} className="-mx-1 min-h-0 flex-1 px-1">

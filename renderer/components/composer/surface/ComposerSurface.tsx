@@ -249,9 +249,9 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
             />
           </div>
           {/* What comes into a text without being typed is not read out by itself. */}
-          <span role="status" className="sr-only">
+          <p aria-live="polite" aria-atomic className="sr-only">
             {tokenNames}
-          </span>
+          </p>
           <div
             className={isCompact ? 'contents *:last:order-3' : 'flex items-center gap-2 p-2 *:last:self-end'}
           >
