@@ -4,6 +4,7 @@ import { defineRoute, nothing } from './define'
 
 /** Why a folder can't take the user's data. */
 const relocationReasonSchema = z.enum([
+  'source_given',
   'source_missing',
   'target_not_absolute',
   'same_path',

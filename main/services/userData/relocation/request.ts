@@ -22,6 +22,7 @@ export async function inspectUserDataRelocationTarget(
   { valid: true; target: string; targetEmpty: boolean } | { valid: false; reason: RelocationReason }
 > {
   try {
+    assertIsMovable()
     const source = application.getPath('app.userdata')
     const { isEmpty } = await assertRelocationPaths(source, chosen)
     const hasOtherFiles = !isEmpty && !holdsProfile(chosen)
@@ -35,6 +36,12 @@ export async function inspectUserDataRelocationTarget(
   }
 }
 
+function assertIsMovable(): void {
+  if (usesInstalledData()) return
+  const source = application.getPath('app.userdata')
+  throw new RelocationValidationError('source_given', 'the folder was chosen when this run started:', source)
+}
+
 function nextFreeFolder(parent: string): string {
   let folder = path.join(parent, 'Vorelith')
   for (let count = 2; existsSync(folder); count += 1) folder = path.join(parent, `Vorelith ${count}`)
@@ -43,9 +50,7 @@ function nextFreeFolder(parent: string): string {
 
 /** The move takes place when the program starts again; until then nothing changes. */
 export async function requestUserDataRelocation(target: string, copy: boolean): Promise<void> {
-  if (!usesInstalledData()) {
-    throw new Error('The data folder of this run was chosen at its start and cannot be moved')
-  }
+  assertIsMovable()
   const taskId = randomUUID()
   const facts = await assertRelocationPaths(application.getPath('app.userdata'), target, {
     newTaskId: taskId,

@@ -92,6 +92,7 @@ export function BasicDataSettings() {
 }
 
 const RELOCATION_ERRORS: Record<string, string> = {
+  source_given: 'select_error_given_path',
   target_root: 'select_error_root_path',
   same_path: 'select_error_same_path',
   target_inside_source: 'select_error_same_path',
