@@ -26,11 +26,14 @@ export async function conversationToMarkdown(
 /** What was said, without any formatting of the answers. */
 async function conversationToPlainText({ name, getMessages }: ExportedConversation): Promise<string> {
   const told = (await getMessages()).filter((message) => hasContent(message))
+  // With the typesetting of formulas, which is heavy.
+  const { formulaToSigns: writeFormula } =
+    await import('@renderer/components/message/markdown/source/formulaToSigns')
   const texts = told.map((message) => {
     const text = getComposerTextFromMessage(message, getMainTextContent(message))
     if (message.role === 'user') return `${i18n.t('common.user')}:\n${text.trim()}`
     const answer = withListedSources(text, message.parts)
-    return `${i18n.t('common.assistant')}:\n${markdownToPlainDocument(toPlainMarkdown(answer))}`
+    return `${i18n.t('common.assistant')}:\n${markdownToPlainDocument(toPlainMarkdown(answer), { writeFormula })}`
   })
   return [name, ...texts].join('\n\n')
 }

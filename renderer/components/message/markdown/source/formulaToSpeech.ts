@@ -1,18 +1,15 @@
-import { isTooDeep } from '@shared/markdown/mathElements'
-import { typeset } from '@shared/markdown/typeset'
 import { HOLD, type Piece, type Voice, writeFormula } from '@shared/markdown/writeFormula'
 import type { TFunction } from 'i18next'
+
+import { readFormula } from './readFormula'
 
 /**
  * A formula as one reads it to another: "A = P (1 + r over n) to the power of n t". Signs such as = and √ stay, since screen
  * readers know their names in every language. Most are silent about brackets, bars and "!", so these are words.
  */
 export function formulaToSpeech(tex: string, t: TFunction): string {
-  const markup = typeset(tex, { output: 'mathml', displayMode: true })
-  if (!markup || isTooDeep(markup)) return tex
-  // As HTML, what follows a space within a sign would belong to that space.
-  const math = new DOMParser().parseFromString(markup, 'text/xml').querySelector('semantics > :first-child')
-  if (!math) return tex // It has signs that no XML may have.
+  const math = readFormula(tex, true)
+  if (!math) return tex
   const text = writeFormula(math, inWords(t)).replaceAll('\n', '; ')
   const names = new Map([
     ['(', t('message.formula.open')],
