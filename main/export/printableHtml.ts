@@ -84,7 +84,7 @@ pre {
 pre code { padding: 0; background: none; }
 /* A page cuts off what its outer lines need beyond it. */
 table { width: calc(100% - 1px); margin-bottom: 11pt; border-collapse: collapse; break-inside: avoid; }
-th, td { padding: 0.5em 0.67em; border: 1px solid #d8dee4; vertical-align: top; overflow-wrap: anywhere; min-width: 3em; }
+th, td { padding: 0.5em 0.67em; border: 1px solid #d8dee4; vertical-align: top; overflow-wrap: anywhere; min-width: 3em; height: calc(1lh + 1em); }
 /* Whose longest words fit beside each other; see rendererReady.ts. */
 table[data-words='whole'] :is(th, td) { overflow-wrap: normal; }
 /* Each goes the way of its own letters: Arabic from the right. */
