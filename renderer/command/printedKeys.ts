@@ -20,6 +20,7 @@ const WORDS = [
     del: 'Entf',
     space: 'Leertaste',
     escape: 'Esc',
+    enter: 'Eingabe',
   },
   {
     code: 'KeyQ',
@@ -29,6 +30,7 @@ const WORDS = [
     del: 'Suppr',
     space: 'Espace',
     escape: 'Échap',
+    enter: 'Entrée',
   },
   {
     code: 'Semicolon',
@@ -38,13 +40,14 @@ const WORDS = [
     del: 'Supr',
     space: 'Espacio',
     escape: 'Esc',
+    enter: 'Intro',
   },
 ]
 
 function readWords(layout: ReadonlyMap<string, string>): [token: string, word: string][] {
   const words = isMac ? undefined : WORDS.find(({ code, letter }) => layout.get(code) === letter)
   if (!words) return []
-  const { ctrl, shift, del, space, escape } = words
+  const { ctrl, shift, del, space, escape, enter } = words
   return [
     ['CommandOrControl', ctrl],
     ['Ctrl', ctrl],
@@ -52,6 +55,7 @@ function readWords(layout: ReadonlyMap<string, string>): [token: string, word: s
     ['Delete', del],
     ['Space', space],
     ['Escape', escape],
+    ['Enter', enter],
   ]
 }
 

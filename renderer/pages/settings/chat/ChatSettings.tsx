@@ -1,8 +1,10 @@
+import { nameKeys } from '@shared/command'
 import { isGenerateImageModel } from '@shared/data/model'
 import type { SendShortcut } from '@shared/data/preference'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { usePrintedKeys } from '@renderer/command'
 import { isMac } from '@renderer/components/kit'
 import {
   SettingGroup,
@@ -21,6 +23,7 @@ import { completeAddress } from '@renderer/services/webAddress'
 export function ChatSettings() {
   const { t } = useTranslation()
   const [namesChats] = useSetting('topic.naming.enabled')
+  const printed = usePrintedKeys()
   return (
     <SettingsContentColumn title={t('settings.menu.chat')}>
       <SettingGroup title={t('settings.chat.models')}>
@@ -48,7 +51,10 @@ export function ChatSettings() {
         <SettingSelect
           preference="chat.input.send_shortcut"
           label={t('settings.chat.send_shortcut')}
-          options={SEND_SHORTCUTS.map((value) => ({ value, label: value.replace('+', ' + ') }))}
+          options={SEND_SHORTCUTS.map((value) => ({
+            value,
+            label: nameKeys(value.split('+'), isMac, printed).join(' + '),
+          }))}
         />
         <SettingSwitch
           preference="chat.message.render_as_markdown"
