@@ -28,12 +28,18 @@ export function peekBounds(type: WindowType): SavedBounds | undefined {
 /** Puts a new window where its type was last, the first time into the middle of the screen. */
 export function placeWindow(type: WindowType, options: WindowOptions): void {
   const saved = peekBounds(type)
-  const { id, workArea } = saved ? displays.getMatching(saved.displayBounds) : displays.getPrimary()
-  const isKnown = id !== UNKNOWN_DISPLAY
-  if (!saved && !isKnown) return
-  const { x, y, width, height } = saved ?? centre(belowTitleBar(options, workArea), workArea)
+  if (!saved) return placeInMiddle(options)
+  const { x, y, width, height } = saved
+  const { id, workArea } = displays.getMatching(saved.displayBounds)
   const place = { x, y, width, height }
-  Object.assign(options, isKnown ? clampInto(place, workArea) : place)
+  Object.assign(options, id === UNKNOWN_DISPLAY ? place : clampInto(place, workArea))
+}
+
+/** Puts a new window into the middle of the screen, if that is known. */
+export function placeInMiddle(options: WindowOptions): void {
+  const { id, workArea } = displays.getPrimary()
+  if (id === UNKNOWN_DISPLAY) return
+  Object.assign(options, clampInto(centre(belowTitleBar(options, workArea), workArea), workArea))
 }
 
 /** Puts a new window a step away from another one. */
