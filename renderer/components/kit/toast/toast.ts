@@ -1,6 +1,6 @@
 import { getI18n } from 'react-i18next'
 
-import { type ToastInput, type ToastStore, toastStore, type ToastType } from './ToastStore'
+import { DEFAULT_TIMEOUT, type ToastInput, type ToastStore, toastStore, type ToastType } from './ToastStore'
 
 export interface ToastLabels {
   close: string
@@ -36,6 +36,17 @@ export function translatedLabels(t: (key: string) => string): ToastLabels {
 /** How long the good end of a loading toast stays. */
 const SUCCESS_AFTER_LOADING_MS = 2000
 
+/** For a line of about forty letters the usual time is enough. */
+const MS_PER_LETTER = DEFAULT_TIMEOUT / 40
+const LONGEST_READING_MS = 10_000
+
+/** A long notice stays until it is read. Chinese and Japanese letters say as much as three others. */
+function readingTime({ title, description }: ToastInput): number {
+  const texts = [title, description].filter((text) => typeof text === 'string')
+  const { length } = texts.join(' ').replaceAll(/\p{Lo}/gu, '   ')
+  return Math.min(Math.max(length * MS_PER_LETTER, DEFAULT_TIMEOUT), LONGEST_READING_MS)
+}
+
 let keysMade = 0
 const makeKey = () => `kit-toast:${++keysMade}`
 
@@ -54,8 +65,10 @@ export function getToastUtilities(
     return key
   }
   /** The same text again stays one toast, so that an impatient user doesn't build a stack of them. */
-  const showAs = (type: ToastType) => (input: string | ToastInput) =>
-    show(type, typeof input === 'string' ? { title: input, key: `kit-toast:${type}:${input}` } : input)
+  const showAs = (type: ToastType) => (given: string | ToastInput) => {
+    const input = typeof given === 'string' ? { title: given, key: `kit-toast:${type}:${given}` } : given
+    return show(type, { timeout: readingTime(input), ...input })
+  }
 
   /** Shows how a promise fares; the promise itself stays the caller's to await. */
   const loading = ({ promise, onError, icon, ...input }: LoadingInput): string => {
