@@ -118,6 +118,18 @@ const sheetOfNumbers = () => {
   return write({ SheetNames: ['Stock'], Sheets: { Stock: sheet } }, { type: 'buffer' }) as Buffer
 }
 
+const sheetFromPortugal = () => {
+  const sheet = utils.aoa_to_sheet([['2026-041', 1234.5, 1234.5, 0.23]])
+  for (const [at, z] of [
+    '[$-816]@',
+    String.raw`#,##0.00\ [$€-816]`,
+    '[$-816]#,##0.00',
+    String.raw`[$-816]0\ %`,
+  ].entries())
+    (sheet[`${'ABCD'[at]}1`] as { z: string }).z = z
+  return write({ SheetNames: ['Faturas'], Sheets: { Faturas: sheet } }, { type: 'buffer' }) as Buffer
+}
+
 const presentation = () => {
   const slide = (text: string) =>
     `<p:sld xmlns:p="p" xmlns:a="a"><p:cSld><p:spTree><p:sp><p:txBody><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp></p:spTree></p:cSld></p:sld>`
@@ -172,6 +184,7 @@ describe('the text of a document', () => {
     ],
     ['xlsx', () => makeSheets('xlsx'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
     ['xls', () => makeSheets('biff8'), /^## Prices\n\nName\tPrice\nTea\t12.5/],
+    ['xlsx', sheetFromPortugal, '## Faturas\n\n2026-041\t1,234.50 €\t1,234.50\t23%'],
     ['xlsx', sheetOfNumbers, '## Stock\n\n4006381333931\t0.3\t2026-03-05\t2026-03-05\t2026-03-05 13:30'],
     ['pptx', presentation, /First slide[^]*Second slide/],
     ['odt', openDocument, /^# Heading\s+Some words$/],

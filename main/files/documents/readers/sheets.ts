@@ -1,4 +1,4 @@
-import { read } from '@e965/xlsx'
+import { type CellObject, read, utils } from '@e965/xlsx'
 import papaparse from 'papaparse'
 
 import { rowsToText } from './table.ts'
@@ -50,12 +50,21 @@ function* shownRows(rows: Cell[][]): Generator<string[]> {
   }
 }
 
-function show({ w, v = '', z }: Cell): string {
+function show(cell: Cell): string {
+  const { v = '', z } = cell
+  const w = showAbroad(cell) ?? cell.w
   // A barcode is a number without a format, and no use without its last digits.
   if (w !== undefined && !(typeof v === 'number' && z === 'General' && w.includes('E'))) return w
   if (!(v instanceof Date)) return String(v)
   const [day, time] = v.toISOString().slice(0, 16).split('T')
   return time === '00:00' ? day! : `${day} ${time}`
+}
+
+/** In "[$-816]0 %" the reader takes the country for dollars, and doesn't know a percent sign after a blank. */
+function showAbroad(cell: Cell): string | undefined {
+  if (cell.v instanceof Date || typeof cell.z !== 'string') return undefined
+  const z = cell.z.replaceAll(/\[\$-[^\]]*\]/g, '').replaceAll(/\\?[\s\u00a0]%/g, '%')
+  return z === cell.z ? undefined : utils.format_cell({ ...cell, z, w: undefined } as CellObject)
 }
 
 /** Finds out what parts the cells. */
