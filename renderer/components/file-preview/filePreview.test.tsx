@@ -64,6 +64,17 @@ it('shows the text of a note without what the file says about itself', async () 
   expect(page.getByText('herbs').elements()).toEqual([])
 })
 
+it('shows an address as it was written, and wrapped prose as one paragraph', async () => {
+  answer(() => describe('text'))
+  const prose = ['The oak came late, so that the wardrobe is only ready on the', '22nd of January.']
+  readText.mockResolvedValueOnce(['Ana Ribeiro', '4050 Porto', '', ...prose].join('\n'))
+  await renderUi(draw({ filePath: '/letter.md' }))
+  const lines = () => page.getByText(/Porto|January/).elements() as HTMLElement[]
+  await vi.waitFor(() =>
+    expect(lines().map((line) => line.innerText)).toEqual(['Ana Ribeiro\n4050 Porto', prose.join(' ')]),
+  )
+})
+
 it('puts the tools of a file into the header, where there is one', async () => {
   answer(() => describe('text'))
   await renderUi(draw({ filePath: '/a.md', header: 'Plan' }))

@@ -1,4 +1,5 @@
 import { dirnameSimple } from '@shared/data/file'
+import { keepLines } from '@shared/markdown/keepLines'
 import { limitMarks } from '@shared/markdown/limitMarks'
 import { joinPath } from '@renderer/components/kit'
 import { type ComponentProps, type ReactNode, useEffect, useId, useMemo, useState } from 'react'
@@ -35,7 +36,7 @@ export default function MarkdownFilePreview(props: FilePreviewPluginProps) {
               footnoteLabel={t('common.footnotes')}
               className="mx-auto w-full max-w-224 px-8 py-6"
             >
-              {part}
+              {keepLines(part, { isFile: true })}
             </Markdown>
           )}
         </ByPieces>
