@@ -162,6 +162,8 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}, gap
             ...frame,
             ...directionOf(block),
             heading,
+            // Never alone at the end of a page.
+            keepNext: true,
             spacing: { before: 2 * GAP, after: GAP / 2 },
             children: convertWords(block, text),
           }),
