@@ -83,7 +83,7 @@ function FileView({ path, fileName, refreshKey, type, isEditable }: FileViewProp
     ipcApi.request('file.get_metadata', createFilePathHandle(path)),
   )
   const editButton = (
-    <FilePreviewToolbar aria-label={t('common.edit')}>
+    <FilePreviewToolbar aria-label={t('common.edit')} isLast>
       <FilePreviewToolbarButton
         label={t('common.edit')}
         pressed={isEdited}

@@ -30,11 +30,13 @@ export function FilePreviewToolbarPortalHost() {
 
 interface FilePreviewToolbarProps {
   'aria-label': string
+  /** Stands after the others in the header, whichever came first. */
+  isLast?: boolean
   children: ReactNode
 }
 
 /** The tools of a file: in the header where there is one, else above the file. */
-export function FilePreviewToolbar({ 'aria-label': label, children }: FilePreviewToolbarProps) {
+export function FilePreviewToolbar({ 'aria-label': label, isLast, children }: FilePreviewToolbarProps) {
   const host = use(HostContext)
   const bar = (
     <div
@@ -44,7 +46,7 @@ export function FilePreviewToolbar({ 'aria-label': label, children }: FilePrevie
       className={cn(
         'flex items-center gap-0.5',
         host
-          ? 'justify-end'
+          ? ['justify-end', isLast && 'order-last']
           : 'h-(--navbar-height) shrink-0 justify-center-safe overflow-x-auto border-b px-2 [scrollbar-width:none]',
       )}
     >
