@@ -336,6 +336,8 @@ it('copies some steps of a list with their numbers', async () => {
     '<ol start="2"><li>two</li><li><em>three</em>:<ul><li>a</li></ul></li></ol>',
   ])
   expect(copy(two!.firstChild!, two!.firstChild!, 3)).toEqual(['two', 'two'])
+  // The end may lie beside the last words instead of in them.
+  expect(copy(two!.firstChild!, a!, 1)[0]).toContain('a')
   expect(markdown().innerHTML).toBe(before)
 })
 

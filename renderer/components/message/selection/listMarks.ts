@@ -42,8 +42,11 @@ export function writeListMarks(range: Range): { first: string; restore: () => vo
     const sign = item.parentElement instanceof HTMLOListElement ? `${numberOf(item)}. ` : '- '
     const mark = box ? signOf(box.checked) : sign
     if (!item.contains(startContainer)) {
-      const text = document.createTextNode(mark)
-      ;(item.querySelector(':scope > p:first-child') ?? item).prepend(text)
+      const place = item.querySelector(':scope > p:first-child') ?? item
+      // The browser would count the mark in place of the last words.
+      if (place === endContainer) continue
+      const text = document.createTextNode(box ? mark.trim() : mark) // A blank follows the box.
+      place.prepend(text)
       written.push(text)
     } else if (isEmptyUpTo(item, startContainer, startOffset)) first += mark
   }

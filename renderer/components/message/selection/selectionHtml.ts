@@ -143,7 +143,8 @@ export function copySelection(
   const restoreReadings = bracketReadings(range)
   const restoreTokens = writeTokens(range)
   const marks = writeListMarks(range)
-  const text = marks.first + selection.toString()
+  const said = selection.toString()
+  const text = marks.first ? marks.first + said.trimStart() : said
   marks.restore()
   event.clipboardData.setData('text/plain', withPlainBlanks(text).replace(/\n+$/, ''))
   restoreTokens()
