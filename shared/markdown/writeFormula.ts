@@ -107,7 +107,10 @@ class Writer {
       this.add(line, this.inBrackets(sign, elements.slice(at + 1, closing), elements[closing]!), follower)
       return closing
     }
-    if (element.localName === 'mspace') {
+    if (element.hasAttribute('linebreak')) {
+      line.text = `${line.text.trimEnd()}\n`
+      Object.assign(line, { last: undefined, sign: '', isApart: false })
+    } else if (element.localName === 'mspace') {
       const width = Number.parseFloat(element.getAttribute('width') ?? '0')
       if (width >= 1) Object.assign(line, { text: `${line.text}\u2003`, last: undefined })
       else if (width > 0) line.isApart = true

@@ -43,6 +43,7 @@ it.each([
   ['\\ce{^{235}_{92}U -> SO4^2-}', '²³⁵₉₂U → SO₄²⁻'],
   ['9{,}8\\,\\text{m/s}^2 \\text{ (gravitación)}', '9,8 m/s² (gravitación)'],
   ['\\text{pressão} · \\text{fenêtre} · \\text{nếu là chiều}', 'pressão·fenêtre·nếu là chiều'],
+  ['a = 1 \\\\ b = 2', 'a = 1\nb = 2'],
   ['\\begin{aligned} F &= ma \\\\ &= 5 \\end{aligned}', 'F = ma\n= 5'],
   ['\\begin{cases} x & x > 0 \\\\ y, & \\text{else} \\\\ z &= 5 \\end{cases}', '{x, x > 0; y, else; z = 5}'],
   ['\\begin{pmatrix} a & b \\\\ c & -d \\end{pmatrix}', '(a, b; c, −d)'],

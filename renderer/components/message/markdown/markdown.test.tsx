@@ -257,7 +257,7 @@ it('copies formulas as they were written, and code without its bar', async () =>
   expect(clipboardData.getData('text/plain').replaceAll(/\n+/g, '\n')).toBe(
     'Let $x^2$ be\na\n$$\\frac{1}{2}$$\nso',
   )
-  expect(clipboardData.getData('text/html')).toContain('$x^2$')
+  expect(clipboardData.getData('text/html')).toContain('>x²<')
   expect(markdown().innerHTML).toBe(before)
 })
 
@@ -281,10 +281,10 @@ it('copies an answer for other programs without what only this one has', async (
     '| a | b |\n|-|-|\n| `a|b` | 1<br>2 |\n\n- [x] ~~go~~\n\n[^1]: A <u>note</u>'
   const html = await markdownToPlainHtml(toPlainMarkdown(answer))
   expect(html).toContain(
-    '<p>Is $E =\nmc^2$, <strong>注意：</strong>见 <a href="https://a.b/c">https://a.b/c</a>，后面',
+    '<p>Is E = mc², <strong>注意：</strong>见 <a href="https://a.b/c">https://a.b/c</a>，后面',
   )
   expect(html).toContain(
-    '<img alt="x"> <img src="data:image/png;base64,eg==" alt="z"> <a>in</a></p>\n<p>$$\n1 \\\\\n2\n$$</p>',
+    '<img alt="x"> <img src="data:image/png;base64,eg==" alt="z"> <a>in</a></p>\n<p>1<br>2</p>',
   )
   expect(html).toContain('<td><code>a|b</code></td>\n<td>1<br>\n2</td>')
   expect(html).toContain('☑ <s>go</s>')
@@ -388,7 +388,7 @@ it('copies tables with their formulas as they were written, a row a line', async
   const [{ plainText, html }] = copyRichContent.mock.lastCall as [{ plainText: string; html: string }]
   expect(plainText).toBe('No\tWhat\tSum\n1\t$\\frac{1}{x^2}$ or a|b\t1200\n2\t\t1300')
   expect(html).toMatch(/>1200<.*>1300</s)
-  expect(html).toMatch(/\$\\frac\{1}\{x\^2}\$.* or<br>.*a\|b/)
+  expect(html).toMatch(/>1\/x²<.* or<br>.*a\|b/)
   expect(html).not.toContain('katex')
   await screen.getByRole('button', { name: 'Save as Excel document' }).click()
   expect(exportTableAsExcel).toHaveLastReturnedWith('1\t$\\frac{1}{x^2}$ or\na|b\t1200')

@@ -1,4 +1,4 @@
-import { findFormulas, shownSourceOf, showSources } from '../markdown/elements/formulaSources'
+import { findFormulas, readShownSource, showSources } from '../markdown/elements/formulaSources'
 import { withPlainBlanks } from '@shared/markdown/figures'
 import { keepDigits } from './keepDigits'
 import { keepNumbers, writeListMarks } from './listMarks'
@@ -78,15 +78,18 @@ function nameBlocks(copy: Element): void {
   for (const name of copy.querySelectorAll('.footnotes > .sr-only'))
     name.replaceWith(document.createElement('hr'))
   for (const formula of copy.querySelectorAll<HTMLElement>('.formula')) {
-    if (!shownSourceOf(formula).startsWith('$')) {
-      formula.replaceWith(shownSourceOf(formula))
+    const { source, signs } = readShownSource(formula)
+    if (!source.startsWith('$')) {
+      formula.replaceWith(source)
       continue
     }
     const isBlock = 'display' in formula.dataset
     const named = document.createElement(isBlock ? 'div' : 'span')
-    named.textContent = shownSourceOf(formula)
+    // Notes take the source, and other programs show the text.
+    for (const [index, line] of signs.split('\n').entries())
+      named.append(...(index ? [document.createElement('br'), line] : [line]))
     named.dataset.type = isBlock ? 'block-math' : 'inline-math'
-    named.setAttribute('latex', named.textContent.replaceAll(/^\$+|\$+$/g, ''))
+    named.setAttribute('latex', source.replaceAll(/^\$+|\$+$/g, ''))
     const isAlone = isBlock && formula.parentElement?.childNodes.length === 1
     ;(isAlone ? formula.parentElement! : formula).replaceWith(named)
   }

@@ -10,8 +10,8 @@ import { readAs } from '../../markdown/tree/MarkdownWriter'
 import { forEachElement, textOf } from '../../markdown/tree/walk'
 
 /**
- * Markdown as HTML for other programs; each block of code becomes what `highlight` makes of it. Formulas come out as they are
- * written, and of HTML in the text what Markdown could say. What a model wrote goes through `toPlainMarkdown` first.
+ * Markdown as HTML for other programs; each block of code becomes what `highlight` makes of it. Formulas come out in signs, and
+ * of HTML in the text what Markdown could say. What a model wrote goes through `toPlainMarkdown` first.
  */
 export async function markdownToHtml(
   markdown: string,
@@ -19,9 +19,11 @@ export async function markdownToHtml(
 ): Promise<string> {
   let document: Root = { type: 'root', children: [] }
   const keep = () => (tree: Root) => void (document = tree)
+  // With the typesetting of formulas, which is heavy.
+  const signs = markdown.includes('$') ? await import('../../markdown/source/formulaToSigns') : undefined
   Markdown({
     remarkPlugins: [[readAs, readWithoutHtml(markdown)]],
-    remarkRehypeOptions: { handlers, ...PLAIN_FOOTNOTES },
+    remarkRehypeOptions: { handlers: createHandlers(signs?.formulaToSigns), ...PLAIN_FOOTNOTES },
     rehypePlugins: [keep],
     // `dropAddresses` chooses; the usual choice has no pictures that stand in the text itself.
     urlTransform: (url) => url,
@@ -40,22 +42,27 @@ export async function markdownToHtml(
 }
 
 const toText = (value: string): Text => ({ type: 'text', value })
-const handlers: NonNullable<Options['remarkRehypeOptions']>['handlers'] = {
-  // Word processors don't strike what stands in "del".
-  delete: (state, node: Delete): Element => ({
-    type: 'element',
-    tagName: 's',
-    properties: {},
-    children: state.all(node) as Element['children'],
-  }),
-  inlineMath: (_, formula: Formula) => toText(sourceOfFormula(formula)),
-  math: (_, formula: Formula): Element => ({
-    type: 'element',
-    tagName: 'p',
-    properties: {},
-    children: [toText(sourceOfFormula(formula))],
-  }),
+const createHandlers = (
+  writeFormula: (formula: Formula) => string = sourceOfFormula,
+): NonNullable<Options['remarkRehypeOptions']>['handlers'] => {
+  const toLines = (formula: Formula) =>
+    writeFormula(formula)
+      .split('\n')
+      .flatMap((line, index) => (index ? [toElement('br'), toText(line)] : [toText(line)]))
+  return {
+    // Word processors don't strike what stands in "del".
+    delete: (state, node: Delete) => toElement('s', state.all(node) as Element['children']),
+    inlineMath: (_, formula: Formula) => toLines(formula),
+    math: (_, formula: Formula) => toElement('p', toLines(formula)),
+  }
 }
+
+const toElement = (tagName: string, children: Element['children'] = []): Element => ({
+  type: 'element',
+  tagName,
+  properties: {},
+  children,
+})
 
 /** What is done: the boxes of a page go nowhere else. */
 const writeBox = (node: Element['children'][number]) =>

@@ -1,4 +1,5 @@
 import { writeFigures } from '@shared/markdown/formulas'
+import { writeInSigns } from '@shared/markdown/writeInSigns'
 
 export const findFormulas = (range: Range): Element[] =>
   [...document.querySelectorAll('.formula')].filter((formula) => range.intersectsNode(formula))
@@ -11,6 +12,7 @@ export function showSources(formulas: readonly Element[], start?: Node): () => v
   const sources = formulas.map((formula) => {
     const source = document.createElement('span')
     source.textContent = sourceOf(formula)
+    source.dataset['signs'] = writeInSigns(formula.querySelector('semantics > :first-child')!)
     // Behind where the selection begins, or it would not be selected.
     if (start && formula.contains(start)) formula.append(source)
     else formula.prepend(source)
@@ -25,9 +27,11 @@ export function showSources(formulas: readonly Element[], start?: Node): () => v
   }
 }
 
-/** The source that `showSources` has put there. */
-export const shownSourceOf = (formula: Element): string =>
-  formula.querySelector(':scope > span:not([class])')?.textContent ?? ''
+/** The source that `showSources` has put there, and the same in signs. */
+export function readShownSource(formula: Element): { source: string; signs: string } {
+  const shown = formula.querySelector<HTMLElement>(':scope > span:not([class])')
+  return { source: shown?.textContent ?? '', signs: shown?.dataset['signs'] ?? '' }
+}
 
 function sourceOf(formula: Element): string {
   const mark = formula.hasAttribute('data-display') ? '$$' : '$'
