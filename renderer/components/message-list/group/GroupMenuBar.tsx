@@ -6,6 +6,7 @@ import {
   Rows2Icon,
   Settings2Icon,
 } from 'lucide-react'
+import { useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -19,6 +20,7 @@ import {
   SelectTrigger,
   SelectValue,
 } from '@renderer/components/kit'
+import { useRequestScrollReadingControl } from '@renderer/components/message/scroll'
 
 import { useMessageListActions, useMessageRenderConfig } from '../context'
 import { MessageButton } from '../toolbar/MessageButton'
@@ -42,9 +44,14 @@ interface GroupMenuBarProps {
 /** How several answers stand beside each other. */
 export function GroupMenuBar({ layout, onLayoutChange, children }: GroupMenuBarProps) {
   const { t } = useTranslation()
+  const bar = useRef<HTMLDivElement>(null)
+  // Other answers are higher or lower, and the next click is meant for the button beside this one.
+  const requestReadingControl = useRequestScrollReadingControl(bar)
   return (
     <div
+      ref={bar}
       data-ui="chat.group-menu-bar"
+      onClickCapture={() => requestReadingControl()}
       className="flex h-9 items-center justify-between gap-3 overflow-hidden pt-1"
     >
       <div className="min-w-0 flex-1">{children}</div>
