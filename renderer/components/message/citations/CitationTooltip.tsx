@@ -46,7 +46,7 @@ export function CitationTooltip({ citation: cited, children }: CitationTooltipPr
   if (!isWeb && !citation.title.trim() && !citation.content?.trim()) return children
   return (
     <HoverCard open={isOpen} onOpenChange={change} openDelay={150} closeDelay={100}>
-      <HoverCardTrigger ref={number} asChild>
+      <HoverCardTrigger ref={number} asChild aria-description={citation.title.trim() || undefined}>
         {children}
       </HoverCardTrigger>
       <HoverCardContent className="p-3 select-text" onClick={(event) => event.stopPropagation()}>
