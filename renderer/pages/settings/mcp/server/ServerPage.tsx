@@ -110,7 +110,7 @@ function McpSettingsContent({ server }: { server: McpServerRecord }) {
           </IconButton>
           <Switch
             size="sm"
-            aria-label={t(server.isActive ? 'common.enabled' : 'common.disabled')}
+            aria-label={server.name}
             checked={server.isActive}
             loading={isSwitching}
             onCheckedChange={(isActive) => void toggle(isActive)}

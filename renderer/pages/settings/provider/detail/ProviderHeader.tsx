@@ -61,7 +61,7 @@ export function ProviderHeader({ provider }: { provider: Provider }) {
         <Switch
           size="sm"
           className="ml-auto"
-          aria-label={t(provider.isEnabled ? 'common.enabled' : 'common.disabled')}
+          aria-label={fancyProviderName}
           checked={provider.isEnabled}
           disabled={isTogglingEnabled}
           onCheckedChange={(isEnabled) => void handleToggleEnabled(isEnabled)}
