@@ -15,13 +15,27 @@ import { CopySerializer, dropInto, pasteInto, readCopy, toPlainText } from './pa
 
 registerBuiltInCommands()
 
+/** Those that are shown, and the last ones that were. */
+const editors = new Set<NoteEditor>()
+const KEPT_CLOSED = 5
+
+/** Who has looked at another note meanwhile can still take back what they did in this one. */
+export function openNote(text: string, notePath?: string): NoteEditor {
+  const last = [...editors].findLast(
+    ({ element, surroundings }) => !element.isConnected && surroundings.notePath === notePath,
+  )
+  if (!notePath || last?.getMarkdown() !== text) return new NoteEditor(text, notePath)
+  editors.delete(last) // It can be shown in one place.
+  return last
+}
+
 /**
  * The editor of one note. It lives outside of the component that shows it, so that a hidden page keeps its text, cursor and
  * undo. What is in it can be read at any time, also when it is closed.
  */
 export class NoteEditor {
   readonly element = document.createElement('div')
-  readonly show = openEditor(this.element, () => this.destroy())
+  readonly #show = openEditor(this.element, () => this.#close())
   readonly surroundings: EditorSurroundings
   readonly tiptap: Editor
   readonly #remoteImages = new RemoteImages()
@@ -61,6 +75,11 @@ export class NoteEditor {
     // React would go through all the text at each of its changes, to remember a selection that the editor keeps itself.
     Object.defineProperty(this.tiptap.view.dom, 'contentEditable', { value: 'inherit' })
     this.setText(text)
+  }
+
+  show(host: HTMLElement): void {
+    editors.add(this)
+    this.#show(host)
   }
 
   /** Begins anew with another text, at the place of the old one; undo doesn't lead back, and nobody is told. */
@@ -152,7 +171,15 @@ export class NoteEditor {
     return true
   }
 
+  #close(): void {
+    editors.delete(this)
+    editors.add(this) // Behind those that were closed before.
+    const closed = [...editors].filter(({ element }) => !element.isConnected)
+    for (const editor of closed.slice(0, -KEPT_CLOSED)) editor.destroy()
+  }
+
   destroy(): void {
+    editors.delete(this)
     this.#lastDoc = this.tiptap.state.doc
     this.tiptap.destroy()
   }

@@ -41,7 +41,7 @@ import { CommandListPopover } from './commands/CommandListPopover'
 import { MathInputDialog } from './formulas/MathInputDialog'
 import { ImageUploader } from './images/ImageUploader'
 import { LinkDialog } from './links/LinkDialog'
-import { NoteEditor } from './NoteEditor'
+import { type NoteEditor, openNote } from './NoteEditor'
 import { ToC } from './outline/ToC'
 import { useOutline } from './outline/useOutline'
 import { NoteSearch } from './search/NoteSearch'
@@ -105,7 +105,7 @@ export const RichEditor = memo(function RichEditor({
   fontSize = 16,
   isOutlineShown = false,
 }: RichEditorProps) {
-  const [editor] = useState(() => new NoteEditor(initialText, notePath))
+  const [editor] = useState(() => openNote(initialText, notePath))
   const container = useRef<HTMLDivElement>(null)
   const host = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => editor.show(host.current!), [editor])

@@ -488,6 +488,22 @@ it('makes footnotes of what is written like them', async () => {
   expect(document.querySelectorAll('.note-text sup')).toHaveLength(2)
 })
 
+it('takes back what was done in a note also after a look at another one', async () => {
+  const onChange = vi.fn<(getMarkdown: () => string) => void>()
+  const show = (text: string, notePath: string) =>
+    renderUi(<RichEditor initialText={text} notePath={notePath} onChange={onChange} />)
+  const first = await show('All my words\n', '/notes/A.md')
+  await page.getByText('All my words').click()
+  await userEvent.keyboard('{Control>}a{/Control}x')
+  await first.unmount()
+  const other = await show('other\n', '/notes/B.md')
+  await other.unmount()
+  await show('x\n', '/notes/A.md')
+  await page.getByText('x', { exact: true }).click()
+  await userEvent.keyboard('{Control>}z{/Control}')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('All my words\n')
+})
+
 it('shows pictures that lie beside the note', async () => {
   window.api.file = { addressOf: (url: string) => `${url}?key` } as typeof window.api.file
   await renderUi(<RichEditor initialText="![Beach](./pic.png)" notePath="/notes/Day.md" />)

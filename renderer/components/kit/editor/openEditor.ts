@@ -1,6 +1,5 @@
 interface OpenEditor {
   element: HTMLElement
-  wasShown: boolean
   destroy: () => void
 }
 
@@ -12,14 +11,13 @@ const open = new Set<OpenEditor>()
  */
 export function openEditor(element: HTMLElement, destroy: () => void): (host: HTMLElement) => void {
   for (const other of open) {
-    if (!other.wasShown || other.element.isConnected) continue
+    if (other.element.isConnected) continue
     open.delete(other)
     other.destroy()
   }
-  const editor = { element, wasShown: false, destroy }
-  open.add(editor)
+  const editor = { element, destroy }
   return (host) => {
+    open.add(editor) // One that was closed may be shown again.
     host.append(element)
-    editor.wasShown = true
   }
 }

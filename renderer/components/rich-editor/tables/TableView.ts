@@ -157,7 +157,7 @@ export class TableView extends PlainTableView {
 
   #planPlacement = (): void => {
     cancelAnimationFrame(this.#frame)
-    this.#frame = requestAnimationFrame(() => this.#placeTriggers())
+    this.#frame = requestAnimationFrame(() => this.dom.isConnected && this.#placeTriggers())
   }
 
   /** On the borders of the table, level with the last selected row and column. */
