@@ -9,6 +9,7 @@ import { Selection } from '@tiptap/pm/state'
 import { __pastedCells as findCells, findTable, handlePaste, isInTable } from '@tiptap/pm/tables'
 
 import { PAINTED_PICTURE, toMarkdownImage } from '../message/paintedPictures'
+import { writeDrawnFormulas } from '../message/markdown/elements/formulaSources'
 import { keepDigits } from '../message/selection/keepDigits'
 import { sayDirections } from '../message/selection/sayDirections'
 import { OWN_COPY } from '../message/selection/selectionHtml'
@@ -28,6 +29,7 @@ export class CopySerializer extends DOMSerializer {
     const copy = super.serializeFragment(fragment, options, target)
     if (!target) {
       sayDirections(copy)
+      writeDrawnFormulas(copy as DocumentFragment)
       keepDigits(copy)
       writeTicks(copy as DocumentFragment)
       copy.firstElementChild?.setAttribute(OWN_COPY, '')

@@ -437,13 +437,14 @@ it('copies paragraphs, lists and tables as plain lines and cells for programs wi
   await open(
     'Hello\n\nHow are\nyou?\n\n- one\n  - two $x$\n- three\n\n| a | b |\n| - | - |\n| c<br>d | e |\n\n1. so\n2. on\n3. then\n',
   )
+  await expect.poll(() => document.querySelector('.katex')).not.toBeNull()
   await userEvent.keyboard('{Control>}a{/Control}')
   const clipboard = new DataTransfer()
   withClipboard(clipboard, 'copy')
   expect(clipboard.getData('text/plain').trim()).toBe(
     'Hello\n\nHow are\nyou?\n\n- one\n  - two $x$\n- three\n\na\tb\nc d\te\n\n1. so\n2. on\n3. then',
   )
-  expect(clipboard.getData('text/html')).toContain('>$x$</span>')
+  expect(clipboard.getData('text/html')).toContain('>x</span>')
   await page.getByText('on', { exact: true }).click()
   const said = []
   for (const keys of ['{Home}{Shift>}{End}{/Shift}', '{Home}{Shift>}{ArrowDown}{End}{/Shift}']) {

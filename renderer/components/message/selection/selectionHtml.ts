@@ -1,4 +1,9 @@
-import { findFormulas, readShownSource, showSources } from '../markdown/elements/formulaSources'
+import {
+  findFormulas,
+  readShownSource,
+  showSources,
+  toFormulaLines,
+} from '../markdown/elements/formulaSources'
 import { withPlainBlanks } from '@shared/markdown/figures'
 import { keepDigits } from './keepDigits'
 import { keepNumbers, writeListMarks } from './listMarks'
@@ -86,8 +91,7 @@ function nameBlocks(copy: Element): void {
     const isBlock = 'display' in formula.dataset
     const named = document.createElement(isBlock ? 'div' : 'span')
     // Notes take the source, and other programs show the text.
-    for (const [index, line] of signs.split('\n').entries())
-      named.append(...(index ? [document.createElement('br'), line] : [line]))
+    named.append(...toFormulaLines(signs))
     named.dataset.type = isBlock ? 'block-math' : 'inline-math'
     named.setAttribute('latex', source.replaceAll(/^\$+|\$+$/g, ''))
     const isAlone = isBlock && formula.parentElement?.childNodes.length === 1

@@ -33,6 +33,21 @@ export function readShownSource(formula: Element): { source: string; signs: stri
   return { source: shown?.textContent ?? '', signs: shown?.dataset['signs'] ?? '' }
 }
 
+/** A formula has a line for each equation. */
+export const toFormulaLines = (signs: string): (Node | string)[] =>
+  signs.split('\n').flatMap((line, index) => (index ? [document.createElement('br'), line] : [line]))
+
+/** Other programs show the text of a copied note: what its formulas say, as long as they are drawn. */
+export function writeDrawnFormulas(copy: ParentNode): void {
+  const copied = copy.querySelectorAll('[latex]')
+  if (copied.length === 0) return
+  const drawn = [...document.querySelectorAll('.formula annotation')]
+  for (const formula of copied) {
+    const source = drawn.find(({ textContent }) => textContent === formula.getAttribute('latex'))
+    if (source) formula.replaceChildren(...toFormulaLines(writeInSigns(source.previousElementSibling!)))
+  }
+}
+
 function sourceOf(formula: Element): string {
   const mark = formula.hasAttribute('data-display') ? '$$' : '$'
   const tex = formula.querySelector('annotation')!.textContent
