@@ -99,7 +99,10 @@ const categories: [ErrorCategory, (text: string) => boolean][] = [
   [
     // The connection broke, or something between answered with a page of its own.
     'interrupted',
-    (text) => /process successful response|terminated|without a finish (?:reason|chunk)/i.test(text),
+    (text) =>
+      /process successful response|invalid json response|terminated|without a finish (?:reason|chunk)/i.test(
+        text,
+      ),
   ],
   [
     'network',

@@ -214,6 +214,7 @@ describe('what kind of failure it is', () => {
     ['fetch failed', 'network'],
     ["Tavily search failed: a.test can't be reached (ENOTFOUND)", 'network'],
     ['Failed to process successful response terminated', 'interrupted'],
+    ['Invalid JSON response', 'interrupted'],
     ['Cannot connect to API: other side closed', 'network'],
     ['Response stream ended without a finish reason.', 'interrupted'],
     ['No output generated. The model stream ended without a finish chunk.', 'interrupted'],

@@ -99,7 +99,7 @@ const SYSTEM_WORDS = /^(?:[^\n:]+: )?(E[A-Z]+): ([^\n]+?), \w+(?: '(.+?)'(?: -> 
 
 /** What the model SDK and Node.js call a broken connection says nothing to anybody. */
 const CONNECTION_WORDS: [words: RegExp, kind: FailureKind][] = [
-  [/^(Failed to process successful response|terminated(: |$))/, 'interrupted'],
+  [/^(Failed to process successful response|Invalid JSON response|terminated(: |$))/, 'interrupted'],
   // The network works, but nobody is at home: mostly a service of one's own that was not started.
   [/^(Cannot connect to API: )?connect ECONNREFUSED|can't be reached \(ECONNREFUSED\)$/, 'unreachable'],
   [
