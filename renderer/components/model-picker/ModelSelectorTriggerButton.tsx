@@ -41,12 +41,13 @@ export function ModelSelectorTriggerButton({
       {model && <ModelAvatar model={model} size={20} />}
       <span
         id={valueId}
-        className={cn('min-w-0 flex-1 truncate text-left', !model && 'text-muted-foreground')}
+        className={cn('min-w-0 flex-auto truncate text-left', !model && 'text-muted-foreground')}
       >
         {model?.name ?? placeholder}
       </span>
       {provider && (
-        <span className="max-w-[32%] shrink-0 truncate text-muted-foreground">
+        // Where both are too long, the name keeps more.
+        <span className="min-w-0 shrink-3 truncate text-muted-foreground">
           {getProviderDisplayName(provider)}
         </span>
       )}
