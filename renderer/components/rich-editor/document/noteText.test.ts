@@ -99,6 +99,20 @@ it.each([
   expect(index && note.write(change.doc)).toBe(expected)
 })
 
+it('keeps a list from going on with the one before it', () => {
+  const note = new NoteText('1. a\n   1. b\n\nc\n\nd\n', schema)
+  const { orderedList, listItem, paragraph } = schema.nodes
+  const item = listItem!.create(null, paragraph!.create(null, schema.text('e')))
+  const { doc } = note
+  const from = doc.firstChild!.nodeSize
+  const to = from + doc.child(1).nodeSize
+  const changed = new Transform(doc).replaceWith(from, to, orderedList!.create(null, item)).doc
+  const text = note.write(changed)
+  expect(text).toBe('1. a\n   1. b\n\n1) e\n\nd\n')
+  const again = new NoteText(text, schema)
+  expect(again.doc.children.map(({ type }) => type.name).slice(0, 2)).toEqual(['orderedList', 'orderedList'])
+})
+
 /** What somebody types into the first text that ends in "a", by pressing Enter before it for "\n". */
 function type(text: string, typed: string): string {
   const note = new NoteText(text, schema)

@@ -194,6 +194,7 @@ export class NoteText {
     const blankLine = this.#lineEnd.repeat(2)
     let text = this.#text.slice(0, this.#passages[first]?.start)
     let last: Piece | undefined
+    let lastText = ''
     for (const piece of this.#collectPieces(touched, range)) {
       if (last) {
         const isNext = last.passage !== undefined && piece.passage === last.passage + 1
@@ -202,7 +203,9 @@ export class NoteText {
         const gap = isAsRead ? this.#gaps[piece.passage!]! : last.text ? blankLine : this.#lineEnd
         text += !last.text || this.#keepsApart(last, gap, piece) ? gap : blankLine
       }
-      text += piece.text
+      const own = piece.isTouched || last?.isTouched ? partLists(lastText, piece.text) : piece.text
+      text += own
+      lastText = own || lastText
       last = piece
     }
     if (!last) return ''
@@ -350,6 +353,15 @@ function joinForeign(blocks: Block[]): Block[] {
     else joined.push({ ...block })
   }
   return joined
+}
+
+const NUMBER = /^(\d+)([.)])(?=\s|$)/
+
+/** Two lists behind each other would be one, in which the second goes on counting, if it didn't have another sign. */
+function partLists(before: string, text: string): string {
+  const sign = NUMBER.exec(text)?.[2]
+  if (!sign || NUMBER.exec(before)?.[2] !== sign) return text
+  return text.replace(new RegExp(NUMBER, 'gm'), `$1${sign === '.' ? ')' : '.'}`)
 }
 
 interface Piece {
