@@ -157,6 +157,8 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
         // Closing a menu brings the focus here; nobody chose it.
         className="h-full outline-none [scrollbar-gutter:stable_both-edges]"
         tabIndex={-1}
+        data-select-all
+        onCopy={copySelection}
       >
         <ScrollOwnershipProvider
           scrollContainerRef={scroller}
@@ -170,7 +172,6 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
             // The bar for what is selected lies over the end.
             className={cn('pt-6', isSelecting ? 'pb-28' : 'pb-4')}
             style={letters}
-            onCopy={copySelection}
           >
             <DrawsWholeContext value={areWhole}>
               {segments.map((segment) =>

@@ -63,6 +63,7 @@ export function TranslateOutputPane({
     >
       <div
         ref={scrollRef}
+        data-select-all
         className="min-h-0 flex-1 overflow-y-auto px-4 pt-3.5 pr-11 text-base leading-relaxed select-text"
         onScroll={onScroll}
       >

@@ -8,6 +8,7 @@ import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
 import { leaveDoubleClicksToFirst } from './doubleClicks'
+import { selectWhatIsRead } from './selectAll'
 
 const logger = loggerService.withContext('Window')
 
@@ -26,6 +27,7 @@ export async function prepareWindow({ preference }: PrepareOptions): Promise<voi
   for (const event of ['dragover', 'drop'] as const) window.addEventListener(event, refuseDrop)
   window.addEventListener('dragenter', tellWhereDragIs)
   window.addEventListener('keydown', leaveToInputMethod, { capture: true })
+  selectWhatIsRead()
   leaveDoubleClicksToFirst()
   followDataChanges()
   const settings =

@@ -428,7 +428,12 @@ export class ListViewport {
     if (!this.hasSelection()) return undefined
     const range = getSelection()!.getRangeAt(0)
     const chosen = this.findDrawnRows().filter(({ key }) => range.intersectsNode(this.findRow(key)!))
-    return chosen.length ? [chosen[0]!.index, chosen.at(-1)!.index] : undefined
+    if (chosen.length === 0) return undefined
+    // Who selects all means the rows that aren't drawn, too.
+    const isSelected = (at: number) => range.isPointInRange(this.content, at)
+    const from = isSelected(0) ? 0 : chosen[0]!.index
+    const to = isSelected(this.content.childNodes.length) ? this.rows.keys.length - 1 : chosen.at(-1)!.index
+    return [from, to]
   }
 
   // ---- small steps ------------------------------------------------------------------------------------

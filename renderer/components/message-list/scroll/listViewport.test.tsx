@@ -323,4 +323,9 @@ it('copies all that was selected, though most of it is no longer drawn', async (
   await userEvent.copy()
   const rowsCopied = (copied.mock.calls[0]![0] as string).trim().split(/\n+/)
   expect(rowsCopied).toEqual(Array.from({ length: 51 }, (_, index) => `Row ${10 + index}`))
+
+  selection.selectAllChildren(list())
+  document.addEventListener('copy', () => copied(getSelection()!.toString()), { once: true })
+  await userEvent.copy()
+  expect((copied.mock.calls[1]![0] as string).trim().split(/\n+/)).toHaveLength(300)
 })

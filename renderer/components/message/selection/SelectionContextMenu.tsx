@@ -15,21 +15,17 @@ type Pressable = ReactElement<HTMLAttributes<HTMLElement> & { 'data-ui'?: string
 /** The right-click menu of messages: what is selected can be copied as it was written, and a picture be kept. */
 export function SelectionContextMenu({ children }: { children: Pressable }) {
   const { t } = useTranslation()
-  const [pressed, setPressed] = useState<EventTarget>()
-  const getItems = (): CommandMenuExtraItem[] => [...getPictureItems(pressed), ...getTextItems()]
+  const [pressed, setPressed] = useState<{ target: EventTarget; selected?: Selected }>()
+  const getItems = (): CommandMenuExtraItem[] => [...getPictureItems(pressed?.target), ...getTextItems()]
   const getTextItems = (): CommandMenuExtraItem[] => {
-    // The press on the item may end the selection.
-    const text = extractSelectedText(getSelection())
-    if (!/\S/.test(text)) return [] // A double click beside a text selects a line break.
-    const copied = new DataTransfer()
-    copySelection({ clipboardData: copied, defaultPrevented: false, preventDefault() {} })
-    const html = copied.getData('text/html')
+    if (!pressed?.selected) return []
+    const { text, copied, html } = pressed.selected
     return [
       {
         type: 'item',
         id: 'selection.copy',
         label: t('common.copy'),
-        onSelect: () => void copyBy(() => writeClipboard(text, html)),
+        onSelect: () => void copyBy(() => writeClipboard(copied, html)),
       },
       {
         type: 'item',
@@ -42,7 +38,32 @@ export function SelectionContextMenu({ children }: { children: Pressable }) {
   }
   return (
     <CommandContextMenu location="chat.message.context" getExtraItems={getItems}>
-      {cloneElement(children, { onContextMenuCapture: ({ target }) => setPressed(target) })}
+      {cloneElement(children, {
+        // The press on the item may end the selection.
+        onContextMenuCapture: ({ target }) => setPressed({ target, selected: readSelection() }),
+      })}
     </CommandContextMenu>
   )
+}
+
+interface Selected {
+  text: string
+  copied: string
+  html: string
+}
+
+function readSelection(): Selected | undefined {
+  const selection = getSelection()
+  if (!selection || !/\S/.test(selection.toString())) return undefined // A double click beside a text selects a line break.
+  const clipboardData = new DataTransfer()
+  const event = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true })
+  // As by keys: the list of messages first draws what is selected and out of sight.
+  selection.anchorNode!.dispatchEvent(event)
+  copySelection(event)
+  const text = extractSelectedText(selection)
+  return {
+    text,
+    copied: clipboardData.getData('text/plain') || text,
+    html: clipboardData.getData('text/html'),
+  }
 }
