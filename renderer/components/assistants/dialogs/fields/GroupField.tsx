@@ -43,7 +43,7 @@ export function GroupField({ id, entityType, value, onChange }: GroupFieldProps)
           <SelectValue />
         </SelectTrigger>
         <SelectContent>
-          <SelectItem value={NONE}>{t('common.none')}</SelectItem>
+          <SelectItem value={NONE}>{t('knowledge.groups.ungrouped')}</SelectItem>
           {groups.map((group) => (
             <SelectItem key={group.id} value={group.id}>
               {group.name}
