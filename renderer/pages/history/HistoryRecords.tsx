@@ -107,8 +107,9 @@ export function HistoryRecords({
     }
   }
   const remove = async (removed: string[]) => {
+    const only = removed.length === 1 && records.find(({ id }) => id === removed[0])
     const isSure = await popup.confirmDeletion({
-      title: deletion.getTitle(removed.length),
+      title: only ? t('common.delete_question', { name: only.title }) : deletion.getTitle(removed.length),
       content: deletion.content,
     })
     if (!isSure) return
