@@ -46,7 +46,7 @@ export function IconButton({
     />
   )
   const words = tooltip ?? rest['aria-label']
-  if (!words || rest.disabled) return button
+  if (!words) return button
   return (
     <Tooltip content={words} placement={tooltipSide} sideOffset={4} delay={300}>
       {button}
