@@ -18,7 +18,7 @@ export function HoverCardTrigger({ onPointerEnter, ...rest }: ComponentProps<typ
       {...mergeUiProps(rest, 'part:hover-card-trigger')}
       onPointerEnter={(event) => {
         onPointerEnter?.(event)
-        if (isResting(event)) event.preventDefault()
+        ignoreResting(event)
       }}
     />
   )
@@ -30,8 +30,13 @@ document.addEventListener('pointermove', ({ screenX, screenY }) => (last = { x: 
   passive: true,
 })
 
-/** The page has moved and not the pointer, as below an answer that grows: nobody wants to see more of this. */
-const isResting = ({ screenX, screenY }: PointerEvent): boolean => screenX === last.x && screenY === last.y
+/**
+ * The page has moved and not the pointer, as below an answer that grows: nobody wants to see more of this. Nor does a preview
+ * stay that the keyboard has opened where the pointer lies.
+ */
+function ignoreResting(event: PointerEvent): void {
+  if (event.screenX === last.x && event.screenY === last.y) event.preventDefault()
+}
 
 interface HoverCardContentProps extends ComponentProps<typeof Primitive.Content> {
   portalContainer?: HTMLElement | null
@@ -56,6 +61,7 @@ export function HoverCardContent({
         sideOffset={sideOffset}
         className={cn(panelLook, 'w-80 origin-(--radix-hover-card-content-transform-origin) p-4', className)}
         {...mergeUiProps(rest, 'part:hover-card-content')}
+        onPointerEnter={ignoreResting}
         style={{ zIndex: level, ...style }}
       >
         <LayerScope level={level}>{children}</LayerScope>
