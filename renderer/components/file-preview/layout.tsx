@@ -16,6 +16,7 @@ function Content({ className, ...rest }: ScrollbarProps) {
   return (
     <Scrollbar
       data-testid="file-preview-content"
+      data-select-all
       className={cn('flex min-h-0 flex-1 flex-col', className)}
       {...rest}
     />

@@ -11,7 +11,7 @@ import { registerBuiltInCommands } from './commands/builtInCommands'
 import { NoteText } from './document/noteText'
 import { createRichEditorExtensions, type EditorSurroundings } from './extensions'
 import { RemoteImages } from './images/remoteImages'
-import { CopySerializer, dropInto, pasteInto, readCopy, toPlainText } from './paste'
+import { CopySerializer, copyWhatIsRead, dropInto, pasteInto, readCopy, toPlainText } from './paste'
 
 registerBuiltInCommands()
 
@@ -57,14 +57,14 @@ export class NoteEditor {
       // It looks at each letter for nodes that are gone, and nobody asks for them.
       enableCoreExtensions: { delete: false },
       editorProps: {
-        attributes: () => ({ 'aria-label': this.surroundings.label ?? '' }),
+        attributes: () => ({ 'aria-label': this.surroundings.label ?? '', 'data-select-all': '' }),
         clipboardTextSerializer: ({ content }, { state }) => toPlainText(content, state.selection.$from),
         transformPastedHTML: readCopy,
         handlePaste: (_, event, slice) => pasteInto(this.tiptap, event, slice),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
         // The framework would select the whole paragraph, which the next letter replaces.
         handleClick: (_, __, { ctrlKey, metaKey }) => ctrlKey || metaKey,
-        handleDOMEvents: { click: (_, event) => this.#followLink(event) },
+        handleDOMEvents: { click: (_, event) => this.#followLink(event), copy: copyWhatIsRead },
         handleKeyDown: (_, event) => this.#followLinkByKey(event),
       },
       // Whoever has the focus: a formula is written in a dialog.

@@ -7,6 +7,7 @@ import type { Editor } from '@tiptap/core'
 import { DOMSerializer, Fragment, type Node, type ResolvedPos, type Schema, Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
 import { __pastedCells as findCells, findTable, handlePaste, isInTable } from '@tiptap/pm/tables'
+import type { EditorView } from '@tiptap/pm/view'
 
 import { PAINTED_PICTURE, toMarkdownImage } from '../message/paintedPictures'
 import { writeDrawnFormulas } from '../message/markdown/elements/formulaSources'
@@ -36,6 +37,17 @@ export class CopySerializer extends DOMSerializer {
     }
     return copy
   }
+}
+
+/** The framework copies only out of a text that can be written in, and the browser takes the colours of the page along. */
+export function copyWhatIsRead(view: EditorView, event: ClipboardEvent): boolean {
+  const { selection } = view.state
+  if (view.editable || selection.empty || !event.clipboardData) return false
+  const { dom, text } = view.serializeForClipboard(selection.content())
+  event.clipboardData.setData('text/html', dom.innerHTML)
+  event.clipboardData.setData('text/plain', text)
+  event.preventDefault()
+  return true
 }
 
 /** A paragraph of a note goes the way of what is written in it next, not of what it said when it was copied. */

@@ -52,7 +52,7 @@ export default function TranslateWindow({ text, onProgress }: TranslateWindowPro
       </div>
       <ReadOut coming={isTranslating ? 'translation' : ''} getMarkdown={() => result} lang={target} />
       {result ? (
-        <Scrollbar className="min-h-0 flex-1">
+        <Scrollbar data-select-all className="min-h-0 flex-1">
           <p
             lang={target}
             className="text-sm wrap-anywhere whitespace-pre-wrap select-text [unicode-bidi:plaintext]"

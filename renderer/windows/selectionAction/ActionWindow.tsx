@@ -64,6 +64,7 @@ export function ActionWindow({
       <div
         ref={contentRef}
         onScroll={handleUserScroll}
+        data-select-all
         className="min-h-0 flex-1 overflow-y-auto px-3 pb-3 select-text"
         aria-busy={isLoading}
       >
