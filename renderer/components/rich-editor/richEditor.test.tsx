@@ -70,6 +70,12 @@ it.each([
   ['a task that is done', 'b\n', '{Enter}- [[x] c', 'b\n\n- [x] c\n'],
   ['prices', 'b\n', ' R$5 e R$6, $7 (R$ 35), $8-$9', 'b R\\$5 e R\\$6, \\$7 (R\\$ 35), \\$8-\\$9\n'],
   ['a formula with a price', 'b\n', ' $\\$5 x$', 'b $\\$5 x$\n'],
+  [
+    'a formula above which somebody deletes',
+    '$$\nx\n$$\n\nb\n',
+    '{Home}{Backspace}{ArrowRight}!',
+    '$$\nx\n$$\n\n!b\n',
+  ],
   ['a formula block and what follows it', 'b\n', '{Enter}$$x$$c', 'b\n\n$$\nx\n$$\n\nc\n'],
 ])('keeps what is typed as it will be read again: %s', async (_, text, keys, markdown) => {
   const { onChange } = await open(text)
