@@ -173,6 +173,8 @@ it('writes a leading line so that it begins no properties, and a heading with it
   const text = new NoteText('', schema).write(doc)
   expect(text).toBe('***\n\n## C \\#\n\n---\n')
   expect(new NoteText(text, schema).doc.toString()).toBe(doc.toString())
+  const isBelowEmptyLine = schema.topNodeType.create(null, [paragraph!.create(), ...doc.children])
+  expect(new NoteText('', schema).write(isBelowEmptyLine)).toBe(text)
 })
 
 it.each([

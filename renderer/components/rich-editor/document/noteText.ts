@@ -157,7 +157,8 @@ export class NoteText {
   write(doc: Node): string {
     const text = this.#write(doc)
     // With another line further down, all between them would be properties.
-    const isLine = text !== this.#text && doc.firstChild!.type.name === 'horizontalRule'
+    const first = doc.children.find((node) => !isBlank(node))
+    const isLine = text !== this.#text && first?.type.name === 'horizontalRule'
     return isLine ? text.replace(/^(\s*)---(?=\r?\n)/, '$1***') : text
   }
 
