@@ -19,7 +19,7 @@ let hasInputMethod = false
  * click was. Answers the function that ends this.
  */
 export function returnFromClicks(editor: ComposerEditor): () => void {
-  let place: { element: HTMLElement; node: Node; offset: number } | undefined
+  let place: { element: HTMLElement; node: Node | null; offset: number } | undefined
   const goToPlace = () => {
     place?.element.focus({ preventScroll: true })
     if (place) getSelection()?.collapse(place.node, place.offset)
@@ -29,10 +29,15 @@ export function returnFromClicks(editor: ComposerEditor): () => void {
     const target = event.target as Element
     if (!hasInputMethod || !event.detail || !isLooseKey(event)) return
     if (!target.closest(CONVERSATION) || target.closest(COMPOSER)) return
+    // By then the click has done all that it does, and has ended what was selected.
+    setTimeout(() => returnFrom(target))
+  }
+  const returnFrom = (target: Element) => {
     const element = document.activeElement
+    // There is no node after a click into what was selected.
     const { anchorNode: node, anchorOffset: offset, isCollapsed } = getSelection()!
     const isTaken = !(element instanceof HTMLElement && element.contains(target)) || element.matches(OPENERS)
-    if (isTaken || !isCollapsed || !node) return
+    if (isTaken || !isCollapsed) return
     editor.focus()
     // It may be covered, or belong to a hidden page.
     if (editor.element.contains(document.activeElement)) place = { element, node, offset }
@@ -58,7 +63,6 @@ export function returnFromClicks(editor: ComposerEditor): () => void {
   const listening = new AbortController()
   const { signal } = listening
   window.addEventListener('compositionstart', () => (hasInputMethod = true), { capture: true, signal })
-  // After all that the click does.
   window.addEventListener('click', onClick, { signal })
   window.addEventListener('pointerdown', onPress, { capture: true, signal })
   window.addEventListener('keydown', onKey, { capture: true, signal })
