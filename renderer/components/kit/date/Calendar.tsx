@@ -47,7 +47,8 @@ export default function Calendar({ selected, onSelect }: CalendarProps) {
       formatters={{
         formatCaption: write({ month: 'long', year: 'numeric' }),
         formatMonthDropdown: write({ month: 'long' }),
-        formatWeekdayName: write({ weekday: 'short' }),
+        // Portuguese has none that are short: "segunda" would run into "terça".
+        formatWeekdayName: (day) => write({ weekday: 'short' })(day).replace(/^(\p{L}{3})\p{L}+$/u, '$1'),
       }}
       labels={{
         labelPrevious: () => t('common.previous'),
