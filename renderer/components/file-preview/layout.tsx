@@ -2,7 +2,7 @@ import { LoaderIcon } from 'lucide-react'
 import { type ReactNode, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, say, Scrollbar, type ScrollbarProps } from '@renderer/components/kit'
+import { cn, isSaying, say, Scrollbar, type ScrollbarProps } from '@renderer/components/kit'
 
 function Frame({ children }: { children: ReactNode }) {
   return (
@@ -30,7 +30,8 @@ export const FilePreviewLayout = { Frame, Content }
 export function PreviewLoading({ name }: { name: string }) {
   const { t } = useTranslation()
   const text = t('file_preview.loading')
-  useEffect(() => say(text), [text])
+  // What was chosen is worth more.
+  useEffect(() => (isSaying() ? undefined : say(text)), [text])
   return (
     <div
       data-ui={name}

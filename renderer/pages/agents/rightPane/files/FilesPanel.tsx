@@ -6,7 +6,7 @@ import { type RefObject, useLayoutEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { FilePreview } from '@renderer/components/file-preview'
-import { cn, IconButton } from '@renderer/components/kit'
+import { cn, IconButton, say } from '@renderer/components/kit'
 import { useDirectoryTree } from '@renderer/hooks/directoryTree'
 import { safeOpen } from '@renderer/services/safeOpen'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -45,11 +45,14 @@ interface OpenFileProps {
 function OpenFile({ path, tree, onClose }: OpenFileProps) {
   const { t } = useTranslation()
   const back = useRef<HTMLButtonElement>(null)
+  const name = nameOfPath(path)
   useLayoutEffect(() => {
     // Who has chosen it in the tree goes on here.
-    if (tree.current?.contains(document.activeElement)) back.current?.focus()
-  }, [tree])
-  const name = nameOfPath(path)
+    if (!tree.current?.contains(document.activeElement)) return
+    back.current?.focus()
+    // Screen readers are silent about a button that takes over from what is hidden.
+    say(name)
+  }, [tree, name])
   const { root } = useDirectoryTree(dirnameSimple(path), {
     maxDepth: 1,
     respectGitignore: false,
