@@ -12,6 +12,7 @@ it.each([
   // These have to be drawn.
   ['x \\to 0', undefined],
   ['10^3', undefined],
+  ['\\mathrm{H_2O}', undefined],
   ['\\frac12', undefined],
 ])('writes %j as %j', (tex, text) => {
   expect(writeFigures(tex)).toBe(text)

@@ -53,7 +53,7 @@ const SIGNS = new Map(
     .map((entry) => [entry.slice(0, -1), entry.slice(-1)]),
 )
 const PIECE =
-  /[\s~]+|\{,\}|\\[,%]|\^(?:\\circ|\{\\circ\})(?:\s*C\b)?|\\(?:text|mathrm)\{([^{}\\$]*)\}|\\([a-zA-Z]+)|[\d.,%()/<>=+−-]/gy
+  /[\s~]+|\{,\}|\\[,%]|\^(?:\\circ|\{\\circ\})(?:\s*C\b)?|\\(?:text|mathrm)\{([^{}\\$^_]*)\}|\\([a-zA-Z]+)|[\d.,%()/<>=+−-]/gy
 const TIGHT = /^[±∓~+−-]$/
 
 /**
