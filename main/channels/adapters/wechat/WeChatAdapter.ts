@@ -20,7 +20,8 @@ const toPlainText = createMarkdownWriter({
   isPlain: true,
   escapeText: (text) => text,
   escapeCode: (code) => code,
-  link: (text, url) => (url.replace(/^(?:https?:\/\/|mailto:)/, '') === text ? text : `${text} (${url})`),
+  link: (text, url) =>
+    [url, url.replace(/^(?:https?:\/\/|mailto:)/, '')].includes(text) ? text : `${text} (${url})`,
   escapeUrl: (url) => url,
   quote: '> ',
   hasLanguages: false,

@@ -36,7 +36,7 @@ async function testWeChat(allowed_chat_ids: string[]) {
 
 it('answers people with the context of their last message, and skips what it can not read', async () => {
   const { wechat, server, untilSent, app, isConnected } = await testWeChat(['ada'])
-  server.reply = 'Hello'
+  server.reply = 'See https://a.example/b'
   wechat.write('bob', text('/whoami'))
   await untilSent(1)
   expect(wechat.sent[0]).toMatchObject({
@@ -49,7 +49,7 @@ it('answers people with the context of their last message, and skips what it can
   wechat.write('ada', text('not of a person'), { message_type: 2 })
   wechat.write('ada', text('there'))
   await untilSent(2)
-  expect(wechat.sent[1]).toEqual({ to: 'ada', context: 'context-ada-4', text: 'Hello' })
+  expect(wechat.sent[1]).toEqual({ to: 'ada', context: 'context-ada-4', text: 'See https://a.example/b' })
   await vi.waitFor(() => expect(wechat.typing.get('ada')).toBe(false))
 
   // The sign-in, the contexts and the place in the stream of messages outlive the program.
