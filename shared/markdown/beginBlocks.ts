@@ -12,9 +12,16 @@ const LATE_RULE =
 const LATE_TITLE =
   /\n(?=(?:\*\*)?[^\s\d*+>|#-][^\n]*[:：](?:\*\*)?[ \t]*\n)(?<=(?:^|\n)[ \t]*(?:[-+*]|\d{1,2}[.)])[ \t][^\n]*\n)/g
 
+/**
+ * Text right below the title of what folds, or in a frame that centres it: "<summary>Solution</summary>\nIt is **42**". By the
+ * letter it would be HTML, with its asterisks and dollars.
+ */
+const LATE_TEXT =
+  /(?<=^[ \t]*(?:<(?:details|summary)\b[^\n]*)?<\/summary>|^[ \t]*<(?:details|center|div(?: align=[^<>\n]*)?)>)[ \t]*(?:\n(?=[ \t]{0,3}[^\s<])|(?=[^\s<]))/gim
+
 /** Puts an empty line before what models begin right below a text, where it would go on with that by the letter. */
 export function beginBlocks(text: string): string {
-  const patterns = [LATE_LIST, LATE_RULE, LATE_TITLE].filter((pattern) => text.search(pattern) >= 0)
+  const patterns = [LATE_LIST, LATE_RULE, LATE_TITLE, LATE_TEXT].filter((pattern) => text.search(pattern) >= 0)
   if (patterns.length === 0) return text
   const searched = blankOut(text, codeRanges(text))
   const places = patterns.flatMap((pattern) => findRanges(searched, pattern))

@@ -110,6 +110,8 @@ it.each([
   ['Enjoy!\n---\na', ['paragraph', 'thematicBreak', 'paragraph']],
   ['Regards\nAnn\n---', ['paragraph', 'thematicBreak']],
   ['- 盐\n做法：\n1. a\nb', ['list', 'paragraph', 'list']],
+  ['<details>\n<summary>a</summary>\n**b**:\n- c\n</details>', ['html', 'paragraph', 'list', 'html']],
+  ['<details><summary>a</summary>**b**</details>', ['html', 'paragraph']],
 ])('takes the lines of %j as they are meant', (text, types) => {
   expect(readMarkdown(toPlainMarkdown(text)).children.map(({ type }) => type)).toEqual(types)
 })
