@@ -21,7 +21,9 @@ const LATE_TEXT =
 
 /** Puts an empty line before what models begin right below a text, where it would go on with that by the letter. */
 export function beginBlocks(text: string): string {
-  const patterns = [LATE_LIST, LATE_RULE, LATE_TITLE, LATE_TEXT].filter((pattern) => text.search(pattern) >= 0)
+  const patterns = [LATE_LIST, LATE_RULE, LATE_TITLE, LATE_TEXT].filter(
+    (pattern) => text.search(pattern) >= 0,
+  )
   if (patterns.length === 0) return text
   const searched = blankOut(text, codeRanges(text))
   const places = patterns.flatMap((pattern) => findRanges(searched, pattern))

@@ -24,6 +24,8 @@ it.each([
     '##标题\n**Note: **This is **a**b **c** `**d **`, 2 ** 3 ** 4',
     '## 标题\n**Note:** This is **a**b **c** `**d **`, 2 ** 3 ** 4',
   ],
+  ['1. Mai: a\n3. Oktober: b\n\n1. Maiglöckchen', '1\\. Mai: a\n3\\. Oktober: b\n\n1. Maiglöckchen'],
+  ['1. Januar\n2. Februar', '1. Januar\n2. Februar'],
   ['```\na|`b|c`\n-|-\n```', '```\na|`b|c`\n-|-\n```'],
 ])('reads %j as it is meant', (text, meant) => {
   expect(mendMarkdown(text)).toBe(meant)

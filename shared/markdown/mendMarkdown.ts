@@ -5,7 +5,7 @@ import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from 
  * it on reads it this way. While a text grows, what is open is taken to be closed later.
  */
 export const mendMarkdown = (text: string, { isGrowing = false } = {}): string =>
-  mendBlanks(escapeCells(nestFences(text, isGrowing)))
+  keepDates(mendBlanks(escapeCells(nestFences(text, isGrowing))))
 
 // ---- Markdown within Markdown -----------------------------------------------------------------------------
 
@@ -134,4 +134,19 @@ function mendBlanks(text: string): string {
     const [blank] = /[ \t]*(?=\*\*$)/.exec(found)!
     return blank ? `${found.slice(0, -2).trimEnd()}**${blank}` : found
   })
+}
+
+// ---- dates ------------------------------------------------------------------------------------------------
+
+/** The day at the beginning of a line, as in German and Danish. */
+const DAY =
+  /^[ \t>]*\d{1,2}(?=\. (?:januar|jänner|februar|märz|marts|mars|april|mai|maj|juni|juli|august|september|oktober|november|dezember|december|desember)(?!\p{L}))/gimu
+
+/** "1. Mai" and "3. Oktober" below it are no steps, and a list would count on: "2. Oktober". */
+function keepDates(text: string): string {
+  if (text.search(DAY) < 0) return text
+  const days = findRanges(blankOut(text, codeRanges(text)), DAY)
+  const numbers = days.map(([start, end]) => Number(/\d+$/.exec(text.slice(start, end))))
+  const isList = numbers.every((number, index) => index === 0 || number === numbers[index - 1]! + 1)
+  return isList ? text : replaceRanges(text, days, (day) => `${day}\\`)
 }
