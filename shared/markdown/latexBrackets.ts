@@ -1,4 +1,4 @@
-import { displayedRanges } from './dollars.ts'
+import { displayedRanges, hasOnlyWords } from './dollars.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
 const HAS_LATEX = /\\[[(]|\$\$|\\begin\{/
@@ -35,9 +35,10 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
       return tex ? inlineMark + tex + inlineMark : formula
     }
     const body = formula.startsWith('\\begin') ? formula : formula.slice(2, -2)
-    const [start] = formulas[index]!
+    const [start, end] = formulas[index]!
     const before = text.slice(Math.max(0, start - INDENT_LENGTH), start)
-    const isBlock = IS_BLOCK.test(body) && /(?:^|\n)[ \t>]*$/.test(before)
+    const after = text.slice(end, end + INDENT_LENGTH)
+    const isBlock = IS_BLOCK.test(body) && /(?:^|\n)[ \t>]*$/.test(before) && /^[ \t]*(?:\r?\n|$)/.test(after)
     return `$$${isBlock ? body : joinLines(body)}$$`
   })
 }
@@ -45,6 +46,10 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
 /** A mark that shares its line with a formula would not end before the next one that doesn't. */
 export const joinLines = (tex: string): string =>
   tex.includes('\n') ? tex.replace(/(?<!\\)%.*$/gm, '').replace(/\s*\n[\s>]*/g, ' ') : tex
+
+/** "Dear \[Your name\]": Markdown takes the meaning of brackets, and the reader puts a name there. */
+const isPlaceholder = (formula: string): boolean =>
+  /^\\(?:\[\S|\(\S+ )/.test(formula) && hasOnlyWords(formula.slice(2, -2))
 
 /** The outermost pairs of two delimiters that begin with a backslash; one that is never closed is passed over. */
 function findLatexMatches(text: string, open: string, close: string): TextRange[] {
@@ -58,5 +63,5 @@ function findLatexMatches(text: string, open: string, close: string): TextRange[
     while (matches.length > 0 && matches.at(-1)![0] > start) matches.pop()
     matches.push([start, at + close.length])
   }
-  return matches
+  return matches.filter(([start, end]) => !isPlaceholder(text.slice(start, end)))
 }

@@ -146,6 +146,8 @@ it.each([
     '`\\begin{cases}a\\end{cases}` $$\\begin{cases}a\\end{cases}$$',
     '`\\begin{cases}a\\end{cases}` $$\\begin{cases}a\\end{cases}$$',
   ],
+  ['$$\na\n$$, so\n\n\\[\nb\n\\]', '$$ a $$, so\n\n$$\nb\n$$'],
+  ['Dear \\[Your name\\], \\(see below\\) \\(speed\\)', 'Dear \\[Your name\\], \\(see below\\) $speed$'],
   ['- \\begin{cases}a\\end{cases}', '- $$\\begin{cases}a\\end{cases}$$'],
   ...[
     'Let $A = \\begin{pmatrix} 1 \\\\ 2 \\end{pmatrix}$ be',
