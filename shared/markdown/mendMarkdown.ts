@@ -73,17 +73,46 @@ function escapeCells(text: string): string {
     const lines = stretch.split('\n')
     for (let at = 1; at < lines.length; at += 1) {
       if (!DASHES.test(lines[at]!)) continue
-      const columns = countCells(lines[at]!)
-      lines[at - 1] = escapeRow(lines[at - 1]!, columns)
+      const row = escapeRow(lines[at - 1]!, countCells(lines[at]!))
+      const columns = BORDER.test(row)
+        ? Math.max(countCells(row), countCells(lines[at]!))
+        : countCells(lines[at]!)
+      const head = fillRow(row, columns, ' ')
+      lines[at] = fillRow(lines[at]!, columns, '---')
+      // Not indented, it would be a text of the item above it.
+      const isLate = ITEM.test(lines[at - 2] ?? '') && indentOf(head) <= indentOf(lines[at - 2]!)
+      lines[at - 1] = isLate ? setApart(head) : head
       for (at += 1; at < lines.length && lines[at]!.includes('|'); at += 1)
-        lines[at] = escapeRow(lines[at]!, columns)
+        lines[at] = joinSurplus(escapeRow(lines[at]!, columns), columns)
       // A text right below a table whose rows have borders at their ends is none of them.
-      const [prefix = ''] = /^[ \t>]*/.exec(lines[at] ?? '') ?? []
-      if (lines[at]?.trim() && /^[ \t>]*\|/.test(lines[at - 1]!))
-        lines[at] = `${prefix.trimEnd()}\n${lines[at]}`
+      if (lines[at]?.trim() && BORDER.test(lines[at - 1]!)) lines[at] = setApart(lines[at]!)
     }
     return lines.join('\n')
   })
+}
+
+const BORDER = /^[ \t>]*\|/
+const ITEM = /^[ \t>]*(?:[-+*]|\d{1,9}[.)])[ \t]/
+const indentOf = (line: string): number => line.search(/[^ \t>]|$/)
+
+/** An empty line before it, also within a quote. */
+const setApart = (line: string): string => `${/^[ \t>]*/.exec(line)![0].trimEnd()}\n${line}`
+
+/** A head with more or fewer cells than the dashes below it would make no table. */
+function fillRow(row: string, columns: number, cell: string): string {
+  const missing = columns - countCells(row)
+  return BORDER.test(row) && missing > 0
+    ? row.trimEnd().replace(/\|?$/, '|') + `${cell}|`.repeat(missing)
+    : row
+}
+
+/** What stands in more cells than there are columns belongs to the last one, and would be left out. */
+function joinSurplus(row: string, columns: number): string {
+  if (!BORDER.test(row) || countCells(row) <= columns) return row
+  const bars = findRanges(row, BAR).slice(columns)
+  const isEmpty = /^[\s|]*$/.test(row.slice(bars[0]?.[1]))
+  const isClosed = row.trimEnd().endsWith('|')
+  return isEmpty ? row : replaceRanges(row, isClosed ? bars.slice(0, -1) : bars, () => '\\|')
 }
 
 function outside(text: string, ranges: readonly TextRange[], change: (text: string) => string): string {
