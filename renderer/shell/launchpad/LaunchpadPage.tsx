@@ -96,9 +96,10 @@ function useOpenHere(): (path: string) => void {
   const navigate = useTabNavigate()
   return (path) => {
     const page = findPage(path)
-    const isOpen = tabs && allTabs(tabs.getList()).some(({ url }) => findPage(url) === page)
-    if (!isOpen || page?.isRepeatable) return navigate(path)
-    tabs.openTab(path)
+    const open = tabs && allTabs(tabs.getList()).find(({ url }) => findPage(url) === page)
+    if (!open || page?.isRepeatable) return navigate(path)
+    // Its address may name what is open there, such as a note.
+    tabs.setActiveTab(open.id)
     if (tabId) tabs.closeTab(tabId)
   }
 }
