@@ -53,7 +53,7 @@ export function PagesToolbar({
       >
         <ChevronLeftIcon aria-hidden />
       </FilePreviewToolbarButton>
-      <span {...named('page-indicator')} aria-live={hasPages ? 'polite' : 'off'}>
+      <span {...named('page-indicator')} aria-live="polite" aria-hidden={!hasPages}>
         {currentPage} / {pageCount}
       </span>
       <FilePreviewToolbarButton

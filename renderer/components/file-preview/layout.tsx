@@ -35,6 +35,8 @@ export function PreviewLoading({ name }: { name: string }) {
   return (
     <div
       data-ui={name}
+      role="status"
+      aria-live="off"
       className="flex flex-1 animate-[fade-in_150ms_150ms_backwards] items-center justify-center gap-2 text-sm text-muted-foreground"
     >
       <LoaderIcon aria-hidden size={16} className="animate-spin" />
