@@ -15,6 +15,7 @@ import { keepDigits } from '../message/selection/keepDigits'
 import { sayDirections } from '../message/selection/sayDirections'
 import { OWN_COPY } from '../message/selection/selectionHtml'
 import { signOf, writeTicks } from '../message/selection/writeTicks'
+import { leaveNode } from './blocks/goOnBehind'
 import { NoteText } from './document/noteText'
 import { pasteImage } from './images/requests'
 import { stemOf } from './images/storeImage'
@@ -100,6 +101,7 @@ const lineOf = (node: Node): string =>
 export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice): boolean {
   const { clipboardData } = event
   if (!clipboardData) return false
+  leaveNode(editor.view)
   const text = clipboardData.getData('text/plain')
   const { $from } = editor.state.selection
   const isCode = $from.parent.type.spec.code

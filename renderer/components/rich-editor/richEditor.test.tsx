@@ -76,6 +76,7 @@ it.each([
     '{Home}{Backspace}{ArrowRight}!',
     '$$\nx\n$$\n\n!b\n',
   ],
+  ['a formula to which an arrow leads', 'b\n\n$$\nx\n$$\n\n## c\n', '{ArrowDown}d', 'b\n\n$$\nx\n$$\n\nd\n\n## c\n'],
   ['a formula block and what follows it', 'b\n', '{Enter}$$x$$c', 'b\n\n$$\nx\n$$\n\nc\n'],
 ])('keeps what is typed as it will be read again: %s', async (_, text, keys, markdown) => {
   const { onChange } = await open(text)
@@ -193,7 +194,7 @@ it.each<[string, string, Input[], string]>([
     'aé!bc\n',
   ],
   ['an input method, right after Enter', 'abc\n', [...NEXT_LINE, ...HELLO], 'abc\n\n你好\n'],
-  ['an input method, over a formula', '$x$ abc\n', [RIGHT, ...HELLO], '你好 abc\n'],
+  ['an input method, right after an arrow to a formula', '$x$ abc\n', [RIGHT, ...HELLO], '$x$你好 abc\n'],
 ])('writes whole keys where the cursor is: %s', async (_, text, keys, markdown) => {
   const { onChange } = await open(text)
   const sent = keys.map(([method, event]) => cdp().send(`Input.${method}`, event as never))

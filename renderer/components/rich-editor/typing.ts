@@ -2,6 +2,8 @@ import { Extension } from '@tiptap/core'
 import { type EditorState, Plugin, TextSelection } from '@tiptap/pm/state'
 import { Decoration, DecorationSet, type EditorView } from '@tiptap/pm/view'
 
+import { leaveNode } from './blocks/goOnBehind'
+
 /** What keys and input methods write. `isLeftToBrowser` is asked at each letter. */
 export const createTyping = (isLeftToBrowser: () => boolean) =>
   Extension.create({
@@ -12,6 +14,7 @@ export const createTyping = (isLeftToBrowser: () => boolean) =>
           decorations: drawAroundCursor,
           handleKeyDown: (view, event) => startsComposition(event) && makeRoom(view),
           handleKeyPress: (view, { key, charCode }) => {
+            leaveNode(view)
             // Enter has a name, and some keys write more than the one unit of text that `charCode` holds.
             const unit = String.fromCharCode(charCode)
             if (key === unit) return !isLeftToBrowser() && typeLetter(view, key)
@@ -59,10 +62,11 @@ const startsComposition = ({ keyCode, code, ctrlKey, altKey, metaKey }: Keyboard
   keyCode === 229 && SIGNS.test(code) && !ctrlKey && !altKey && !metaKey
 
 /**
- * The browser writes text of several letters, and that of input methods. It loses it where blocks, formulas or cells are
+ * The browser writes text of several letters, and that of input methods. It loses it where several blocks or cells are
  * selected, so these make room for a cursor first.
  */
 function makeRoom(view: EditorView): false {
+  leaveNode(view)
   const { selection, tr } = view.state
   const isWithinText = selection instanceof TextSelection && selection.$from.sameParent(selection.$to)
   if (isWithinText || !isCursorKnown(view)) return false
