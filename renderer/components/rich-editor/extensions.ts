@@ -8,7 +8,7 @@ import { CodeBlockShiki } from './code/CodeBlockShiki'
 import { CommandMenu } from './commands/CommandMenu'
 import { documentEndShortcuts } from './blocks/documentEnds'
 import { insertParagraphAfter } from './blocks/insertParagraphAfter'
-import { selectFormulaShortcuts } from './blocks/selectFormula'
+import { joinShortcuts } from './blocks/joinBlocks'
 import { TabKey } from './blocks/tabKey'
 import { typedTask } from './blocks/typedTask'
 import { typedWideMarks } from './blocks/typedWideMarks'
@@ -94,7 +94,7 @@ export function createRichEditorExtensions(
       priority: 200,
       addKeyboardShortcuts: () => ({
         ...documentEndShortcuts,
-        ...selectFormulaShortcuts,
+        ...joinShortcuts,
         'Shift-Enter': endHeading,
         'Mod-Enter': endHeading,
       }),

@@ -76,7 +76,20 @@ it.each([
     '{Home}{Backspace}{ArrowRight}!',
     '$$\nx\n$$\n\n!b\n',
   ],
-  ['a formula to which an arrow leads', 'b\n\n$$\nx\n$$\n\n## c\n', '{ArrowDown}d', 'b\n\n$$\nx\n$$\n\nd\n\n## c\n'],
+  [
+    'a formula to which an arrow leads',
+    'b\n\n$$\nx\n$$\n\n## c\n',
+    '{ArrowDown}d',
+    'b\n\n$$\nx\n$$\n\nd\n\n## c\n',
+  ],
+  ['a list whose first words are brought up', 'b\n\n- c\n  - d\n', '{Delete}!', 'b!c\n\n- \n  - d\n'],
+  ['a quote whose paragraphs are joined', '> a\n>\n> b\n>\n> c\n', '{Home}{Backspace}!', '> a!b\n>\n> c\n'],
+  [
+    'the properties above the text',
+    '---\na: 1\n---\n\nb\n',
+    '{Home}{Backspace}{ArrowUp}c',
+    '---\na: 1\n---\n\nc\n\nb\n',
+  ],
   ['a formula block and what follows it', 'b\n', '{Enter}$$x$$c', 'b\n\n$$\nx\n$$\n\nc\n'],
 ])('keeps what is typed as it will be read again: %s', async (_, text, keys, markdown) => {
   const { onChange } = await open(text)
