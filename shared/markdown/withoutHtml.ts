@@ -1,4 +1,4 @@
-import type { Html, Nodes, Parent, PhrasingContent, Root, RootContent } from 'mdast'
+import type { Break, Html, Nodes, Parent, PhrasingContent, Root, RootContent, Text } from 'mdast'
 
 import { forEachNode } from './forEachNode.ts'
 import { readMarkdown } from './readMarkdown.ts'
@@ -8,15 +8,47 @@ import { holdsWords, type Tagged } from './readTags.ts'
 export const readWithoutHtml = (text: string): Root =>
   exchange(readMarkdown(text), (node, parent) => {
     if (node.type !== 'html') return [node]
-    if (!holdsWords(parent)) return readMarkdown(blockToMarkdown(node.value)).children
-    const bracket = bracketOf(node, parent)
-    if (bracket) return [{ type: 'text', value: bracket }]
-    // "<!channel>" is for other machines than browsers.
-    return /^<(?:\/?[a-z]|!--)/i.test(node.value) ? [] : [{ type: 'text', value: node.value }]
+    return holdsWords(parent) ? wordsOfTag(node, parent) : readMarkdown(blockToMarkdown(node.value)).children
   })
 
+/** The same for a table or a paragraph that has been read. */
+export const withoutTags = <Tree extends Nodes>(tree: Tree): Tree =>
+  exchange(tree, (node, parent) => (node.type === 'html' ? wordsOfTag(node, parent) : [node]))
+
+/** What a tag within a line says: where an item of a list begins, as in a table, and how a word is read. */
+export function wordsOfTag(node: Html, parent: Parent): (Text | Break)[] {
+  if (IN_LIST.test(node.value)) return wordsOfList(parent.children, parent.children.indexOf(node))
+  const bracket = bracketOf(node, parent)
+  if (bracket) return [{ type: 'text', value: bracket }]
+  // "<!channel>" is for other machines than browsers.
+  return /^<(?:\/?[a-z]|!--)/i.test(node.value) ? [] : [{ type: 'text', value: node.value }]
+}
+
+const IN_LIST = /^<\/?(?:[uo]l|li)\b/i
+
+/** Each item has a line with its mark, and so has what follows the list. */
+function wordsOfList(siblings: readonly Nodes[], at: number): (Text | Break)[] {
+  const isWord = (node?: Nodes) => node && (node.type === 'text' ? node.value.trim() : node.type !== 'html')
+  const tagOf = (node: Nodes) =>
+    node.type === 'html' ? IN_LIST.exec(node.value)?.[0].toLowerCase() : undefined
+  const tag = tagOf(siblings[at]!)
+  if (tag?.startsWith('</') && tag !== '</li') return isWord(siblings[at + 1]) ? [{ type: 'break' }] : []
+  if (tag !== '<li') return []
+  let number = 1
+  let depth = 0
+  let list: string | undefined
+  for (let before = at - 1; before >= 0 && !list; before -= 1) {
+    const other = tagOf(siblings[before]!)
+    if (other === '</ul' || other === '</ol') depth += 1
+    else if (other === '<li' && depth === 0) number += 1
+    else if ((other === '<ul' || other === '<ol') && depth-- === 0) list = other
+  }
+  const mark: Text = { type: 'text', value: list === '<ol' ? `${number}. ` : '• ' }
+  return siblings.slice(0, at).some(isWord) ? [{ type: 'break' }, mark] : [mark]
+}
+
 /** How a word is read, "漢字<rt>かんじ</rt>", has brackets where it can't stand above; some texts bring them along. */
-export function bracketOf(node: Html, { children }: Parent): string {
+function bracketOf(node: Html, { children }: Parent): string {
   const [, isEnd] = /^<(\/?)rt\b/i.exec(node.value) ?? []
   if (isEnd === undefined) return ''
   const beside = children[children.indexOf(node) + (isEnd ? 1 : -1)]
@@ -28,10 +60,10 @@ export function bracketOf(node: Html, { children }: Parent): string {
 export const readPlainMarkdown = (text: string): Root =>
   exchange(readWithoutHtml(text), (node) => (node.type === 'tagged' ? toPlainWords(node) : [node]))
 
-function exchange(
-  tree: Root,
+function exchange<Tree extends Nodes>(
+  tree: Tree,
   give: (node: RootContent, parent: Nodes & Parent) => readonly RootContent[],
-): Root {
+): Tree {
   forEachNode(tree, (parent) => {
     if (!('children' in parent)) return
     const children: readonly RootContent[] = parent.children
@@ -62,7 +94,8 @@ const TABLE = /<table\b([^]*?)(?:<\/table\s*>|$)/gi
 const READING =
   /(?:<rp\b[^<>]*>[^<>]*<\/rp\s*>)?<rt\b[^<>]*>([^<>]*)<\/rt\s*>(?:<rp\b[^<>]*>[^<>]*<\/rp\s*>)?/gi
 const HEADING = /<h([1-6])\b[^<>]*>/gi
-const ITEM = /<li\b[^<>]*>/gi
+/** With the paragraph that begins an item, and the end of the one around a list. */
+const LIST_TAG = /<(\/?)([uo]l|li)\b[^<>]*>\s*(?:(?<=<li\b[^<>]*>\s*)<p\b[^<>]*>|<\/li>)?\s*/gi
 /** `readTags` knows them. */
 const FORMAT = /^<\/?(?:br|strong|b|em|i|del|s|sub|sup|u|mark|kbd)\b/i
 const WITHIN_LINES = /^<\/?(?:a|abbr|code|font|img|ins|label|q|rp|ruby|small|span|time|wbr)\b/i
@@ -74,11 +107,33 @@ export const blockToMarkdown = (html: string): string =>
     .replace(READING, '($1)')
     .replace(TABLE, (_, table: string) => toTable(table))
     .replace(HEADING, (_, depth: string) => `\n\n${'#'.repeat(Number(depth))} `)
-    .replace(ITEM, '\n- ')
+    .replace(LIST_TAG, createItemMarks())
     .replace(/<[/!a-z][^<>]*>/gi, (tag) => (FORMAT.test(tag) ? tag : WITHIN_LINES.test(tag) ? '' : '\n\n'))
     // Blanks at the beginning would make code of a line, and a tag alone in it another block of HTML.
     .replace(/^[ \t]+|^<[^<>]*>[ \t]*$/gm, '')
+    .replaceAll(INDENT, '   ')
     .trim()
+
+/** Stands for blanks that are meant, while others are taken away. */
+const INDENT = '\uE015'
+
+/** Lists keep their numbers, and those within each other their place. */
+function createItemMarks(): (tag: string, isEnd: string, name: string) => string {
+  const open: (number | undefined)[] = []
+  return (tag, isEnd, name) => {
+    if (name.toLowerCase() === 'li') {
+      if (isEnd) return ''
+      const number = open.at(-1)
+      if (number !== undefined) open[open.length - 1] = number + 1
+      return `\n${INDENT.repeat(Math.max(0, open.length - 1))}${number === undefined ? '-' : `${number}.`} `
+    }
+    if (isEnd) open.pop()
+    else open.push(/^o/i.test(name) ? Number(/\bstart\W*(\d+)/i.exec(tag)?.[1] ?? 1) : undefined)
+    if (open.length === (isEnd ? 0 : 1)) return '\n\n'
+    // A text may follow.
+    return isEnd && !/<\/li/i.test(tag) ? '\n' : ''
+  }
+}
 
 function toTable(html: string): string {
   const [before = '', ...rows] = html.split(/<tr\b[^<>]*>/i)
@@ -112,7 +167,9 @@ const spanOf = (kind: 'col' | 'row', attributes: string): number =>
 
 const toCell = (html: string): string =>
   html
+    .replace(/<li\b[^<>]*>/gi, '<br>• ')
     .replace(/<[/!a-z][^<>]*>/gi, (tag) => (FORMAT.test(tag) ? tag : ' '))
     .replace(/\s+/g, ' ')
+    .replace(/^ ?<br>(?=•)/, '')
     .replaceAll('|', '\\|')
     .trim()

@@ -31,6 +31,11 @@ it.each([
     'See [**Report**][1], [2] and [it](notes/a.md).\n\n[1]: https://a.example/b "B"\n[2]: https://c.example',
     'See [**Report**](<https://a.example/b>), [2](<https://c.example>) and it.',
   ],
+  [
+    '| a |\n|---|\n| <ol><li>b</li><li>**c**</li></ol> |\n\nSo:<ul><li>d</li></ul>e',
+    '```\na        \n---------\n1. b 2. c\n```\n\nSo:\n• d\ne',
+  ],
+  ['<ol start="3"><li>a<ul><li>b</li></ul></li>\n<li><b>c</b></li></ol>', '3. a\n   - b\n4. **c**'],
   ['<div\nwithout an end', '<div  \nwithout an end'],
 ])('writes %j for platforms that know little of it', (markdown, simple) => {
   expect(toSimpleMarkdown(markdown)).toBe(simple)

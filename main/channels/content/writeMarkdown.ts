@@ -3,7 +3,14 @@ import { readMarkdown } from '@shared/markdown/readMarkdown'
 import { CJK } from '@shared/markdown/remarkCjk'
 import { toStandardBold } from '@shared/markdown/standardBold'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
-import { blockToMarkdown, bracketOf, readPlainMarkdown, toPlainWords } from '@shared/markdown/withoutHtml'
+import { holdsWords } from '@shared/markdown/readTags'
+import {
+  blockToMarkdown,
+  readPlainMarkdown,
+  toPlainWords,
+  withoutTags,
+  wordsOfTag,
+} from '@shared/markdown/withoutHtml'
 import type { Link, Nodes, Parent, Table } from 'mdast'
 
 /** What sets the dialects of the platforms apart. All know bold, italics, struck text and code by the same marks. */
@@ -160,7 +167,7 @@ const widthOf = (text = ''): number =>
 /** For platforms that read Markdown as it is, but know no tables, HTML, pictures, formulas, footnotes and boxes to tick. */
 export function toSimpleMarkdown(markdown: string, { keepsTables = false } = {}): string {
   const text = toPlainMarkdown(markdown)
-  return /[|<$[]/.test(text) ? rewrite(readMarkdown(text), text, keepsTables).trimEnd() : text
+  return /[|<$[]/.test(text) ? rewrite(readMarkdown(text), text, keepsTables).trim() : text
 }
 
 /** The same for those that have tables, and read bold words by the letter. */
@@ -177,12 +184,15 @@ function rewrite(node: Nodes, text: string, keepsTables: boolean, parent?: Paren
   const [quote = ''] = /^(?: *>)+ ?/.exec(text.slice(start.offset! - start.column + 1, start.offset)) ?? []
   const inQuote = (words: string) => words.replaceAll('\n', `\n${quote}`)
   if (node.type === 'table' && !keepsTables) {
+    withoutTags(node)
     const links = hiddenLinks(node).map((link) => `[${plainTextOf(link)}](<${link.url}>)`)
     return inQuote([fenced(tableAsText(node)), ...links].join('\n'))
   }
   if (node.type === 'html') {
-    const bracket = parent && bracketOf(node, parent)
-    if (bracket) return bracket
+    if (parent && holdsWords(parent as Nodes))
+      return wordsOfTag(node, parent)
+        .map((word) => (word.type === 'break' ? inQuote('\n') : word.value))
+        .join('')
     const words = blockToMarkdown(node.value)
     return inQuote(words === node.value ? words : rewrite(readMarkdown(words), words, keepsTables))
   }
@@ -210,7 +220,9 @@ function rewrite(node: Nodes, text: string, keepsTables: boolean, parent?: Paren
   let at = start.offset! + opening.length
   for (const child of node.children) {
     if (!child.position) continue // It came out of the node before it.
-    written += text.slice(at, child.position.start.offset) + rewrite(child, text, keepsTables, node)
+    const words = rewrite(child, text, keepsTables, node)
+    // Comments and places of links leave no gaps.
+    if (words || node.type !== 'root') written += text.slice(at, child.position.start.offset) + words
     at = child.position.end.offset!
   }
   written += text.slice(at, end.offset! - closing.length) + mark
