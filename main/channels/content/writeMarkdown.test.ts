@@ -36,6 +36,8 @@ it.each([
     '```\na        \n---------\n1. b 2. c\n```\n\nSo:\n• d\ne',
   ],
   ['<ol start="3"><li>a<ul><li>b</li></ul></li>\n<li><b>c</b></li></ol>', '3. a\n   - b\n4. **c**'],
+  ['&euro;5&nbsp;&ndash; &lt;b&gt; &#42;', '€5\u00A0– <b> &#42;'],
+  ['[![CI](https://a.example/b.png)](https://a.example)\n\n<!-- c -->\n\nd', '[CI](https://a.example)\n\nd'],
   ['<div\nwithout an end', '<div  \nwithout an end'],
 ])('writes %j for platforms that know little of it', (markdown, simple) => {
   expect(toSimpleMarkdown(markdown)).toBe(simple)

@@ -89,9 +89,11 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
       case 'delete':
         return format(node, (text) => marked('~', text))
       case 'link':
-        return link(inside(node), node.url)
+        return format(node, (text) => link(text, node.url))
       case 'image':
-        return link(escapeText(node.alt || 'image'), node.url)
+        return around.has('link')
+          ? escapeText(node.alt || 'image')
+          : link(escapeText(node.alt || 'image'), node.url)
       case 'break':
         return '\n'
       case 'thematicBreak':
@@ -167,7 +169,7 @@ const widthOf = (text = ''): number =>
 /** For platforms that read Markdown as it is, but know no tables, HTML, pictures, formulas, footnotes and boxes to tick. */
 export function toSimpleMarkdown(markdown: string, { keepsTables = false } = {}): string {
   const text = toPlainMarkdown(markdown)
-  return /[|<$[]/.test(text) ? rewrite(readMarkdown(text), text, keepsTables).trim() : text
+  return /[|<$[&]/.test(text) ? rewrite(readMarkdown(text), text, keepsTables).trim() : text
 }
 
 /** The same for those that have tables, and read bold words by the letter. */
@@ -175,6 +177,9 @@ export const toStandardMarkdown = (markdown: string): string =>
   toStandardBold(toSimpleMarkdown(markdown, { keepsTables: true }))
 
 const MARKS: Partial<Record<Nodes['type'], string>> = { strong: '**', emphasis: '*', delete: '~~' }
+
+/** "&nbsp;" and "&euro;", which chats show as they are. */
+const ENTITY = /&(?:[a-z][a-z\d]*|#x?[\da-f]+);/gi
 
 /** The source of a node, with other words for what would show as tags and bars. */
 function rewrite(node: Nodes, text: string, keepsTables: boolean, parent?: Parent): string {
@@ -199,6 +204,12 @@ function rewrite(node: Nodes, text: string, keepsTables: boolean, parent?: Paren
   if (node.type === 'math' || node.type === 'inlineMath')
     return inQuote(formulaToText(node).replaceAll('|', '∣'))
   if (node.type === 'tagged') return plainTextOf(node)
+  if (node.type === 'text')
+    return source.replace(ENTITY, (name) => {
+      const sign = plainTextOf(readMarkdown(name))
+      // Those that would be marks keep their names.
+      return (keepsTables ? /[*_~`|\\<>&]/ : /[*_~`|\\]/).test(sign) ? name : sign
+    })
   if (node.type === 'definition') return ''
   if (node.type === 'link' || node.type === 'image') {
     const isOpen = LEADS_OUT.test(node.url)
@@ -210,6 +221,7 @@ function rewrite(node: Nodes, text: string, keepsTables: boolean, parent?: Paren
     // The address of "[Report][1]" stands elsewhere.
     if (source.endsWith(']')) return `[${words()}](<${node.url}>)`
   }
+  if (node.type === 'image' && parent?.type === 'link') return node.alt || 'image'
   if (node.type === 'image') return source.replace(/^!(?:\[\])?/, node.alt ? '' : '[image]')
   if (node.type === 'footnoteReference') return `[${node.label ?? node.identifier}]`
   if (node.type === 'break' && isTag) return inQuote('\n')
