@@ -8,6 +8,9 @@ export async function markdownToPlainHtml(markdown: string): Promise<string> {
   const { markdownToHtml } = await import('../code/highlight/markdownToHtml')
   const page = document.createElement('template')
   page.innerHTML = await markdownToHtml(markdown, writeCode)
+  // As on the page: "5 m¹" looks like a power.
+  for (const number of page.content.querySelectorAll('[data-footnote-ref]'))
+    number.textContent = `[${number.textContent}]`
   sayDirections(page.content)
   keepDigits(page.content)
   return page.innerHTML

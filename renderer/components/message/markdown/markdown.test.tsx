@@ -288,6 +288,7 @@ it('copies an answer for other programs without what only this one has', async (
   )
   expect(html).toContain('<td><code>a|b</code></td>\n<td>1<br>\n2</td>')
   expect(html).toContain('☑ <s>go</s>')
+  expect(html).toMatch(/后面<sup><a[^>]*>\[1\]<\/a><\/sup>/)
   expect(html).toContain('A <u>note</u>')
   expect(html).not.toMatch(/(?:href|src)="(?!https:|data:)/)
 })
