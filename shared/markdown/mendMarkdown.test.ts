@@ -28,6 +28,7 @@ it.each([
   ],
   ['1. Mai: a\n3. Oktober: b\n\n1. Maiglöckchen', '1\\. Mai: a\n3\\. Oktober: b\n\n1. Maiglöckchen'],
   ['1. Januar\n2. Februar', '1. Januar\n2. Februar'],
+  ['- ```math\n  a\n  ```\n\n`b`', '- $$\n  a\n  $$\n\n`b`'],
   ['```\na|`b|c`\n-|-\n```', '```\na|`b|c`\n-|-\n```'],
 ])('reads %j as it is meant', (text, meant) => {
   expect(mendMarkdown(text)).toBe(meant)

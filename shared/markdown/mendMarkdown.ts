@@ -5,7 +5,7 @@ import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from 
  * it on reads it this way. While a text grows, what is open is taken to be closed later.
  */
 export const mendMarkdown = (text: string, { isGrowing = false } = {}): string =>
-  keepDates(mendBlanks(escapeCells(nestFences(text, isGrowing))))
+  keepDates(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing)))))
 
 // ---- Markdown within Markdown -----------------------------------------------------------------------------
 
@@ -50,6 +50,15 @@ function findEnd(lines: readonly string[], start: number, fence: string, mayHold
   }
   return { end, longest }
 }
+
+/** Some models put formulas into blocks of code named "math". */
+const FORMULA =
+  /^((?:[ \t>]|[-+*][ \t]|\d{1,9}[.)][ \t])*)(`{3,}|~{3,})math[ \t]*\n([^]*)\n([ \t>]*)\2[`~]*[ \t]*$/
+
+const readFormulas = (text: string): string =>
+  /(?:```|~~~)math\s/.test(text)
+    ? replaceRanges(text, codeRanges(text), (code) => code.replace(FORMULA, '$1$$$$\n$3\n$4$$$$'))
+    : text
 
 // ---- tables -----------------------------------------------------------------------------------------------
 

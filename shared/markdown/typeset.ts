@@ -4,6 +4,9 @@ import katex from 'katex'
 
 import { UNIT_MACROS } from './unitMacros.ts'
 
+/** Names of equations, which LaTeX itself doesn't print either, and what leads to them. */
+const NAMES = { '\\label': '\\@secondoftwo{#1}{}', '\\ref': '\\text{#1}', '\\eqref': '(\\text{#1})' }
+
 /** What a formula says can neither link nor load. */
 const OPTIONS = {
   strict: 'ignore',
@@ -23,7 +26,7 @@ export interface Typesetting {
 export function typeset(tex: string, typesetting: Typesetting): string | undefined {
   try {
     // A copy, since a formula may define more for those after it.
-    return katex.renderToString(tex, { ...OPTIONS, macros: { ...UNIT_MACROS }, ...typesetting })
+    return katex.renderToString(tex, { ...OPTIONS, macros: { ...UNIT_MACROS, ...NAMES }, ...typesetting })
   } catch (error) {
     // Not a formula, one that is not known, or one with more brackets in each other than can be read.
     if (error instanceof katex.ParseError || error instanceof RangeError) return undefined

@@ -84,6 +84,7 @@ it.each([
   ['H2O, P1, x_1 2', 'H2O, P1, x₁·2'],
   ['E_c = ', 'E_c ='],
   ['3 \\underline{\\qquad} + \\boxed{\\phantom{0}} = 8', '3____ + □ = 8'],
+  ['a = b \\label{eq:1}', 'a = b'],
   ['\\nope{x}', '$\\nope{x}$'],
 ])('writes %j in letters and signs', (value, text) => {
   expect(formulaToText({ type: 'inlineMath', value })).toBe(text)
