@@ -2,7 +2,7 @@ import { LoaderIcon } from 'lucide-react'
 import { type ReactNode, useEffect } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, isSaying, say, Scrollbar, type ScrollbarProps } from '@renderer/components/kit'
+import { cn, say, Scrollbar, type ScrollbarProps } from '@renderer/components/kit'
 
 function Frame({ children }: { children: ReactNode }) {
   return (
@@ -26,12 +26,17 @@ function Content({ className, ...rest }: ScrollbarProps) {
 /** What all views of files stand in. */
 export const FilePreviewLayout = { Frame, Content }
 
+/** Before, whoever can't see hears what they have chosen. */
+const WORTH_SAYING_MS = 1000
+
 /** Says that something is on its way, unless it is there at once; for the middle of a box. */
 export function PreviewLoading({ name }: { name: string }) {
   const { t } = useTranslation()
   const text = t('file_preview.loading')
-  // What was chosen is worth more.
-  useEffect(() => (isSaying() ? undefined : say(text)), [text])
+  useEffect(() => {
+    const timer = setTimeout(() => say(text), WORTH_SAYING_MS)
+    return () => clearTimeout(timer)
+  }, [text])
   return (
     <div
       data-ui={name}
