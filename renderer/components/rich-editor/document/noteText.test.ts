@@ -185,6 +185,7 @@ it.each([
   '<b>',
   '&amp;',
   '[a](b)',
+  'See <https://a.example> now',
   '> x',
   '---',
   '\\',

@@ -381,7 +381,8 @@ const isSame = (a: readonly Node[], b: readonly Node[]): boolean =>
   a.length === b.length && a.every((node, index) => node.eq(b[index]!))
 
 /** Not those that are marked already. */
-const WRITTEN_ADDRESSES = /(?<!<|\]\()(?:(?:https?:\/\/|www\.)[^\s<]+|[^\s<]+@[^\s<]+)/gi
+const WRITTEN_ADDRESSES =
+  /(?<!<|\]\()(?:(?:https?:\/\/|www\.)(?:(?!&gt;)[^\s<])+|[^\s<]+@(?:(?!&gt;)[^\s<])+)/gi
 
 const ENTITIES: Record<string, string> = { lt: '<', gt: '>', amp: '&' }
 /** What is escaped in case it means something, by kind. */
