@@ -682,8 +682,10 @@ it('draws the diagrams of a note, and shows their source to whoever writes in th
   await userEvent.keyboard('{ArrowDown}')
   await expect.poll(shown).toBe(false)
   expect(heights()[0]).toBeGreaterThan(20)
-  await userEvent.keyboard('{ArrowDown}')
-  await expect.poll(shown).toBe('0 0 20 9')
+  for (const key of ['ArrowDown', 'ArrowUp', 'ArrowDown']) {
+    await userEvent.keyboard(`{${key}}`)
+    await expect.poll(shown).toBe(key === 'ArrowDown' && '0 0 20 9')
+  }
   expect(editor.getMarkdown()).toBe(text)
 
   await userEvent.click(drawing(), { position: { x: 50, y: 9 } })

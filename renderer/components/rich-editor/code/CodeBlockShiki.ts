@@ -1,6 +1,6 @@
-import { textblockTypeInputRule } from '@tiptap/core'
+import { type Editor, textblockTypeInputRule } from '@tiptap/core'
 import type { CodeBlockOptions } from '@tiptap/extension-code-block'
-import { Plugin, PluginKey } from '@tiptap/pm/state'
+import { Plugin, PluginKey, Selection } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 import { NoteCodeBlock } from '../nodes'
@@ -47,6 +47,8 @@ export const CodeBlockShiki = NoteCodeBlock.extend<CodeBlockShikiOptions>({
       // The ways out: on its last line, and where it is empty.
       ArrowDown: this.parent?.().ArrowDown ?? (() => false),
       Backspace: this.parent?.().Backspace ?? (() => false),
+      ArrowUp: () => enterFromBelow(this.editor, 'up'),
+      ArrowLeft: () => enterFromBelow(this.editor, 'left'),
     }
   },
   addProseMirrorPlugins() {
@@ -70,6 +72,18 @@ export const CodeBlockShiki = NoteCodeBlock.extend<CodeBlockShikiOptions>({
     ]
   },
 })
+
+/** The picture of a diagram lies between its code and the text below, and the browser would lose the cursor in it. */
+function enterFromBelow({ view }: Editor, direction: 'up' | 'left'): boolean {
+  const { selection, doc, tr } = view.state
+  const { $from, empty } = selection
+  if (!empty || !$from.parent.isTextblock || !view.endOfTextblock(direction)) return false
+  const above = Selection.findFrom(doc.resolve($from.before()), -1)
+  const block = above?.$from.parent.type.spec.code && view.nodeDOM(above.$from.before())
+  if (!(block instanceof HTMLElement && block.hasAttribute('data-drawn'))) return false
+  view.dispatch(tr.setSelection(above!).scrollIntoView())
+  return true
+}
 
 /** From the last line break to the cursor. */
 function readLineBefore({ state }: EditorView): string {
