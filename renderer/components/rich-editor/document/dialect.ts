@@ -79,11 +79,15 @@ function createDialect(): Dialect {
 
   return {
     split: (text) => {
+      const blanks = [...text.matchAll(EMPTY_ITEM)]
       let at = 0
-      // As long as before, so that the pieces can be cut out of the text itself.
-      return plain
-        .lexer(text.replaceAll(EMPTY_ITEM, '$2$1'))
-        .map(({ type, raw }) => ({ kind: type, text: text.slice(at, (at += raw.length)) }))
+      return plain.lexer(text.replaceAll(EMPTY_ITEM, '$1')).map(({ type, raw }) => {
+        const start = at
+        at += raw.length
+        // What was left out belongs to the piece before it.
+        while (blanks[0] && blanks[0].index + blanks[0][1]!.length <= at) at += blanks.shift()![2]!.length
+        return { kind: type, text: text.slice(start, at) }
+      })
     },
     read: (schema, text, definitions) =>
       breakLines(manager.parse(withDefinitions(endItems(text), definitions)).content ?? []).map((json) => {
@@ -172,21 +176,23 @@ export const unmark = (address: string): string =>
     .replaceAll(/&(lt|gt|amp);/g, (_, name: string) => ({ lt: '<', gt: '>' })[name] ?? '&')
 
 /** Behind the mark of an empty item no parser wants a blank: a list would not begin there. */
-const EMPTY_ITEM = /^([ \t]*(?:[-*+]|\d+[.)]))([ \t]{1,3})$/gm
+const EMPTY_ITEM = /^([ \t>]*(?:[-*+]|\d+[.)]))([ \t]{1,3})$/gm
 
 /** Only an empty task needs one. */
 const endItems = (text: string): string =>
-  text.replaceAll(EMPTY_ITEM, '$1').replaceAll(/^(?:[ \t]*(?:[-*+]|\d+[.)]))+ \[[ x]\]$/gim, '$& ')
+  text.replaceAll(EMPTY_ITEM, '$1').replaceAll(/^(?:[ \t>]*(?:[-*+]|\d+[.)]))+ \[[ x]\]$/gim, '$& ')
 
 const indentOf = (line = ''): number => line.search(/\S|$/)
 
-/** An empty item needs something in it only where it would underline the text above. */
+/** An empty item needs something in it only where it would underline the text above, or end before what belongs to it. */
 function emptyItems(text: string): string {
   if (!text.includes('&nbsp;')) return text
   const lines = text.split('\n')
   return lines
     .map((line, index) => {
-      const isEmpty = /^\s*(?:-|\d+\.) &nbsp;$/.test(line) && indentOf(lines[index - 1]) >= indentOf(line)
+      const indent = indentOf(line)
+      const goesOn = lines[index + 1] === '' && indentOf(lines[index + 2]) > indent
+      const isEmpty = /^\s*(?:-|\d+\.) &nbsp;$/.test(line) && indentOf(lines[index - 1]) >= indent && !goesOn
       return isEmpty ? line.replace(' &nbsp;', '') : line
     })
     .join('\n')

@@ -330,6 +330,8 @@ it.each([
 
 it.each([
   ['- \n- b\n', 'bulletList(listItem(paragraph), listItem(paragraph("b")))'],
+  ['- \n  ```\n  a\n  ```\n', 'bulletList(listItem(paragraph, codeBlock("a")))'],
+  ['> - \n> - b\n', 'blockquote(bulletList(listItem(paragraph), listItem(paragraph("b"))))'],
   ['1.\n2. b\n', 'orderedList(listItem(paragraph), listItem(paragraph("b")))'],
   ['- a\n  - &nbsp;\n', 'bulletList(listItem(paragraph("a"), bulletList(listItem(paragraph))))'],
   ['1. ![a](b.png) 2\\. c\n', 'orderedList(listItem(paragraph(image, " 2. c")))'],

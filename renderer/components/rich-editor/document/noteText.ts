@@ -289,7 +289,8 @@ export class NoteText {
     const says = (text: string) => this.#says(text, nodes, written)
     if (old?.source) {
       const source = old.source.replaceAll('\r\n', '\n')
-      for (const text of carryOver(source, write(old.nodes.map(settle)), written)) {
+      for (const carried of carryOver(source, write(old.nodes.map(settle)), written)) {
+        const text = carried.trimEnd()
         if (says(text)) return relaxChange(source, text, says)
       }
     }
