@@ -77,7 +77,7 @@ function writeRow(elements: readonly Element[], pairs = pairBrackets(elements)):
       const end = findEndOfTerm(elements, at + 1)
       parts.push(writeLarge(element, sign, writeRow(elements.slice(at + 1, end), pairs)))
       at = end - 1
-    } else if (closing > at && !/^m(?:under|over)/.test(elements[closing]!.localName)) {
+    } else if (closing > at && /^m(?:o$|su)/.test(elements[closing]!.localName)) {
       const bracket = elements[closing]!
       const inner = writeRow(elements.slice(at + 1, closing), pairs)
       const whole = inBrackets(signOf(element), signOf(baseOf(bracket)), inner)
