@@ -27,7 +27,11 @@ it.each([
     '## 标题\n**Note:** This is **a**b **c** `**d **`, 2 ** 3 ** 4',
   ],
   ['1. Mai: a\n3. Oktober: b\n\n1. Maiglöckchen', '1\\. Mai: a\n3\\. Oktober: b\n\n1. Maiglöckchen'],
-  ['1. Januar\n2. Februar', '1. Januar\n2. Februar'],
+  [
+    '1. Januar\n2. Februar\n\n# x\n1. Mai\n2. a\n3. Juli',
+    '1. Januar\n2. Februar\n\n# x\n1. Mai\n2. a\n3. Juli',
+  ],
+  ['1. Mai:\n   - a\n3. Juli: b', '1\\. Mai:\n   - a\n\n3\\. Juli: b'],
   ['- ```math\n  a\n  ```\n\n`b`', '- $$\n  a\n  $$\n\n`b`'],
   ['```\na|`b|c`\n-|-\n```', '```\na|`b|c`\n-|-\n```'],
 ])('reads %j as it is meant', (text, meant) => {

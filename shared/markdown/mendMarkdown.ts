@@ -180,11 +180,33 @@ function mendBlanks(text: string): string {
 const DAY =
   /^[ \t>]*\d{1,2}(?=\. (?:januar|jänner|februar|märz|marts|mars|april|mai|maj|juni|juli|august|september|oktober|november|dezember|december|desember)(?!\p{L}))/gimu
 
+const STEP = /^[ \t>]*\d{1,2}(?=\. )/gm
+/** A heading, or a text that belongs to no item. */
+const LIST_END = /\n#|\n\s*\n(?![-+*]\s)[^\s>]/
+const IN_ITEM = /^[ \t>]*(?:[-+*][ \t]|[ \t]{2}\S)/
+
 /** "1. Mai" and "3. Oktober" below it are no steps, and a list would count on: "2. Oktober". */
 function keepDates(text: string): string {
   if (text.search(DAY) < 0) return text
-  const days = findRanges(blankOut(text, codeRanges(text)), DAY)
-  const numbers = days.map(([start, end]) => Number(/\d+$/.exec(text.slice(start, end))))
-  const isList = numbers.every((number, index) => index === 0 || number === numbers[index - 1]! + 1)
-  return isList ? text : replaceRanges(text, days, (day) => `${day}\\`)
+  const searched = blankOut(text, codeRanges(text))
+  const lists: TextRange[][] = []
+  let last = 0
+  for (const step of findRanges(searched, STEP)) {
+    if (lists.length === 0 || LIST_END.test(searched.slice(last, step[0]))) lists.push([])
+    lists.at(-1)!.push(step)
+    last = step[1]
+  }
+  const days = new Set(findRanges(searched, DAY).map(([start]) => start))
+  const dates = lists
+    .flatMap((list) => (countsOn(searched, list) ? [] : list))
+    .filter(([start]) => days.has(start))
+  return replaceRanges(text, dates, (day, index) => {
+    const above = searched.slice(0, dates[index]![0]).split('\n').at(-2) ?? ''
+    return `${IN_ITEM.test(above) ? setApart(day) : day}\\`
+  })
+}
+
+function countsOn(text: string, list: readonly TextRange[]): boolean {
+  const numbers = list.map(([start, end]) => Number(/\d+$/.exec(text.slice(start, end))))
+  return numbers.every((number, index) => index === 0 || number === numbers[index - 1]! + 1)
 }
