@@ -19,8 +19,10 @@ export interface ExportedConversation {
 export async function conversationToMarkdown(
   { name, getMessages }: ExportedConversation,
   includesReasoning = false,
+  isNote = false,
 ): Promise<string> {
-  return `# ${name}\n\n${await messagesToMarkdown(await getMessages(), includesReasoning)}`.trimEnd()
+  const markdown = await messagesToMarkdown(await getMessages(), includesReasoning, undefined, isNote)
+  return `# ${name}\n\n${markdown}`.trimEnd()
 }
 
 /** What was said, without any formatting of the answers. */

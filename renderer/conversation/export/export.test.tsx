@@ -181,6 +181,19 @@ it('leads each footnote of a chat to its own text', async () => {
   )
 })
 
+it('writes answers into notes without tags, and questions as they were asked', async () => {
+  const said =
+    'Press <kbd>A</kbd> for <b>5&nbsp;&euro;</b>, not `<b>`<ul><li>x</li></ul>\n\n> [!NOTE]\n> <span>a</span>&lt;\n\n- <div>\n  **b**</div>'
+  const messages = ['user', 'assistant'].map((role) => ({ role, parts: [text(said)] }))
+  const [asked, answered] = (await messagesToMarkdown(messages, false, undefined, true))
+    .split(/\n*## .*\n\n/)
+    .slice(1)
+  expect(asked).toContain('Press <kbd>A</kbd> for <b>5&nbsp;&euro;')
+  expect(answered).toBe(
+    'Press `A` for <strong>5\u00A0€</strong>, not `<b>`<br>• x\n\n> **Note**\n> a&lt;\n\n- **b**',
+  )
+})
+
 it('shows the pictures that a model has painted, where they stand in its answer', async () => {
   const id = '01a2d5f9-3dc9-7203-b244-d7e6f22f21b8'
   mainProcess.answer('file.batch_get_physical_paths', () => ({ [id]: `/data/${id}.png` }))

@@ -7,6 +7,7 @@ import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import { blankOut, codeRanges, findRanges, replaceRanges } from '@shared/markdown/ranges'
 import { toStandardBold } from '@shared/markdown/standardBold'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+import { writeWithoutHtml } from '@shared/markdown/writeWithoutHtml'
 import DOMPurify from 'dompurify'
 
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
@@ -216,6 +217,13 @@ async function toMarkdown(message: ExportedMessage, includesReasoning: boolean, 
 export const messageToMarkdown = (message: ExportedMessage, excludeCitations?: boolean): Promise<string> =>
   toMarkdown(message, false, excludeCitations)
 
+/** Notes show tags as they are written. Those of a question are meant. */
+const toNote = ({ role }: ExportedMessage, markdown: string): string =>
+  role === 'user' ? markdown : writeWithoutHtml(markdown)
+
+export const messageToNote = async (message: ExportedMessage): Promise<string> =>
+  toNote(message, await messageToMarkdown(message))
+
 export const messageToMarkdownWithReasoning = (
   message: ExportedMessage,
   excludeCitations?: boolean,
@@ -231,6 +239,7 @@ export async function messagesToMarkdown(
   messages: readonly ExportedMessage[],
   includesReasoning = false,
   excludeCitations?: boolean,
+  isNote = false,
 ): Promise<string> {
   const texts: string[] = []
   const footnotes = new Set<string>()
@@ -239,7 +248,7 @@ export async function messagesToMarkdown(
   )
   for (const message of told) {
     const text = await toMarkdown(message, includesReasoning, excludeCitations)
-    texts.push(renameFootnotes(text, footnotes).trimEnd())
+    texts.push(renameFootnotes(isNote ? toNote(message, text) : text, footnotes).trimEnd())
   }
   return texts.join('\n\n')
 }

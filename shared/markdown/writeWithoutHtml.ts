@@ -1,0 +1,71 @@
+import type { Html, Nodes, Parent } from 'mdast'
+
+import { replaceRanges } from './ranges.ts'
+import { readMarkdown } from './readMarkdown.ts'
+import { holdsWords } from './readTags.ts'
+import { blockToMarkdown, wordsOfTag } from './withoutHtml.ts'
+
+/** The same text with marks of Markdown in place of its HTML, for editors that show tags as they are written. */
+export function writeWithoutHtml(text: string): string {
+  if (!/[<&]|\[!/.test(text)) return text
+  const edits: Edit[] = []
+  collectEdits(readMarkdown(text), text, edits)
+  return replaceRanges(
+    text,
+    edits.map(([start, end]) => [start, end]),
+    (_, index) => edits[index]![2],
+  )
+}
+
+type Edit = readonly [start: number, end: number, words: string]
+
+/** What stands around words in place of tags. Notes know these tags themselves. */
+const MARKS = { strong: 'strong', emphasis: 'em', delete: 's', sub: 'sub', sup: 'sup', u: 'u' } as const
+const ENTITY = /&(?:[a-z][a-z\d]*|#x?[\da-f]+);/gi
+
+function collectEdits(node: Nodes, text: string, edits: Edit[], parent?: Nodes & Parent): void {
+  const { start, end } = node.position ?? {}
+  if (start?.offset === undefined || end?.offset === undefined) return
+  const source = text.slice(start.offset, end.offset)
+  if (node.type === 'html') {
+    edits.push([start.offset, end.offset, wordsOfHtml(node, parent!, text)])
+    return
+  }
+  if (node.type === 'text') {
+    edits.push([start.offset, end.offset, readEntities(source, /[*_~`|\\<>&[\]]/)])
+    return
+  }
+  if (!('children' in node)) return
+  const kind = node.type === 'tagged' ? node.tag : node.type
+  const tag = MARKS[kind as keyof typeof MARKS]
+  const mark = kind === 'kbd' ? '`' : ''
+  const isTagged = source.startsWith('<') && (tag || node.type === 'tagged')
+  const [opening = '', closing = ''] = isTagged ? source.match(/^<.*?>|<[^<]*>$/g)! : []
+  if (opening) edits.push([start.offset, start.offset + opening.length, tag ? `<${tag}>` : mark])
+  const [title] = node.children
+  const [alert] = node.type === 'blockquote' && title && !title.position ? /\[!\w+\]/.exec(source)! : []
+  if (alert) {
+    const at = start.offset + source.indexOf(alert)
+    edits.push([at, at + alert.length, `**${alert[2]}${alert.slice(3, -1).toLowerCase()}**`])
+  }
+  for (const child of node.children) collectEdits(child, text, edits, node)
+  if (closing) edits.push([end.offset - closing.length, end.offset, tag ? `</${tag}>` : mark])
+}
+
+function wordsOfHtml(node: Html, parent: Nodes & Parent, text: string): string {
+  if (holdsWords(parent))
+    return wordsOfTag(node, parent)
+      .map((word) => (word.type === 'text' ? word.value : '<br>'))
+      .join('')
+  const { offset = 0, column } = node.position!.start
+  const indent = text.slice(offset - column + 1, offset).replaceAll(/[^\s>]/g, ' ')
+  return writeWithoutHtml(blockToMarkdown(node.value)).replaceAll('\n', `\n${indent}`)
+}
+
+/** Signs in place of their names, such as "&nbsp;", but for those that would mean something else then. */
+export const readEntities = (source: string, kept: RegExp): string =>
+  source.replace(ENTITY, (name) => {
+    const [paragraph] = readMarkdown(name).children
+    const sign = paragraph?.type === 'paragraph' && paragraph.children[0]
+    return sign && sign.type === 'text' && !kept.test(sign.value) ? sign.value : name
+  })
