@@ -11,6 +11,7 @@ import {
   withoutTags,
   wordsOfTag,
 } from '@shared/markdown/withoutHtml'
+import { readEntities } from '@shared/markdown/writeWithoutHtml'
 import type { Link, Nodes, Parent, Table } from 'mdast'
 
 /** What sets the dialects of the platforms apart. All know bold, italics, struck text and code by the same marks. */
@@ -178,9 +179,6 @@ export const toStandardMarkdown = (markdown: string): string =>
 
 const MARKS: Partial<Record<Nodes['type'], string>> = { strong: '**', emphasis: '*', delete: '~~' }
 
-/** "&nbsp;" and "&euro;", which chats show as they are. */
-const ENTITY = /&(?:[a-z][a-z\d]*|#x?[\da-f]+);/gi
-
 /** The source of a node, with other words for what would show as tags and bars. */
 function rewrite(node: Nodes, text: string, keepsTables: boolean, parent?: Parent): string {
   const { start, end } = node.position!
@@ -204,12 +202,7 @@ function rewrite(node: Nodes, text: string, keepsTables: boolean, parent?: Paren
   if (node.type === 'math' || node.type === 'inlineMath')
     return inQuote(formulaToText(node).replaceAll('|', '∣'))
   if (node.type === 'tagged') return plainTextOf(node)
-  if (node.type === 'text')
-    return source.replace(ENTITY, (name) => {
-      const sign = plainTextOf(readMarkdown(name))
-      // Those that would be marks keep their names.
-      return (keepsTables ? /[*_~`|\\<>&]/ : /[*_~`|\\]/).test(sign) ? name : sign
-    })
+  if (node.type === 'text') return readEntities(source, keepsTables ? /[*_~`|\\<>&]/ : /[*_~`|\\]/)
   if (node.type === 'definition') return ''
   if (node.type === 'link' || node.type === 'image') {
     const isOpen = LEADS_OUT.test(node.url)
