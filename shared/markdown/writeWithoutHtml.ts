@@ -5,9 +5,12 @@ import { readMarkdown } from './readMarkdown.ts'
 import { holdsWords } from './readTags.ts'
 import { blockToMarkdown, wordsOfTag } from './withoutHtml.ts'
 
-/** The same text with marks of Markdown in place of its HTML, for editors that show tags as they are written. */
+/**
+ * The same text with marks of Markdown in place of its HTML, and addresses where they are named: for editors that show tags and
+ * "[1]: https://…" as they are written.
+ */
 export function writeWithoutHtml(text: string): string {
-  if (!/[<&]|\[!/.test(text)) return text
+  if (!/[<&]|\[!|\]:/.test(text)) return text
   const edits: Edit[] = []
   collectEdits(readMarkdown(text), text, edits)
   return replaceRanges(
@@ -35,6 +38,9 @@ function collectEdits(node: Nodes, text: string, edits: Edit[], parent?: Nodes &
     edits.push([start.offset, end.offset, readEntities(source, /[*_~`|\\<>&[\]]/)])
     return
   }
+  if (node.type === 'definition') edits.push([start.offset, end.offset, ''])
+  if (node.type === 'image' && source.endsWith(']'))
+    edits.push([start.offset, end.offset, `![${node.alt}](<${node.url}>)`])
   if (!('children' in node)) return
   const kind = node.type === 'tagged' ? node.tag : node.type
   const tag = MARKS[kind as keyof typeof MARKS]
@@ -49,6 +55,8 @@ function collectEdits(node: Nodes, text: string, edits: Edit[], parent?: Nodes &
     edits.push([at, at + alert.length, `**${alert[2]}${alert.slice(3, -1).toLowerCase()}**`])
   }
   for (const child of node.children) collectEdits(child, text, edits, node)
+  const last = node.children.at(-1)?.position?.end.offset
+  if (last && node.type === 'link' && source.endsWith(']')) edits.push([last, end.offset, `](<${node.url}>)`])
   if (closing) edits.push([end.offset - closing.length, end.offset, tag ? `</${tag}>` : mark])
 }
 
