@@ -3,13 +3,13 @@
  * of buttons and other conversations.
  */
 export function selectWhatIsRead(): void {
-  let pressed: Element | undefined
-  window.addEventListener('pointerdown', ({ target }) => (pressed = target as Element), { capture: true })
+  let text: Element | null = null
+  // What lay under the pointer may be gone by then, as in a long conversation that was scrolled.
+  const remember = ({ target }: Event) => (text = (target as Element).closest('[data-select-all]'))
+  window.addEventListener('pointerdown', remember, { capture: true })
   window.addEventListener('selectstart', (event) => {
     // What the mouse selects begins at what lies under it, and all of a page at the body, whatever key the keyboard has for it.
-    if (event.target !== document.body) return
-    const text = pressed?.closest('[data-select-all]')
-    if (!text?.checkVisibility()) return
+    if (event.target !== document.body || !text?.checkVisibility()) return
     event.preventDefault()
     getSelection()!.selectAllChildren(text)
   })
