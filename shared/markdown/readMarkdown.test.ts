@@ -165,6 +165,7 @@ it.each([
   ['links that are never closed', '[a]('.repeat(30_000)],
   ['bold words that are never closed', `So:\n\n**a**${'**Note: '.repeat(6000)}`],
   ['underlines', 'a\n---\n'.repeat(10_000)],
+  ['lists of HTML in each other', '<ul><li>'.repeat(3000)],
   ['tags that are never closed', '<b><i>'.repeat(10_000)],
   ['cells that go over others', `<table>${'<tr><td rowspan=50 colspan=50>a'.repeat(5000)}`],
   ['quotes one after the other', '> a\n\n'.repeat(30_000)],

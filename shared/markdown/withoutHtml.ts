@@ -117,6 +117,9 @@ export const blockToMarkdown = (html: string): string =>
 /** Stands for blanks that are meant, while others are taken away. */
 const INDENT = '\uE015'
 
+/** To read lists within each other takes longer with each level, and what a model repeats has thousands. */
+const DEEPEST = 8
+
 /** Lists keep their numbers, and those within each other their place. */
 function createItemMarks(): (tag: string, isEnd: string, name: string) => string {
   const open: (number | undefined)[] = []
@@ -125,7 +128,7 @@ function createItemMarks(): (tag: string, isEnd: string, name: string) => string
       if (isEnd) return ''
       const number = open.at(-1)
       if (number !== undefined) open[open.length - 1] = number + 1
-      return `\n${INDENT.repeat(Math.max(0, open.length - 1))}${number === undefined ? '-' : `${number}.`} `
+      return `\n${INDENT.repeat(Math.min(Math.max(0, open.length - 1), DEEPEST))}${number === undefined ? '-' : `${number}.`} `
     }
     if (isEnd) open.pop()
     else open.push(/^o/i.test(name) ? Number(/\bstart\W*(\d+)/i.exec(tag)?.[1] ?? 1) : undefined)
