@@ -37,6 +37,12 @@ it('leads who writes with an input method back from an answer before the next wo
   // Scrolls the answer.
   await userEvent.keyboard('{PageDown}')
   await expect.element(messages).toHaveFocus()
+  await answer.click()
+  await userEvent.keyboard('a b')
+  await expect.element(composer).toHaveTextContent('a b')
+  await answer.click()
+  await userEvent.keyboard(' c')
+  await expect.element(composer).toHaveTextContent('a b c')
   await answer.dblClick()
   expect(getSelection()!.toString().trim()).toBe('Answer')
 })

@@ -7,7 +7,7 @@ const COMPOSER = '[data-ui="chat.composer-core"]'
 const OPENERS = '[aria-haspopup], [aria-expanded]'
 /** They scroll, lead on from where the click was, or press the same button again. */
 const KEYS_OF_PLACE = new Set(
-  'ArrowUp ArrowDown ArrowLeft ArrowRight PageUp PageDown Home End Tab Enter'.split(' ').concat(' '),
+  'ArrowUp ArrowDown ArrowLeft ArrowRight Home End Tab Enter'.split(' ').concat(' '),
 )
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
 
@@ -19,10 +19,12 @@ let hasInputMethod = false
  * click was. Answers the function that ends this.
  */
 export function returnFromClicks(editor: ComposerEditor): () => void {
-  let place: { element: HTMLElement; node: Node | null; offset: number } | undefined
+  let place: { element: HTMLElement; range: Range | undefined } | undefined
   const goToPlace = () => {
-    place?.element.focus({ preventScroll: true })
-    if (place) getSelection()?.collapse(place.node, place.offset)
+    if (!place) return
+    const { element, range } = place
+    element.focus({ preventScroll: true })
+    getSelection()!.collapse(range?.startContainer ?? null, range?.startOffset)
   }
 
   const onClick = (event: MouseEvent) => {
@@ -34,13 +36,14 @@ export function returnFromClicks(editor: ComposerEditor): () => void {
   }
   const returnFrom = (target: Element) => {
     const element = document.activeElement
-    // There is no node after a click into what was selected.
-    const { anchorNode: node, anchorOffset: offset, isCollapsed } = getSelection()!
+    const selection = getSelection()!
     const isTaken = !(element instanceof HTMLElement && element.contains(target)) || element.matches(OPENERS)
-    if (isTaken || !isCollapsed) return
+    if (isTaken || !selection.isCollapsed) return
+    // There is none after a click into what was selected. It follows an answer that is still growing.
+    const range = selection.rangeCount > 0 ? selection.getRangeAt(0).cloneRange() : undefined
     editor.focus()
     // It may be covered, or belong to a hidden page.
-    if (editor.element.contains(document.activeElement)) place = { element, node, offset }
+    if (editor.element.contains(document.activeElement)) place = { element, range }
   }
   const onPress = ({ shiftKey }: PointerEvent) => {
     // What it selects begins at the last click.
@@ -51,7 +54,10 @@ export function returnFromClicks(editor: ComposerEditor): () => void {
     const { key, ctrlKey, metaKey } = event
     if (!place || MODIFIERS.has(key)) return
     const { element } = place
-    const isForPlace = KEYS_OF_PLACE.has(key) || (key === 'a' && (ctrlKey || metaKey))
+    const isForPlace =
+      key.startsWith('Page') ||
+      // Who has begun a message sees the cursor in it, and goes on there, or sends it.
+      (editor.isEmpty && (KEYS_OF_PLACE.has(key) || (key === 'a' && (ctrlKey || metaKey))))
     if (isForPlace) goToPlace()
     place = undefined
     if (!isForPlace) return
