@@ -1,7 +1,31 @@
+import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges.ts'
+
 /** For the maker of HTML: a line above the notes, in place of an English heading and of ways back that lead nowhere on paper. */
 export const PLAIN_FOOTNOTES = {
   footnoteLabel: ' ',
   footnoteLabelTagName: 'hr',
   footnoteLabelProperties: {},
   footnoteBackContent: () => '',
+}
+
+/** Each answer counts its footnotes from 1, and in one document they would all be those of the first. */
+export function renameFootnotes(text: string, taken: Set<string>): string {
+  const rename = createFootnoteNames(taken)
+  const marks = findRanges(blankOut(text, codeRanges(text)), /\[\^[^\]\s]+\]/g)
+  return replaceRanges(text, marks, (mark) => `[^${rename(mark.slice(2, -1))}]`)
+}
+
+/** Gives each footnote of one text a name that is not taken yet, its own if possible. */
+export function createFootnoteNames(taken: Set<string>): (name: string) => string {
+  const names = new Map<string, string>()
+  return (name) => {
+    let own = names.get(name) ?? name
+    if (!names.has(name)) {
+      for (let count = 2; taken.has(own); count++)
+        own = /^\d+$/.test(name) ? `${Number(own) + 1}` : `${name}-${count}`
+      names.set(name, own)
+      taken.add(own)
+    }
+    return own
+  }
 }

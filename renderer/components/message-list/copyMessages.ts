@@ -1,4 +1,5 @@
 import type { MessagePart } from '@shared/data/message'
+import { renameFootnotes } from '@shared/markdown/footnotes'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 
 import { createComposerRichClipboardContentFromPartGroups } from '@renderer/components/composer/clipboard'
@@ -23,7 +24,10 @@ export async function copyMessages(
   asked: readonly SaidMessage[],
   { copyText, copyRichContent }: MessageListActions,
 ): Promise<unknown> {
-  const messages = asked.map((message) => (message.role === 'assistant' ? withSources(message) : message))
+  const footnotes = new Set<string>()
+  const messages = asked.map((message) =>
+    message.role === 'assistant' ? withSources(message, footnotes) : message,
+  )
   const groups = messages.map(({ parts }) => parts)
   const rich = copyRichContent && createComposerRichClipboardContentFromPartGroups(groups, '\n\n')
   const texts = groups.map((parts) => textOf(parts).trim()).filter(Boolean)
@@ -47,9 +51,9 @@ export async function copyMessages(
 export const asReadable = (parts: readonly MessagePart[]): string =>
   createComposerRichClipboardContentFromPartGroups([parts], '')?.plainText ?? textOf(parts)
 
-const withSources = ({ role, parts }: SaidMessage): SaidMessage => ({
+const withSources = ({ role, parts }: SaidMessage, footnotes: Set<string>): SaidMessage => ({
   role,
-  parts: [{ type: 'text', text: withListedSources(textOf(parts), parts) }],
+  parts: [{ type: 'text', text: renameFootnotes(withListedSources(textOf(parts), parts), footnotes) }],
 })
 
 /** Mails and documents get the picture itself, notes the place where it is kept. */

@@ -1,5 +1,6 @@
 import { sanitizeFilename, toFileTitle } from '@shared/data/file'
 import { beginBlocks } from '@shared/markdown/beginBlocks'
+import { createFootnoteNames } from '@shared/markdown/footnotes'
 import { processLatexBrackets } from '@shared/markdown/latexBrackets'
 import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import { toLineFeeds } from '@shared/utils/toLineFeeds'
@@ -19,6 +20,7 @@ import { leaveNode } from './blocks/goOnBehind'
 import { NoteText } from './document/noteText'
 import { pasteImage } from './images/requests'
 import { stemOf } from './images/storeImage'
+import { nameOfFootnote } from './nodes/sources'
 import { isFromOffice, readOfficeCopy } from './officeCopy'
 
 /** Writes what is copied from a note, so that `pasteInto` knows it again. */
@@ -111,7 +113,8 @@ export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice):
   const isOfficeText = text.trim() !== '' && isFromOffice(html)
   if (html.includes(` ${OWN_COPY}=`) || (isOfficeText && readOfficeCopy(html))) {
     if (!isInTable(editor.state)) {
-      const whole = closeTable(copied, editor.schema)
+      const content = keepFootnotesApart(editor, copied.content)
+      const whole = closeTable(new Slice(content, copied.openStart, copied.openEnd), editor.schema)
       return insertAbove(editor, whole) || (isClosed(whole) && insertWithLine(editor, whole))
     }
     if (findCells(copied)) return insertCells(editor, event, copied)
@@ -124,6 +127,34 @@ export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice):
     return true
   }
   return text !== '' && insertMarkdown(editor, readPaintedPictures(html) + text)
+}
+
+/** Each chapter that comes from an answer counts its footnotes from 1; below others they would be those of the first. */
+function keepFootnotesApart({ state }: Editor, copied: Fragment): Fragment {
+  const { named, explained } = findFootnotes(copied)
+  if (![...named].some((name) => explained.has(name))) return copied
+  const rename = createFootnoteNames(findFootnotes(state.tr.deleteSelection().doc.content).explained)
+  const write = (content: Fragment): Fragment =>
+    Fragment.from(
+      content.content.map((node) => {
+        const name = nameOfFootnote(node)
+        if (name && named.has(name) && explained.has(name))
+          return node.type.create({ source: `[^${rename(name)}]` }, null, node.marks)
+        return node.isLeaf ? node : node.copy(write(node.content))
+      }),
+    )
+  return write(copied)
+}
+
+/** Those that a text leads to, and those that it has at its foot. */
+function findFootnotes(content: Fragment): Record<'named' | 'explained', Set<string>> {
+  const found = { named: new Set<string>(), explained: new Set<string>() }
+  content.descendants((node, _, parent, index) => {
+    const name = nameOfFootnote(node)
+    const isFoot = index === 0 && parent?.maybeChild(1)?.text?.startsWith(':')
+    if (name) found[isFoot ? 'explained' : 'named'].add(name)
+  })
+  return found
 }
 
 /** The first row alone names the columns, whichever row of their table the cells come from. */
@@ -212,7 +243,8 @@ function nameOf(image: File, html: string): string | undefined {
 function insertMarkdown(editor: Editor, text: string): boolean {
   const { $from } = editor.state.selection
   const isWithin = $from.parentOffset > 0 && $from.parent.childCount > 0
-  const { children } = new NoteText(readAnswer(text), editor.schema).doc
+  const written = new NoteText(readAnswer(text), editor.schema).doc.content
+  const { content: children } = keepFootnotesApart(editor, written)
   // The paragraph to go on in is there already, and other programs part theirs by any number of lines.
   const filled = children.filter((block) => block.childCount > 0 || !block.isTextblock)
   const blocks = filled.length > 0 ? filled : children.slice(0, 1)

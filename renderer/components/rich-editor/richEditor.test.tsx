@@ -412,6 +412,22 @@ it('pastes formulas and lists as models write them', async () => {
     .toMatch(/^So \$x\$ is \[1\]:\n\n\$\$\ny\n\$\$\n\n- Salt\n\nSteps:\n\n1\. Boil\n?$/)
 })
 
+it('keeps the footnotes of several answers apart', async () => {
+  const { onChange } = await open('')
+  const clipboard = new DataTransfer()
+  for (const said of [
+    'One[^1].\n\n[^1]: First letter',
+    'Two[^1], three[^2].\n\n[^1]: Second\n\n[^2]: Third',
+  ]) {
+    clipboard.setData('text/plain', said)
+    withClipboard(clipboard, 'paste')
+    await userEvent.keyboard('{Enter}')
+  }
+  await expect
+    .poll(() => onChange.mock.lastCall?.[0]().trim())
+    .toBe('One[^1].\n\n[^1]: First letter\n\nTwo[^2], three[^3].\n\n[^2]: Second\n\n[^3]: Third')
+})
+
 it.each(['Formula block', 'Picture'])(
   'writes below a new block, not into the heading after it: %s',
   async (name) => {

@@ -2,9 +2,9 @@ import { isSystemProviderId } from '@shared/data/provider/systemProviders'
 import { getProviderLabelKey } from '@shared/data/provider/labels'
 import { type MessagePart, type MessageSnapshot, readZentriMeta } from '@shared/data/message'
 import { beginBlocks } from '@shared/markdown/beginBlocks'
+import { renameFootnotes } from '@shared/markdown/footnotes'
 import { keepLines } from '@shared/markdown/keepLines'
 import { mendMarkdown } from '@shared/markdown/mendMarkdown'
-import { blankOut, codeRanges, findRanges, replaceRanges } from '@shared/markdown/ranges'
 import { toStandardBold } from '@shared/markdown/standardBold'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { writeWithoutHtml } from '@shared/markdown/writeWithoutHtml'
@@ -251,20 +251,4 @@ export async function messagesToMarkdown(
     texts.push(renameFootnotes(isNote ? toNote(message, text) : text, footnotes).trimEnd())
   }
   return texts.join('\n\n')
-}
-
-/** Each answer counts its footnotes from 1, and in one document they would all be those of the first. */
-function renameFootnotes(text: string, taken: Set<string>): string {
-  const names = new Map<string, string>()
-  return replaceRanges(text, findRanges(blankOut(text, codeRanges(text)), /\[\^[^\]\s]+\]/g), (mark) => {
-    const name = mark.slice(2, -1)
-    let own = names.get(name) ?? name
-    if (!names.has(name)) {
-      for (let count = 2; taken.has(own); count++)
-        own = /^\d+$/.test(name) ? `${Number(own) + 1}` : `${name}-${count}`
-      names.set(name, own)
-      taken.add(own)
-    }
-    return `[^${own}]`
-  })
 }
