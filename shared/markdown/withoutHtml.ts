@@ -110,7 +110,7 @@ export const blockToMarkdown = (html: string): string =>
     .replace(LIST_TAG, createItemMarks())
     .replace(/<[/!a-z][^<>]*>/gi, (tag) => (FORMAT.test(tag) ? tag : WITHIN_LINES.test(tag) ? '' : '\n\n'))
     // Blanks at the beginning would make code of a line, and a tag alone in it another block of HTML.
-    .replace(/^[ \t]+|^<[^<>]*>[ \t]*$/gm, '')
+    .replace(/^[ \t]*(?:<[^<>]*>[ \t]*$)?/gm, '')
     .replaceAll(INDENT, '   ')
     .trim()
 

@@ -66,8 +66,12 @@ function wordsOfHtml(node: Html, parent: Nodes & Parent, text: string): string {
       .map((word) => (word.type === 'text' ? word.value : '<br>'))
       .join('')
   const { offset = 0, column } = node.position!.start
-  const indent = text.slice(offset - column + 1, offset).replaceAll(/[^\s>]/g, ' ')
-  return writeWithoutHtml(blockToMarkdown(node.value)).replaceAll('\n', `\n${indent}`)
+  const line = offset - column + 1
+  const indent = text.slice(line, offset).replaceAll(/[^\s>]/g, ' ')
+  const words = writeWithoutHtml(blockToMarkdown(node.value))
+  // Tags end the text above them, and a table would go on with it.
+  const isLate = words && /\S[ \t]*\n$/.test(text.slice(Math.max(0, line - 9), line))
+  return (isLate ? `\n${words}` : words).replaceAll('\n', `\n${indent}`)
 }
 
 /** Signs in place of their names, such as "&nbsp;", but for those that would mean something else then. */

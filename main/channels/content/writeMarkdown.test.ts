@@ -35,6 +35,7 @@ it.each([
     '| a |\n|---|\n| <ol><li>b</li><li>**c**</li></ol> |\n\nSo:<ul><li>d</li></ul>e',
     '```\na        \n---------\n1. b 2. c\n```\n\nSo:\n• d\ne',
   ],
+  ['<div>\n  <b>\n    a\n  </b>\n</div>', 'a'],
   ['<ol start="3"><li>a<ul><li>b</li></ul></li>\n<li><b>c</b></li></ol>', '3. a\n   - b\n4. **c**'],
   ['&euro;5&nbsp;&ndash; &lt;b&gt; &#42;', '€5\u00A0– <b> &#42;'],
   ['[![CI](https://a.example/b.png)](https://a.example)\n\n<!-- c -->\n\nd', '[CI](https://a.example)\n\nd'],
