@@ -65,8 +65,6 @@ const DISPLAYED: readonly (readonly [before: RegExp, between: RegExp])[] = [
 export const isDisplayedFormula = (before: string, tex: string): boolean =>
   !DISPLAYED.some(([start, middle]) => start.test(before) && middle.test(tex))
 
-export const hasOnlyWords = (text: string): boolean => WORDS.test(text)
-
 /** What stands behind two dollars at the beginning of a line, and goes on below it. */
 export const isFormulaStart = (line: string): boolean => !WORDS.test(line) && isDisplayedFormula('', line)
 

@@ -1,4 +1,4 @@
-import { displayedRanges, hasOnlyWords } from './dollars.ts'
+import { displayedRanges } from './dollars.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
 const HAS_LATEX = /\\[[(]|\$\$|\\begin\{/
@@ -47,9 +47,14 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
 export const joinLines = (tex: string): string =>
   tex.includes('\n') ? tex.replace(/(?<!\\)%.*$/gm, '').replace(/\s*\n[\s>]*/g, ' ') : tex
 
-/** "Dear \[Your name\]": Markdown takes the meaning of brackets, and the reader puts a name there. */
-const isPlaceholder = (formula: string): boolean =>
-  /^\\(?:\[\S|\(\S+ )/.test(formula) && hasOnlyWords(formula.slice(2, -2))
+/** What Markdown writes for brackets that are meant: "Dear \[Your name\]", "see \[1\]", "- \[ \] Tea", "\(see above\)". */
+function isText(formula: string): boolean {
+  const tex = formula.slice(2, -2)
+  if (/^\s+\S|[\\^_={}+*<>]/.test(tex)) return false
+  const words = tex.match(/\p{L}{3,}|\p{Lo}{2,}/gu)?.length ?? 0
+  if (formula.startsWith('\\(')) return words > 1
+  return words > 0 || /^(?:[ x]?|\d[\d\s,;–-]*)$/i.test(tex)
+}
 
 /** The outermost pairs of two delimiters that begin with a backslash; one that is never closed is passed over. */
 function findLatexMatches(text: string, open: string, close: string): TextRange[] {
@@ -63,5 +68,5 @@ function findLatexMatches(text: string, open: string, close: string): TextRange[
     while (matches.length > 0 && matches.at(-1)![0] > start) matches.pop()
     matches.push([start, at + close.length])
   }
-  return matches.filter(([start, end]) => !isPlaceholder(text.slice(start, end)))
+  return matches.filter(([start, end]) => !isText(text.slice(start, end)))
 }

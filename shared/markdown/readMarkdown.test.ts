@@ -148,6 +148,10 @@ it.each([
   ],
   ['$$\na\n$$, so\n\n\\[\nb\n\\]', '$$ a $$, so\n\n$$\nb\n$$'],
   ['Dear \\[Your name\\], \\(see below\\) \\(speed\\)', 'Dear \\[Your name\\], \\(see below\\) $speed$'],
+  [
+    '- \\[ \\] A \\[1\\], \\[2, 3\\] \\[DATE\\] \\[ abc \\]',
+    '- \\[ \\] A \\[1\\], \\[2, 3\\] \\[DATE\\] $$ abc $$',
+  ],
   ['- \\begin{cases}a\\end{cases}', '- $$\\begin{cases}a\\end{cases}$$'],
   ...[
     'Let $A = \\begin{pmatrix} 1 \\\\ 2 \\end{pmatrix}$ be',
