@@ -1,4 +1,5 @@
 import { displayedRanges } from './dollars.ts'
+import { mendTex } from './mendTex.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
 const HAS_LATEX = /\\[[(]|\$\$|\\begin\{/
@@ -45,7 +46,11 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
 
 /** A mark that shares its line with a formula would not end before the next one that doesn't. */
 export const joinLines = (tex: string): string =>
-  tex.includes('\n') ? tex.replace(/(?<!\\)%.*$/gm, '').replace(/\s*\n[\s>]*/g, ' ') : tex
+  tex.includes('\n')
+    ? mendTex(tex)
+        .replace(/(?<!\\)%.*$/gm, '')
+        .replace(/\s*\n[\s>]*/g, ' ')
+    : tex
 
 /** What Markdown writes for brackets that are meant: "Dear \[Your name\]", "see \[1\]", "- \[ \] Tea", "\(see above\)". */
 function isText(formula: string): boolean {

@@ -2,10 +2,9 @@ import 'katex/contrib/mhchem'
 
 import katex from 'katex'
 
+import { mendTex } from './mendTex.ts'
+import { TEX_MACROS } from './texMacros.ts'
 import { UNIT_MACROS } from './unitMacros.ts'
-
-/** Names of equations, which LaTeX itself doesn't print either, and what leads to them. */
-const NAMES = { '\\label': '\\@secondoftwo{#1}{}', '\\ref': '\\text{#1}', '\\eqref': '(\\text{#1})' }
 
 /** What a formula says can neither link nor load. */
 const OPTIONS = {
@@ -26,7 +25,8 @@ export interface Typesetting {
 export function typeset(tex: string, typesetting: Typesetting): string | undefined {
   try {
     // A copy, since a formula may define more for those after it.
-    return katex.renderToString(tex, { ...OPTIONS, macros: { ...UNIT_MACROS, ...NAMES }, ...typesetting })
+    const macros = { ...TEX_MACROS, ...UNIT_MACROS }
+    return katex.renderToString(mendTex(tex), { ...OPTIONS, macros, ...typesetting })
   } catch (error) {
     // Not a formula, one that is not known, or one with more brackets in each other than can be read.
     if (error instanceof katex.ParseError || error instanceof RangeError) return undefined

@@ -1,3 +1,5 @@
+import { mendTex } from '@shared/markdown/mendTex'
+
 /** Environments in which each row has a number of its own. */
 const NUMBERED = /^(?:equation|align|alignat|gather)$/
 const TOKENS =
@@ -10,7 +12,7 @@ export function countEquations(tex: string): number {
   /** The depth of the rows that have numbers. */
   let rows = Infinity
   let hasNumber = false
-  for (const [token, name] of tex.matchAll(TOKENS)) {
+  for (const [token, name] of mendTex(tex).matchAll(TOKENS)) {
     if (name !== undefined || token === '{') {
       depth++
       if (name === undefined || rows <= depth || !NUMBERED.test(name)) continue

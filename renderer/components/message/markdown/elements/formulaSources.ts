@@ -1,4 +1,5 @@
 import { writeFigures } from '@shared/markdown/formulas'
+import { mendTex } from '@shared/markdown/mendTex'
 import { writeInSigns } from '@shared/markdown/writeInSigns'
 
 export const findFormulas = (range: Range): Element[] =>
@@ -43,7 +44,8 @@ export function writeDrawnFormulas(copy: ParentNode): void {
   if (copied.length === 0) return
   const drawn = [...document.querySelectorAll('.formula annotation')]
   for (const formula of copied) {
-    const source = drawn.find(({ textContent }) => textContent === formula.getAttribute('latex'))
+    const tex = mendTex(formula.getAttribute('latex')!)
+    const source = drawn.find(({ textContent }) => textContent === tex)
     if (source) formula.replaceChildren(...toFormulaLines(writeInSigns(source.previousElementSibling!)))
   }
 }

@@ -1,0 +1,40 @@
+/** A percent sign begins a remark, which models hardly write: in "100% = 20%" it belongs to its number. */
+const PERCENT = /(?<=\d\s)%(?!\s*\p{L}{2})|(?<=\d)%|(?<=[^\s\\])%(?!\s*\n)/gu
+/** Its words may hold formulas between dollars. */
+const TEXT = /\\(text(?:bf|it|rm|sf|tt)?|mbox)\{((?:[^{}]|\{[^{}]*\})*)\}/g
+const UPRIGHT = /\\mathrm\{[^{}]*\}/g
+
+/** Some environments look like others that are known here. */
+const ENVIRONMENTS: Readonly<Record<string, string>> = {
+  eqnarray: 'align*',
+  flalign: 'align*',
+  multline: 'gather*',
+  tabular: 'array',
+}
+const ENVIRONMENT = /\\(begin|end)\{(eqnarray|flalign|multline|tabular)\*?\}/g
+const ROWS = /\\begin\{eqnarray\*?\}[^]{0,5000}?\\end\{eqnarray/g
+
+/** LaTeX as models mean it. By the letter a formula would end at "100%", and "\text{m^2}" be none. */
+export const mendTex = (tex: string): string =>
+  !/[%_^#&$]|\\begin/.test(tex)
+    ? tex
+    : tex
+        .replace(PERCENT, '\\%')
+        .replace(TEXT, (_, name: string, words: string) => mendWords(words, name))
+        .replace(UPRIGHT, (words) => words.replaceAll(/(?<=\p{L}{2})_(?=\p{L}{2})/gu, '\\_'))
+        .replace(ROWS, (rows) => rows.replaceAll(/&([^&\\]*|\\[a-z]+\s*)&/gi, '&$1'))
+        .replace(ENVIRONMENT, (_, edge: string, name: string) => `\\${edge}{${ENVIRONMENTS[name]}}`)
+
+function mendWords(words: string, name: string): string {
+  const mended = words.split(/(\$[^$]+\$)/).map((part, index) => (index % 2 ? part : mendSigns(part, name)))
+  const text = `\\${name}{${mended.join('')}}`
+  // One piece, as it may stand beside a letter itself.
+  return text.includes('}^{') || text.includes('}_{') ? `{${text}}` : text
+}
+
+const mendSigns = (words: string, name: string): string =>
+  words
+    .replaceAll(/(?<!\\)[#&$]/g, '\\$&')
+    // Small letters stand between two texts.
+    .replaceAll(/(?<!\\)(\^|_(?=[{\d+-]))(?:\{([^{}]*)\}|([+-]?\d+|\\circ|.))/g, `}$1{$2$3}\\${name}{`)
+    .replaceAll(/(?<!\\)_(?!\{)/g, '\\_')
