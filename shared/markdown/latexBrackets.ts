@@ -1,14 +1,16 @@
-import { displayedRanges } from './dollars.ts'
+import { displayedRanges, formulaRanges } from './dollars.ts'
 import { mendTex } from './mendTex.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
-const HAS_LATEX = /\\[[(]|\$\$|\\begin\{/
+const HAS_LATEX = /\\[[(]|\$\$|\\(?:begin|boxed|ce)\{/
 /** The text of a link may hold brackets one level deep. */
 const LINK = /\[(?:[^[\]]|\[[^[\]]*\])*\]\([^)]*\)/g
 
 /** What begins a line without any mark around it; further in it is part of a formula. */
 const ENVIRONMENT =
   /\\begin\{(?<=^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*\\begin\{)((?:equation|align|alignat|gather|CD|array|aligned|alignedat|gathered|[pbBvV]?matrix|cases)\*?)\}[^]{0,5000}?\\end\{\1\}/gm
+/** Answers of exercises and names of substances often stand in a text without any marks: "So it is \boxed{42}". */
+const COMMAND = /(?<!\\)\\(?:boxed|ce)\{(?:[^{}\n]|\{(?:[^{}\n]|\{[^{}\n]*\})*\})+\}/g
 /** No line of a list or a quote begins further in. */
 const INDENT_LENGTH = 100
 /** Marks that have lines of their own. */
@@ -28,8 +30,11 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
   const rest = blankOut(searched, marked)
   const inline = findLatexMatches(rest, '\\(', '\\)')
   const bare = findRanges(blankOut(rest, inline), ENVIRONMENT)
-  const formulas = [...marked, ...inline, ...bare].toSorted((a, b) => a[0] - b[0])
+  const others = blankOut(blankOut(rest, inline), bare)
+  const commands = findRanges(blankOut(others, formulaRanges(others)), COMMAND)
+  const formulas = [...marked, ...inline, ...bare, ...commands].toSorted((a, b) => a[0] - b[0])
   return replaceRanges(text, formulas, (formula, index) => {
+    if (/^\\(?:boxed|ce)/.test(formula)) return inlineMark + formula + inlineMark
     if (formula.startsWith('\\(')) {
       // Notes and other programs take a dollar beside a blank for a dollar. What a backslash stands before belongs to the formula.
       const tex = formula.slice(2, -2).trim().replace(/\\$/, '\\ ')

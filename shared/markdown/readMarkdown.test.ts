@@ -157,6 +157,7 @@ it.each([
     'Let $A = \\begin{pmatrix} 1 \\\\ 2 \\end{pmatrix}$ be',
     '$f = \\begin{cases}\n1\n\\end{cases}$ so',
   ].map((text) => [text, text]),
+  ['**\\boxed{\\frac{1}{2}}** $\\boxed{x}$ `\\ce{a}`', '**$\\boxed{\\frac{1}{2}}$** $\\boxed{x}$ `\\ce{a}`'],
   ['\\(a `$&` b\\) __ZENTRI_STUDIO_PROTECTED_0__', '$a `$&` b$ __ZENTRI_STUDIO_PROTECTED_0__'],
 ])('reads the formulas of %j', (text, result) => {
   expect(processLatexBrackets(text)).toBe(result)

@@ -87,7 +87,10 @@ it.each([
   ['3 \\underline{\\qquad} + \\boxed{\\phantom{0}} = 8', '3____ + □ = 8'],
   ['a = b \\label{eq:1}', 'a = b'],
   ['\\frac{20}{80} = 25% \\text{ (50% of 50%)}, x = 5 % note', '20/80 = 25% (50% of 50%), x = 5'],
-  ['5\\text{ m^2}, x_\\text{CO_2}, \\text{R&D_cost in $}, \\text{if $x_1$}', '5 m², x_(CO₂), R&D_cost in $, if x₁'],
+  [
+    '5\\text{ m^2}, x_\\text{CO_2}, \\text{R&D_cost in $}, \\text{if $x_1$}',
+    '5 m², x_(CO₂), R&D_cost in $, if x₁',
+  ],
   ['\\sen x, \\abs{x}, \\begin{tabular}{c} a \\end{tabular}', 'sen x, |x|, a'],
   ['\\nope{x}', '$\\nope{x}$'],
 ])('writes %j in letters and signs', (value, text) => {
