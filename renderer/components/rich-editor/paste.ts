@@ -115,7 +115,10 @@ export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice):
     if (!isInTable(editor.state)) {
       const content = keepFootnotesApart(editor, copied.content)
       const whole = closeTable(new Slice(content, copied.openStart, copied.openEnd), editor.schema)
-      return insertAbove(editor, whole) || (isClosed(whole) && insertWithLine(editor, whole))
+      if (insertAbove(editor, whole)) return true
+      if (isClosed(whole)) return insertWithLine(editor, whole)
+      // The framework inserts what it has read itself.
+      return content !== copied.content && insert(editor, whole)
     }
     if (findCells(copied)) return insertCells(editor, event, copied)
     return insert(editor, new Slice(Fragment.from(toLines(copied.content.content, editor.schema)), 0, 0))
