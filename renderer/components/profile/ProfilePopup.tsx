@@ -36,7 +36,7 @@ function Profile({ open, resolve }: PopupComponentProps<void>) {
           <PictureRow />
           <SettingText
             preference="app.user.name"
-            label={t('common.name')}
+            label={t('profile.name')}
             help={t('profile.name_help')}
             input={{ className: 'w-56' }}
           />
