@@ -68,7 +68,9 @@ function wordsOfHtml(node: Html, parent: Nodes & Parent, text: string): string {
   const { offset = 0, column } = node.position!.start
   const line = offset - column + 1
   const indent = text.slice(line, offset).replaceAll(/[^\s>]/g, ' ')
-  const words = writeWithoutHtml(blockToMarkdown(node.value))
+  const block = blockToMarkdown(node.value)
+  // A tag without an end is a text, and would be read again without an end.
+  const words = block === node.value ? block : writeWithoutHtml(block)
   // Tags end the text above them, and a table would go on with it.
   const isLate = words && /\S[ \t]*\n$/.test(text.slice(Math.max(0, line - 9), line))
   return (isLate ? `\n${words}` : words).replaceAll('\n', `\n${indent}`)
