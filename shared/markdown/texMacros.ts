@@ -1,6 +1,6 @@
 /** Functions of other languages, and those for which documents load packages. */
 const FUNCTIONS =
-  'sen arcsen senh tgh arcsinh arcosh arctanh sinc Tr tr sgn sign rank rang rg diag span lcm mcd mmc mcm pgcd ppcm ' +
+  'sen arcsen senh tgh arcsinh arcosh arctanh sinc Tr tr sgn sign rank rg diag span lcm mcd mmc mcm pgcd ppcm ' +
   'Var Cov Corr Ker im grad rot curl erf Log Ln ord card vol Hom Aut End Gal'
 
 const SIGNS = {
@@ -35,6 +35,8 @@ const SIGNS = {
   bottomrule: '\\hline',
   hfill: '\\quad',
   require: '\\@secondoftwo{#1}{}',
+  // A formula may define itself what is known here.
+  newcommand: '\\providecommand{#1}{}\\renewcommand{#1}',
   // Names of equations, which LaTeX itself doesn't print either, and what leads to them.
   label: '\\@secondoftwo{#1}{}',
   ref: '\\text{#1}',

@@ -92,6 +92,7 @@ it.each([
     '5 m², x_(CO₂), R&D_cost in $, if x₁',
   ],
   ['\\sen x, \\abs{x}, \\begin{tabular}{c} a \\end{tabular}', 'sen x, |x|, a'],
+  ['\\newcommand{\\abs}[1]{2#1} \\abs{x}, \\lang x \\rang', '2x, ⟨x⟩'],
   ['\\nope{x}', '$\\nope{x}$'],
 ])('writes %j in letters and signs', (value, text) => {
   expect(formulaToText({ type: 'inlineMath', value })).toBe(text)
