@@ -53,6 +53,11 @@ const rows = {
   not_deleted: { textKey: 'error.file.not_deleted' },
   not_opened: { textKey: 'globalSearch.open_failed', codes: ['ENOTOPENED'] },
   local_model_missing: { textKey: 'chat.local_model_missing' },
+  document_locked: { textKey: 'file_preview.locked.title' },
+  document_damaged: { textKey: 'knowledge.data_source.failure.damaged' },
+  'document_too-large': { textKey: 'translate.files.error.too_large' },
+  document_empty: { textKey: 'error.file.no_text' },
+  document_unsupported: { textKey: 'knowledge.data_source.failure.unsupported' },
   ...backup,
 
   // ---- the way to a service

@@ -3,6 +3,7 @@ import path from 'node:path'
 import { Worker } from 'node:worker_threads'
 
 import { DOCUMENT_FAULTS, type DocumentFault, isReadableDocument } from '@shared/data/file'
+import { KnownError } from '@shared/errors/failureKinds'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 
 import { endThread } from '../../core/endThread'
@@ -24,15 +25,15 @@ const TOO_OLD = 'ppt'
 export const isDocument = (ext: string): boolean =>
   isReadableDocument(ext) || TEXT.has(ext.toLowerCase()) || ext.toLowerCase() === TOO_OLD
 
-/** A document that gives no text; the message tells a person why. */
-export class DocumentError extends Error {
+/** A document that gives no text; the message tells models and records why. */
+export class DocumentError extends KnownError {
   override readonly name = 'DocumentError'
 
   constructor(
     readonly fault: DocumentFault,
     options?: ErrorOptions,
   ) {
-    super(DOCUMENT_FAULTS[fault], options)
+    super(`document_${fault}`, DOCUMENT_FAULTS[fault], options)
   }
 }
 
