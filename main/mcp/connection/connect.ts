@@ -9,6 +9,7 @@ import type { FetchLike, Transport } from '@modelcontextprotocol/sdk/shared/tran
 
 import type { McpServerRecord, McpServerType } from '@shared/data/mcp'
 
+import { isNodeError } from '../../core/fs'
 import { t } from '../../core/i18n'
 import { PROGRAM_NAME, PROGRAM_VERSION } from '../../core/program'
 import { raceWithAbort } from '@shared/utils/raceWithAbort'
@@ -72,6 +73,7 @@ async function connectProgram(server: McpServerRecord, options: ConnectOptions):
   try {
     return await open(transport, START_TIMEOUT_MS, options)
   } catch (error) {
+    if (isNodeError(error, 'ENOENT')) throw missingProgram(launch.command)
     // By then its process has ended, and what it said before tells more than that it did.
     const isEnded = error instanceof Error && error.message.includes('Connection closed')
     if (!isEnded || !lastWords.trim()) throw error
@@ -115,7 +117,14 @@ async function findProgram(
     if (file) return { file, env: environment }
   }
   if (name === 'node') return { file: process.execPath, env: own }
-  throw new Error(t('mcp.error.program_missing', { program: name }))
+  throw missingProgram(name)
+}
+
+/** Who copies a whole line from the instructions of a server puts it where only the program belongs. */
+function missingProgram(command = ''): Error {
+  const program = command.trim()
+  const key = /\s/.test(program) ? 'mcp.error.program_with_arguments' : 'mcp.error.program_missing'
+  return new Error(t(key, { program }))
 }
 
 // ---- remote servers -------------------------------------------------------------------------------------------
