@@ -216,8 +216,15 @@ function closeTable(copied: Slice, { nodes: { table, tableRow } }: Schema): Slic
 }
 
 /** The line below takes the cursor, and what stands behind it. */
-const insertWithLine = (editor: Editor, { content, openStart }: Slice): boolean =>
+function insertWithLine(editor: Editor, { content, openStart }: Slice): boolean {
   insert(editor, new Slice(content.addToEnd(editor.schema.nodes.paragraph!.create()), openStart, 1))
+  // Where the line was there before, Chromium would go on drawing the cursor at its old place, above the table.
+  const cursor = document.getSelection()
+  const { focusNode, focusOffset } = cursor ?? {}
+  cursor?.removeAllRanges()
+  if (focusNode) cursor?.collapse(focusNode, focusOffset)
+  return true
+}
 
 /** Pictures are kept where they are dropped. */
 export function dropInto(editor: Editor, event: DragEvent): boolean {
