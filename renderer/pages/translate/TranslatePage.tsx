@@ -103,9 +103,10 @@ export function TranslatePage() {
           return 'unknown'
         })
       : settings.source
-    // A foreign text that is already in the language for one's own texts is to be understood.
+    // What is in that language already is a foreign text to be understood, or an own one for others.
     const own = i18n.language.toLowerCase() as TranslateLangCode
-    const wanted = isAuto && source === target ? own : target
+    const other = target === own ? 'en-us' : own
+    const wanted = isAuto && source === target ? other : target
     const found = determineTargetLanguage({ langCode: source }, { langCode: wanted }, isTwoWay, [
       { langCode: pair[0] },
       { langCode: pair[1] },

@@ -33,6 +33,7 @@ function ownLanguages(): Partial<Preferences> {
     'feature.translate.action.preferred_lang': own,
     'feature.translate.action.alter_lang': 'en-us',
     'feature.translate.mini_window.target_lang': own,
+    'feature.translate.page.target_language': own,
     'feature.translate.page.bidirectional_pair': [own, 'en-us'],
   }
 }
