@@ -94,7 +94,7 @@ export function ProcessorSettings({ feature, availableIds }: ProcessorSettingsPr
             <OptionSelect
               {...field}
               size="sm"
-              className="w-52 max-w-full"
+              className="max-w-full min-w-52"
               align="end"
               value={id}
               options={processors.map((processor) => ({
