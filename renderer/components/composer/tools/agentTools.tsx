@@ -137,7 +137,8 @@ export function useSlashCommandTools(sessionId: string): readonly ComposerTool[]
           return {
             id: `slash-command:${command}`,
             label: command,
-            description,
+            // The program tells them in English; newer commands than ours keep its words.
+            description: t(`chat.input.slash_commands.description.${name}`, { defaultValue: description }),
             searchAliases: [t('chat.input.slash_commands.title')],
             icon: <TerminalIcon aria-hidden />,
             run: ({ editor }) => editor.insertText(`${command} `),
