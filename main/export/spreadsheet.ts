@@ -1,6 +1,7 @@
 import { type CellObject, utils, write } from '@e965/xlsx'
 
 import { writeFormulas } from '../../shared/markdown/formulaText.ts'
+import { toUsualWidths } from '../../shared/utils/widths.ts'
 
 /**
  * Numbers and days become such, and look as they did, so that one can reckon with them and sort by them. Texts stay texts, also
@@ -27,10 +28,18 @@ type DecimalSign = '.' | ','
 
 const other = (sign: DecimalSign) => (sign === ',' ? '.' : ',')
 
+/** Prices whose currency, and where it stands, say that this is a thousand. A litre of petrol costs "1,759 €" or "€1.759". */
+const THOUSANDS: Record<DecimalSign, RegExp> = {
+  '.': /^[-−]?(?:[$£¥￥₩₹]\s?|€)[1-9]\d{0,2},\d{3}$|^[-−]?[1-9]\d{0,2},\d{3}\s?[円元]$/u,
+  ',': /^[-−]?[1-9]\d{0,2}\.\d{3}\s?(?:[€₽₫đ]|руб\.?|lei)$/u,
+}
+
 /** "1.234" is a thousand for some and little more than one for others, so the other numbers beside it must tell. */
 function findDecimalSign(texts: readonly string[]): DecimalSign | undefined {
-  const count = (sign: DecimalSign) =>
-    texts.filter((text) => readNumber(text, sign) && !readNumber(text, other(sign))).length
+  const tells = (text: string, sign: DecimalSign) =>
+    THOUSANDS[sign].test(toUsualWidths(text).trim()) ||
+    (readNumber(text, sign) && !readNumber(text, other(sign)))
+  const count = (sign: DecimalSign) => texts.filter((text) => tells(text, sign)).length
   const commas = count(',')
   const points = count('.')
   // Where people write commas, accounts and dates have points.
@@ -38,7 +47,7 @@ function findDecimalSign(texts: readonly string[]): DecimalSign | undefined {
   return points > 0 ? '.' : undefined
 }
 
-const UNIT = String.raw`\p{Sc}|%|руб\.?`
+const UNIT = String.raw`\p{Sc}|%|руб\.?|円|元|đ|lei`
 const numberPattern = (sign: DecimalSign) =>
   new RegExp(
     String.raw`^([-+−]?)((?:${UNIT})?\s?)((?:[1-9]\d{0,2}(?:([\s'’${other(sign)}])\d{3})(?:\4\d{3})*)|0|[1-9]\d*)(?:[${sign}](\d+))?(\s?(?:${UNIT})?)$`,
@@ -55,7 +64,7 @@ function readNumber(text: string, sign: DecimalSign | undefined): CellObject | u
     const number = readNumber(text, '.')
     return number?.v === readNumber(text, ',')?.v ? number : undefined
   }
-  const found = NUMBERS[sign].exec(text.trim())
+  const found = NUMBERS[sign].exec(toUsualWidths(text).trim())
   if (!found) return readPower(text, sign)
   const [, plusOrMinus = '', before = '', whole = '', gap, fraction = '', after = ''] = found
   const digits = whole.replace(/\D/g, '')
