@@ -303,7 +303,9 @@ function measureColumns(rows: TableNode['children']): number[] {
     const cells = texts.map((row) => row[column] ?? '')
     const longest = (parts: readonly string[]) =>
       LETTER * Math.min(MOST_LETTERS, Math.max(...parts.map(countLetters)))
-    return { word: CELL_GAP + longest(cells.flatMap((cell) => cell.split(/\s+/))), text: longest(cells) }
+    // No line ends within "12 300,50".
+    const words = cells.flatMap((cell) => cell.split(/[^\S\u00A0\u202F]+/))
+    return { word: CELL_GAP + longest(words), text: longest(cells) }
   })
   const sum = (values: readonly number[]) => values.reduce((all, value) => all + value, 0)
   const rest = Math.max(0, TEXT_WIDTH - sum(columns.map(({ word }) => word)))
