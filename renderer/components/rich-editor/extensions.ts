@@ -1,5 +1,6 @@
 import { Extension, type Extensions, type KeyboardShortcutCommand } from '@tiptap/core'
 import { Placeholder } from '@tiptap/extensions'
+import { NodeSelection } from '@tiptap/pm/state'
 
 import { UndoSteps } from '@renderer/components/kit/editor/UndoSteps'
 import i18n from '@renderer/i18n'
@@ -7,6 +8,7 @@ import i18n from '@renderer/i18n'
 import { CodeBlockShiki } from './code/CodeBlockShiki'
 import { CommandMenu } from './commands/CommandMenu'
 import { documentEndShortcuts } from './blocks/documentEnds'
+import { leaveNode } from './blocks/goOnBehind'
 import { insertParagraphAfter } from './blocks/insertParagraphAfter'
 import { joinShortcuts } from './blocks/joinBlocks'
 import { TabKey } from './blocks/tabKey'
@@ -40,9 +42,16 @@ export interface EditorSurroundings {
   onTableAction: (action: TableAction) => void
 }
 
-/** A heading is one line: what comes next would be a text by itself when the note is opened again. */
-const endHeading: KeyboardShortcutCommand = ({ editor }) =>
-  editor.isActive('heading') && editor.chain().splitBlock().setParagraph().run()
+/**
+ * A heading is one line: what comes next would be a text by itself when the note is opened again. A formula or picture that is
+ * selected would be replaced by the new line.
+ */
+const breakLine: KeyboardShortcutCommand = ({ editor }) => {
+  const { selection } = editor.state
+  leaveNode(editor.view)
+  if (selection instanceof NodeSelection && selection.node.isBlock) return true
+  return editor.isActive('heading') && editor.chain().splitBlock().setParagraph().run()
+}
 
 /** The nodes of a note with their views, and what the editor can do with them. */
 export function createRichEditorExtensions(
@@ -95,8 +104,8 @@ export function createRichEditorExtensions(
       addKeyboardShortcuts: () => ({
         ...documentEndShortcuts,
         ...joinShortcuts,
-        'Shift-Enter': endHeading,
-        'Mod-Enter': endHeading,
+        'Shift-Enter': breakLine,
+        'Mod-Enter': breakLine,
       }),
     }),
     TabKey,

@@ -82,6 +82,12 @@ it.each([
     '{ArrowDown}d',
     'b\n\n$$\nx\n$$\n\nd\n\n## c\n',
   ],
+  [
+    'a formula beside which a line begins',
+    'b\n\n$$\nx\n$$\n',
+    '{ArrowDown}{Shift>}{Enter}{/Shift}d',
+    'b\n\n$$\nx\n$$\n\nd\n',
+  ],
   ['a list whose first words are brought up', 'b\n\n- c\n  - d\n', '{Delete}!', 'b!c\n\n- \n  - d\n'],
   ['a quote whose paragraphs are joined', '> a\n>\n> b\n>\n> c\n', '{Home}{Backspace}!', '> a!b\n>\n> c\n'],
   [
