@@ -33,6 +33,10 @@ it.each([
   ],
   ['1. Mai:\n   - a\n3. Juli: b', '1\\. Mai:\n   - a\n\n3\\. Juli: b'],
   ['- ```math\n  a\n  ```\n\n`b`', '- $$\n  a\n  $$\n\n`b`'],
+  [
+    '[a](My plan.pdf) [b](https://c.d/e f) [c](see d) [e](f.md "g h")',
+    '[a](<My plan.pdf>) [b](<https://c.d/e f>) [c](see d) [e](f.md "g h")',
+  ],
   ['```\na|`b|c`\n-|-\n```', '```\na|`b|c`\n-|-\n```'],
 ])('reads %j as it is meant', (text, meant) => {
   expect(mendMarkdown(text)).toBe(meant)

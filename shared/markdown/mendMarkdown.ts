@@ -5,7 +5,7 @@ import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from 
  * it on reads it this way. While a text grows, what is open is taken to be closed later.
  */
 export const mendMarkdown = (text: string, { isGrowing = false } = {}): string =>
-  keepDates(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing)))))
+  keepDates(mendLinks(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing))))))
 
 // ---- Markdown within Markdown -----------------------------------------------------------------------------
 
@@ -172,6 +172,19 @@ function mendBlanks(text: string): string {
     const [blank] = /[ \t]*(?=\*\*$)/.exec(found)!
     return blank ? `${found.slice(0, -2).trimEnd()}**${blank}` : found
   })
+}
+
+// ---- links ------------------------------------------------------------------------------------------------
+
+/** The address of a page or a file: "[Plan](Trip to Rome.pdf)". Other words in brackets are a remark. */
+const BLANK_ADDRESS =
+  /(?<=\]\()(?=\S[^()<>"'\n]* )(?:(?:https?:\/\/|\.{0,2}\/)[^()<>"'\n]*[^()<>"'\s]|[^()<>"'\n]*\.\w{2,5})(?=\))/g
+
+/** By the letter an address with blanks in it needs brackets of its own, or no link is there. */
+function mendLinks(text: string): string {
+  if (text.search(BLANK_ADDRESS) < 0) return text
+  const places = findRanges(blankOut(text, codeRanges(text)), BLANK_ADDRESS)
+  return replaceRanges(text, places, (address) => `<${address}>`)
 }
 
 // ---- dates ------------------------------------------------------------------------------------------------
