@@ -214,7 +214,8 @@ function keepDates(text: string): string {
     .flatMap((list) => (countsOn(searched, list) ? [] : list))
     .filter(([start]) => days.has(start))
   return replaceRanges(text, dates, (day, index) => {
-    const above = searched.slice(0, dates[index]![0]).split('\n').at(-2) ?? ''
+    const end = Math.max(0, dates[index]![0] - 1)
+    const above = searched.slice(searched.lastIndexOf('\n', Math.max(0, end - 1)) + 1, end)
     return `${IN_ITEM.test(above) ? setApart(day) : day}\\`
   })
 }

@@ -177,6 +177,7 @@ it.each([
   ['brackets beside an address', `me@x.com ${'\\( a'.repeat(60_000)}`],
   ['addresses within each other', '/www.'.repeat(20_000)],
   ['signs behind an address', `http://a${'!'.repeat(100_000)}`],
+  ['days that are repeated', '1. Mai\n'.repeat(20_000)],
   ['lines of nothing but signs', '=\n'.repeat(100_000)],
   ['blanks', ' '.repeat(200_000)],
 ])('reads %s as text when they have no end', (_, text) => {
