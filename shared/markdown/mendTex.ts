@@ -1,3 +1,6 @@
+import { formulaRanges } from './dollars.ts'
+import { blankOut, codeRanges, replaceRanges } from './ranges.ts'
+
 /** A percent sign begins a remark, which models hardly write: in "100% = 20%" it belongs to its number. */
 const PERCENT = /(?<=\d\s)%(?!\s*\p{L}{2})|(?<=\d)%|(?<=[^\s\\])%(?!\s*\n)/gu
 /** Its words may hold formulas between dollars. */
@@ -38,3 +41,10 @@ const mendSigns = (words: string, name: string): string =>
     // Small letters stand between two texts.
     .replaceAll(/(?<!\\)(\^|_(?=[{\d+-]))(?:\{([^{}]*)\}|([+-]?\d+|\\circ|.))/g, `}$1{$2$3}\\${name}{`)
     .replaceAll(/(?<!\\)_(?!\{)/g, '\\_')
+
+/** All formulas of a text, for programs that read them by the letter. */
+export const mendFormulas = (text: string): string =>
+  replaceRanges(text, formulaRanges(blankOut(text, codeRanges(text))), (formula) => {
+    const [mark] = /^\$+/.exec(formula)!
+    return mark + mendTex(formula.slice(mark.length, -mark.length)) + mark
+  })

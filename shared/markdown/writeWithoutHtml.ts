@@ -31,14 +31,19 @@ function collectEdits(node: Nodes, text: string, edits: Edit[], parent?: Nodes &
   if (start?.offset === undefined || end?.offset === undefined) return
   const source = text.slice(start.offset, end.offset)
   if (node.type === 'html') {
-    edits.push([start.offset, end.offset, wordsOfHtml(node, parent!, text)])
+    const words = wordsOfHtml(node, parent!, text)
+    edits.push([
+      start.offset,
+      end.offset + (words || holdsWords(parent!) ? 0 : countGap(text, end.offset)),
+      words,
+    ])
     return
   }
   if (node.type === 'text') {
     edits.push([start.offset, end.offset, readEntities(source, /[*_~`|\\<>&[\]]/)])
     return
   }
-  if (node.type === 'definition') edits.push([start.offset, end.offset, ''])
+  if (node.type === 'definition') edits.push([start.offset, end.offset + countGap(text, end.offset), ''])
   if (node.type === 'image' && source.endsWith(']'))
     edits.push([start.offset, end.offset, `![${node.alt}](<${node.url}>)`])
   if (!('children' in node)) return
@@ -59,6 +64,9 @@ function collectEdits(node: Nodes, text: string, edits: Edit[], parent?: Nodes &
   if (last && node.type === 'link' && source.endsWith(']')) edits.push([last, end.offset, `](<${node.url}>)`])
   if (closing) edits.push([end.offset - closing.length, end.offset, tag ? `</${tag}>` : mark])
 }
+
+/** A note shows empty lines where there are more than one. */
+const countGap = (text: string, end: number): number => /^\n*/.exec(text.slice(end, end + 9))![0].length
 
 function wordsOfHtml(node: Html, parent: Nodes & Parent, text: string): string {
   if (holdsWords(parent))

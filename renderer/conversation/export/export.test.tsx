@@ -112,6 +112,7 @@ it.each([
     'Here it is.\n\n```sh\n# no heading\n```\n\n## Harvest **letter**\n\nDear all',
     'Harvest letter',
   ],
+  ['whom a letter is to', 'Dear Ms. Okafor,\n\nthank you.', 'Dear Ms. Okafor'],
   ['the first sentence', 'We met on Monday. Later we ate.', 'We met on Monday'],
   [
     'whole words',
@@ -183,14 +184,14 @@ it('leads each footnote of a chat to its own text', async () => {
 
 it('writes answers into notes without tags, and questions as they were asked', async () => {
   const said =
-    'Press <kbd>A</kbd> for <b>5&nbsp;&euro;</b>, not `<b>`<ul><li>x</li></ul>\n\n> [!NOTE]\n> <span>a</span>&lt;\n\n- <div>\n  **b**</div>\n- [*c*][1]\n\n[1]: https://d.example\n\n<?php echo'
+    '<details>\n\n$5%$ Press <kbd>A</kbd> for <b>5&nbsp;&euro;</b>, not `<b>`<ul><li>x</li></ul>\n\n> [!NOTE]\n> <span>a</span>&lt;\n\n- <div>\n  **b**</div>\n- [*c*][1]\n\n[1]: https://d.example\n\n<?php echo'
   const messages = ['user', 'assistant'].map((role) => ({ role, parts: [text(said)] }))
   const [asked, answered] = (await messagesToMarkdown(messages, false, undefined, true))
     .split(/\n*## .*\n\n/)
     .slice(1)
   expect(asked).toContain('Press <kbd>A</kbd> for <b>5&nbsp;&euro;')
   expect(answered).toBe(
-    'Press `A` for <strong>5\u00A0€</strong>, not `<b>`<br>• x\n\n> **Note**\n> a&lt;\n\n- **b**\n- [*c*](<https://d.example>)\n\n\n\n<?php echo',
+    '$5\\%$ Press `A` for <strong>5\u00A0€</strong>, not `<b>`<br>• x\n\n> **Note**\n> a&lt;\n\n- **b**\n- [*c*](<https://d.example>)\n\n<?php echo',
   )
 })
 

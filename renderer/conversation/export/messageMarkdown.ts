@@ -5,6 +5,7 @@ import { beginBlocks } from '@shared/markdown/beginBlocks'
 import { renameFootnotes } from '@shared/markdown/footnotes'
 import { keepLines } from '@shared/markdown/keepLines'
 import { mendMarkdown } from '@shared/markdown/mendMarkdown'
+import { mendFormulas } from '@shared/markdown/mendTex'
 import { toStandardBold } from '@shared/markdown/standardBold'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { writeWithoutHtml } from '@shared/markdown/writeWithoutHtml'
@@ -150,7 +151,7 @@ async function createBaseMarkdown(
   const { usesDollars } = await readPreferences()
   // A question means what it says, in the lines in which it says it. Formulas are often pasted into it out of answers.
   const toMath = (text: string) => {
-    const written = usesDollars ? toPlainMarkdown(text) : text
+    const written = usesDollars ? mendFormulas(toPlainMarkdown(text)) : text
     return message.role === 'user' ? keepLines(beginBlocks(written)) : toStandardBold(written)
   }
   const { role, messageSnapshot } = message

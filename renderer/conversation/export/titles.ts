@@ -22,14 +22,22 @@ const firstLine = (markdown: string): string | undefined =>
     .map((each) => each.replaceAll(/https?:\/\/\S+|_{3,}.*/g, '').trim())
     .find(Boolean)
 
+/** "Dear Ms. Okafor" is one. */
+function firstSentence(text: string): string {
+  const ends = Array.from(SENTENCES.segment(text), ({ segment, index }) => index + segment.length)
+  const end = ends.find(
+    (at) => !/(?<!\p{L})(?:Mrs?|Ms|Mme|Dr|Dra|Prof|Sr|Sra|St|Nr|No)\.\s*$/u.test(text.slice(0, at)),
+  )
+  return text.slice(0, end)
+}
+
 /** The first heading of a text, or else its first sentence; that of a table says little, such as "City". */
 export function getTitleFromString(text: string, length = 80): string {
   const whole = withoutSourceMarks(text)
   const withoutCode = whole.replaceAll(/^(```|~~~)[^]*?^\1/gm, '')
   const [, heading] = /^ {0,3}#{1,6}[ \t]+(\S.*)$/m.exec(withoutCode) ?? []
   const line = firstLine(heading ?? whole.replaceAll(/^ {0,3}\|.*$/gm, '')) ?? firstLine(whole)
-  const [sentence] = SENTENCES.segment(line ?? '')
-  return cutAtWord((sentence?.segment ?? '').replace(/[.:。：\s]+$/, ''), length)
+  return cutAtWord(firstSentence(line ?? '').replace(/[.,:;。，、：；\s]+$/, ''), length)
 }
 
 export async function getMessageTitle(message: ExportedMessage, length = 60): Promise<string> {
