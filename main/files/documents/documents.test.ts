@@ -8,7 +8,7 @@ import { zip } from '@tests/support/zip'
 import iconv from 'iconv-lite'
 import { describe, expect, it } from 'vitest'
 
-import { joinWords } from './readers/pdf'
+import { joinWords, toLetters } from './readers/pdf'
 import { joinLines } from './readers/printedLines'
 import { unwrap } from './readers/wrappedLines'
 import { readDocument } from './readDocument'
@@ -274,6 +274,10 @@ describe('the text of a document', () => {
       return { str, dir: 'ltr', width: letter * str.length, transform: place, hasEOL: at < lines.length - 1 }
     })
     expect(unwrap(joinWords(joinLines(pieces, 360)))).toBe(text)
+  })
+
+  it('reads the radicals of a PDF that a browser printed as the letters they stand for', () => {
+    expect(toLetters('園\u2ED1、\u2F00\u2F49、住\u2EA0、\u2E97')).toBe('園長、一月、住民、\u2E97')
   })
 
   it('joins the words of a PDF that its lines break', () => {

@@ -22,7 +22,7 @@ export async function readPdf(bytes: Uint8Array): Promise<string> {
       const { items } = await page.getTextContent()
       const [left = 0, , right = 0] = page.view
       const printed = joinLines(
-        items.filter((item) => 'str' in item),
+        items.filter((item) => 'str' in item).map((item) => ({ ...item, str: toLetters(item.str) })),
         left + right,
       )
       const added = await readAnnotations(page)
@@ -36,6 +36,16 @@ export async function readPdf(bytes: Uint8Array): Promise<string> {
   // A scan may still have its page numbers as text.
   return pages.length > 1 && letters < 2 * pages.length ? '' : text
 }
+
+const RADICALS = '⺎⺒⺓⺟⺠⻄⻅⻆⻉⻋⻑⻓⻔⻘⻙⻚⻛⻜⻝⻢⻣⻤⻥⻦⻧⻨⻩⻪⻫⻬⻭⻮⻯⻰⻱⻲⻳'
+const LETTERS = '兀巳幺母民西见角贝车長长门青韦页风飞食马骨鬼鱼鸟卤麦黄黾斉齐歯齿竜龙龜亀龟'
+
+/** Browsers put Chinese letters into a PDF as radicals that look the same: no search finds 園長 as `園⻑`. */
+export const toLetters = (text: string): string =>
+  text
+    .replaceAll(/[\u2E80-\u2EF3]/g, (radical) => LETTERS[RADICALS.indexOf(radical)] ?? radical)
+    // Only of these Unicode itself knows it.
+    .replaceAll(/[\u2F00-\u2FD5]/g, (radical) => radical.normalize('NFKC'))
 
 type Page = Awaited<ReturnType<Awaited<ReturnType<typeof getDocumentProxy>>['getPage']>>
 
