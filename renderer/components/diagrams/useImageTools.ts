@@ -2,6 +2,8 @@ import { clamp } from '@shared/utils/clamp'
 import { type RefObject, useEffect, useMemo } from 'react'
 
 import { copyImage, ImagePreviewService } from '@renderer/components/image-preview'
+import { toast } from '@renderer/components/kit'
+import i18n from '@renderer/i18n'
 import { svgToPngBlob, svgToSvgBlob, toStandaloneSvg } from '@renderer/services/images'
 import { telling } from '@renderer/services/tellFailure'
 
@@ -90,7 +92,8 @@ export function useImageTools(
             : await svgToPngBlob(toStandaloneSvg(picture, backgroundOf(picture)))
         const url = URL.createObjectURL(blob)
         try {
-          await download(url, fileNameOf(prefix, format))
+          if (await download(url, fileNameOf(prefix, format)))
+            toast.success(i18n.t('message.download.success'))
         } finally {
           URL.revokeObjectURL(url)
         }

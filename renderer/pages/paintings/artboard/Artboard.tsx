@@ -2,7 +2,7 @@ import { CopyIcon, DownloadIcon, ImagePlusIcon, type LucideIcon } from 'lucide-r
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn, ImageViewer, Tooltip } from '@renderer/components/kit'
+import { Button, cn, ImageViewer, toast, Tooltip } from '@renderer/components/kit'
 import { copyImage } from '@renderer/components/image-preview'
 import { tellFailure } from '@renderer/services/tellFailure'
 
@@ -32,7 +32,8 @@ export function Artboard({ painting, isGenerating, ratio, onUseAsInput }: Artboa
   const save = async () => {
     try {
       const content = await window.api.fs.read(file!.path!)
-      await window.api.file.save(file!.name ?? 'image.png', content)
+      if (await window.api.file.save(file!.name ?? 'image.png', content))
+        toast.success(t('chat.topics.export.image_saved'))
     } catch (error) {
       tellFailure(error, 'common.save_failed')
     }

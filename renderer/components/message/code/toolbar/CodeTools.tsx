@@ -26,6 +26,7 @@ import {
   FilePngIcon,
   FileSvgIcon,
   getExtensionByLanguage,
+  toast,
   useTemporaryValue,
 } from '@renderer/components/kit'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -93,7 +94,9 @@ export function CodeTools({
     const name = isTable ? t('message.table.file_name') : `code-${Date.now()}`
     try {
       const ownName = fileName && nameOfPath(fileName)
-      await window.api.file.save(ownName || `${name}${extension}`, isTable ? markEncoding(code) : code)
+      const content = isTable ? markEncoding(code) : code
+      if (await window.api.file.save(ownName || `${name}${extension}`, content))
+        toast.success(t('message.download.success'))
     } catch (error) {
       tellFailure(error, 'message.download.failed', 'Code could not be saved')
     }
