@@ -23,24 +23,33 @@ export const mendTex = (tex: string): string =>
     ? tex
     : tex
         .replace(PERCENT, '\\%')
-        .replace(TEXT, (_, name: string, words: string) => mendWords(words, name))
+        .replace(TEXT, (_, name: string, words: string, at: number, whole: string) =>
+          mendWords(words, name, whole.slice(Math.max(0, at - 2), at)),
+        )
         .replace(UPRIGHT, (words) => words.replaceAll(/(?<=\p{L}{2})_(?=\p{L}{2})/gu, '\\_'))
         .replace(ROWS, (rows) => rows.replaceAll(/&([^&\\]*|\\[a-z]+\s*)&/gi, '&$1'))
         .replace(ENVIRONMENT, (_, edge: string, name: string) => `\\${edge}{${ENVIRONMENTS[name]}}`)
 
-function mendWords(words: string, name: string): string {
+function mendWords(words: string, name: string, before: string): string {
   const mended = words.split(/(\$[^$]+\$)/).map((part, index) => (index % 2 ? part : mendSigns(part, name)))
   const text = `\\${name}{${mended.join('')}}`
-  // One piece, as it may stand beside a letter itself.
-  return text.includes('}^{') || text.includes('}_{') ? `{${text}}` : text
+  if (!/\}[_^]/.test(text)) return text
+  const pieces = text.replaceAll(`\\${name}{}`, '')
+  // What stands beside a letter has to be one piece.
+  return /[_^]\s*$/.test(before) ? `{${pieces}}` : pieces
 }
 
 const mendSigns = (words: string, name: string): string =>
   words
     .replaceAll(/(?<!\\)[#&$]/g, '\\$&')
     // Small letters stand between two texts.
-    .replaceAll(/(?<!\\)(\^|_(?=[{\d+-]))(?:\{([^{}]*)\}|([+-]?\d+|\\circ|.))/g, `}$1{$2$3}\\${name}{`)
-    .replaceAll(/(?<!\\)_(?!\{)/g, '\\_')
+    .replaceAll(/(?<!\\)(?:\^|_(?=[{\d+-]))(?:\{[^{}]*\}|[+-]?\d+|\\circ|.)/g, (small) => {
+      const [place, ...rest] = small
+      const content = rest.join('')
+      const isOne = rest.length === 1 || /^[{\\]/.test(content)
+      return `}${place}${isOne ? content : `{${content}}`}\\${name}{`
+    })
+    .replaceAll(/(?<![\\}])_/g, '\\_')
 
 /** All formulas of a text, for programs that read them by the letter. */
 export const mendFormulas = (text: string): string =>
