@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { Button, cn, EmptyState, IconButton, popup, Switch, toast } from '@renderer/components/kit'
-import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
+import { usePreview } from '@renderer/components/message/markdown/usePreview'
 import { formatElapsed } from '@renderer/components/message/parts/elapsed'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
@@ -201,6 +201,7 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
 
 function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
   const { t } = useTranslation()
+  const preview = usePreview()
   const { data, isLoading, error } = useQuery('/agents/:agentId/tasks/:taskId/logs', {
     params: { agentId, taskId },
     query: { limit: PAGE_SIZE },
@@ -234,7 +235,7 @@ function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
                 {durationMs !== null && formatElapsed(durationMs, t)}
               </span>
               <span className="min-w-0 truncate">
-                {failure ?? (result && previewMarkdown(result.slice(0, LONGEST_PREVIEW)))}
+                {failure ?? (result && preview(result.slice(0, LONGEST_PREVIEW)))}
               </span>
             </button>
           </li>

@@ -4,15 +4,13 @@ import type { KeyboardEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
-import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
+import { usePreview } from '@renderer/components/message/markdown/usePreview'
 
 import { IconButton } from '../IconButton'
 
 /** More than a row has room for. */
 const SHOWN_LENGTH = 200
-/** Texts that come from documents have headings and the like. */
-const preview = (text: string): string =>
-  previewMarkdown(text.length > SHOWN_LENGTH ? `${text.slice(0, SHOWN_LENGTH)}…` : text)
+const cut = (text: string): string => (text.length > SHOWN_LENGTH ? `${text.slice(0, SHOWN_LENGTH)}…` : text)
 
 interface HistoryItem extends TranslateHistory {
   _sourceEmoji: string
@@ -31,6 +29,8 @@ interface HistoryRowProps {
 
 export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowProps) {
   const { t } = useTranslation()
+  // Texts that come from documents have headings and the like.
+  const preview = usePreview()
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' && event.key !== ' ') return
     event.preventDefault()
@@ -60,9 +60,9 @@ export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowPro
             {item._targetEmoji} {item._targetLabel}
           </span>
         </span>
-        <span className="truncate">{preview(item.sourceText)}</span>
+        <span className="truncate">{preview(cut(item.sourceText))}</span>
         <span className="flex items-baseline gap-2 text-muted-foreground">
-          <span className="min-w-0 flex-1 truncate">{preview(item.targetText)}</span>
+          <span className="min-w-0 flex-1 truncate">{preview(cut(item.targetText))}</span>
           <time className="shrink-0 text-xs" dateTime={item.createdAt}>
             {item._createdAtLabel}
           </time>

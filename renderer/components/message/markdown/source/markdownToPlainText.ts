@@ -16,11 +16,11 @@ const BLOCKS = new Set<Nodes['type']>([
 ])
 
 /** The text that readers of a Markdown text see, a line for each block. */
-export function markdownToPlainText(markdown: string): string {
+export function markdownToPlainText(markdown: string, writeFormula = sourceOfFormula): string {
   let text = ''
   const read = (node: Nodes): void => {
     if (node.type === 'definition') return
-    if (node.type === 'math' || node.type === 'inlineMath') text += sourceOfFormula(node)
+    if (node.type === 'math' || node.type === 'inlineMath') text += writeFormula(node)
     else if ('value' in node) text += node.value
     else if (node.type === 'break') text += '\n'
     else if ('children' in node) node.children.forEach(read)
@@ -93,8 +93,8 @@ const HALF_MARKS =
   /(?<!\/)\*\*(?!\/)|~~|`|(?<=[\p{L}\p{N}])\*(?=[\s.,;:!?)]|$)|(?<=^|[\s(])\*(?=[\p{L}\p{N}])/gmu
 
 /** The beginning of a message on one line, for cards and lists; what holds nothing to read stays as it is written. */
-export function previewMarkdown(markdown: string): string {
-  const text = markdownToPlainText(toPlainMarkdown(markdown)) || markdown
+export function previewMarkdown(markdown: string, writeFormula?: (formula: Formula) => string): string {
+  const text = markdownToPlainText(toPlainMarkdown(markdown), writeFormula) || markdown
   const isCut = /…$|^\.{3}|\.{3}$/m.test(markdown)
   // What was cut off had the other half of these marks. Those of paths, such as "src/**", are meant.
   const readable = isCut ? text.replace(HALF_MARKS, '') : text
