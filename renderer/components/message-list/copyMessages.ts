@@ -1,6 +1,7 @@
 import type { MessagePart } from '@shared/data/message'
 import { renameFootnotes } from '@shared/markdown/footnotes'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+import { writeWithoutHtml } from '@shared/markdown/writeWithoutHtml'
 
 import { createComposerRichClipboardContentFromPartGroups } from '@renderer/components/composer/clipboard'
 import { withListedSources } from '@renderer/components/message/citations/formatCitations'
@@ -51,10 +52,11 @@ export async function copyMessages(
 export const asReadable = (parts: readonly MessagePart[]): string =>
   createComposerRichClipboardContentFromPartGroups([parts], '')?.plainText ?? textOf(parts)
 
-const withSources = ({ role, parts }: SaidMessage, footnotes: Set<string>): SaidMessage => ({
-  role,
-  parts: [{ type: 'text', text: renameFootnotes(withListedSources(textOf(parts), parts), footnotes) }],
-})
+function withSources({ role, parts }: SaidMessage, footnotes: Set<string>): SaidMessage {
+  const text = renameFootnotes(withListedSources(textOf(parts), parts), footnotes)
+  // How a word is read stands behind it in a text: "漢字(かんじ)".
+  return { role, parts: [{ type: 'text', text: /<rt\b/i.test(text) ? writeWithoutHtml(text) : text }] }
+}
 
 /** Mails and documents get the picture itself, notes the place where it is kept. */
 async function toPicture({ name, url }: { name: string; url: string }): Promise<string> {

@@ -276,11 +276,11 @@ it('copies an answer as it is read, with what its numbers mean', async () => {
   const said = [
     'Let me look that up.',
     '| Year |\n| --- |\n| 2026 |',
-    'So it is [cite:x-1], as the table above says.',
+    'So it is [cite:x-1], as the <ruby>表<rt>ひょう</rt></ruby> above says.',
   ]
   const parts = said.flatMap((words) => [search as MessagePart, ...text(words)])
   await copyMessages([{ role: 'assistant', parts }], { copyText })
   expect(copyText).toHaveBeenCalledWith(
-    `${said[1]}\n\nSo it is [1], as the table above says.\n\n[1] [A page](https://a.example)`,
+    `${said[1]}\n\nSo it is [1], as the 表(ひょう) above says.\n\n[1] [A page](https://a.example)`,
   )
 })
