@@ -32,6 +32,8 @@ it.each([
     '1. Januar\n2. Februar\n\n# x\n1. Mai\n2. a\n3. Juli',
   ],
   ['1. Mai:\n   - a\n3. Juli: b', '1\\. Mai:\n   - a\n\n3\\. Juli: b'],
+  ['3. c\n   - x\n2. b\n1. a', '3. c\n   - x\n\n2) b\n\n1. a'],
+  ['> 2. a\n> 5. b\n> 6. c\n\n1. d\n1. e\n3. f', '> 2. a\n>\n> 5) b\n> 6) c\n\n1. d\n1. e\n3. f'],
   ['- ```math\n  a\n  ```\n\n`b`', '- $$\n  a\n  $$\n\n`b`'],
   [
     '[a](My plan.pdf) [b](https://c.d/e f) [c](see d) [e](f.md "g h")',

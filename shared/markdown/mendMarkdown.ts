@@ -1,3 +1,4 @@
+import { keepNumbers } from './keepNumbers.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
 /**
@@ -5,7 +6,7 @@ import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from 
  * it on reads it this way. While a text grows, what is open is taken to be closed later.
  */
 export const mendMarkdown = (text: string, { isGrowing = false } = {}): string =>
-  keepDates(mendLinks(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing))))))
+  keepNumbers(keepDates(mendLinks(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing)))))))
 
 // ---- Markdown within Markdown -----------------------------------------------------------------------------
 
