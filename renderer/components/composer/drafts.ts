@@ -45,6 +45,7 @@ export function dropDraft(conversationId: string): void {
   write(sendingKeyOf(conversationId), undefined)
   write(followupsKeyOf(conversationId), undefined)
   write(modelsKeyOf(conversationId), undefined)
+  keepEdit(conversationId, undefined)
   dropCodeDrafts(conversationId)
 }
 
@@ -70,6 +71,21 @@ async function takeUnsent(conversationId: string): Promise<ComposerDraft | undef
     return draft
   })
 }
+
+/** A sent message that is being rewritten, and what waits behind it. The draft has both, in case that the message is gone. */
+export interface KeptEdit {
+  message: { id: string; role: string }
+  own: ComposerDraft
+  draft: ComposerDraft
+}
+
+const editKeyOf = (conversationId: string): string => `${DRAFTS}edit.${conversationId}`
+
+export const keepEdit = (conversationId: string, edit: KeptEdit | undefined): void =>
+  write(editKeyOf(conversationId), edit)
+
+export const readEdit = (conversationId: string): KeptEdit | undefined =>
+  parseJSON(localStorage.getItem(editKeyOf(conversationId)) ?? '') as KeptEdit | undefined
 
 const modelsKeyOf = (conversationId: string): string => `${DRAFTS}models.${conversationId}`
 

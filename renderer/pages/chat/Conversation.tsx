@@ -28,7 +28,7 @@ export function Conversation({ topic }: ConversationProps) {
   // Who opens a conversation to write needn't wait until its messages are drawn.
   const isComposerThere = useDeferredValue(true, false)
   const editor = useDraftEditor(topic.id)
-  const editing = useMessageEditing(editor)
+  const editing = useMessageEditing(topic.id, editor)
   const { startEditing } = editing
   const { isTurnActive, send, stop } = runtime
   const messageActions = useMessageActions({ topic, history, isTurnActive, startEditing })

@@ -263,6 +263,11 @@ export class ComposerEditor {
     return this.#lent !== undefined && !this.#lent.unchanged?.eq(doc)
   }
 
+  /** It may wait behind a borrowed text. */
+  get ownDraft(): ComposerDraft {
+    return this.#lent?.own ?? this.draft
+  }
+
   /** What must not be lost: the text that waits, and what the user has made of a borrowed one. */
   get keptDraft(): ComposerDraft {
     if (!this.#lent) return this.draft
