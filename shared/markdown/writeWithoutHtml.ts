@@ -32,18 +32,14 @@ function collectEdits(node: Nodes, text: string, edits: Edit[], parent?: Nodes &
   const source = text.slice(start.offset, end.offset)
   if (node.type === 'html') {
     const words = wordsOfHtml(node, parent!, text)
-    edits.push([
-      start.offset,
-      end.offset + (words || holdsWords(parent!) ? 0 : countGap(text, end.offset)),
-      words,
-    ])
+    edits.push([start.offset, words ? end.offset : findNext(text, end.offset, parent), words])
     return
   }
   if (node.type === 'text') {
     edits.push([start.offset, end.offset, readEntities(source, /[*_~`|\\<>&[\]]/)])
     return
   }
-  if (node.type === 'definition') edits.push([start.offset, end.offset + countGap(text, end.offset), ''])
+  if (node.type === 'definition') edits.push([start.offset, findNext(text, end.offset, parent), ''])
   if (node.type === 'image' && source.endsWith(']'))
     edits.push([start.offset, end.offset, `![${node.alt}](<${node.url}>)`])
   if (!('children' in node)) return
@@ -65,8 +61,9 @@ function collectEdits(node: Nodes, text: string, edits: Edit[], parent?: Nodes &
   if (closing) edits.push([end.offset - closing.length, end.offset, tag ? `</${tag}>` : mark])
 }
 
-/** A note shows empty lines where there are more than one. */
-const countGap = (text: string, end: number): number => /^\n*/.exec(text.slice(end, end + 9))![0].length
+/** A note shows empty lines where there are more than one. Within lists and quotes more than a line end parts two blocks. */
+const findNext = (text: string, end: number, parent?: Nodes): number =>
+  parent?.type === 'root' ? end + /^\n*/.exec(text.slice(end, end + 9))![0].length : end
 
 function wordsOfHtml(node: Html, parent: Nodes & Parent, text: string): string {
   if (holdsWords(parent))
