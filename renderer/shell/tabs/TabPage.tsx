@@ -53,9 +53,10 @@ function TabFrame({ children }: { children: ReactNode }) {
   useLayoutEffect(() => {
     // Before a dialog that is shown again gives the focus to its first field.
     focusToRestore.current = lastFocus.current
-    // What has opened once must not do so at each return.
+    // What has opened once must not do so at each return. What follows the scrolling of a list isn't over, though.
     for (const animation of root?.getAnimations({ subtree: true }) ?? []) {
-      if (animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish()
+      const isOfTime = animation.timeline === document.timeline
+      if (isOfTime && animation.effect?.getComputedTiming().endTime !== Infinity) animation.finish()
     }
   }, [root])
   useEffect(() => {
