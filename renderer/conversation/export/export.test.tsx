@@ -112,6 +112,8 @@ it.each([
     'Here it is.\n\n```sh\n# no heading\n```\n\n## Harvest **letter**\n\nDear all',
     'Harvest letter',
   ],
+  ['a whole heading', '## 2. Family. Who was who\n\nAnn', 'Family. Who was who'],
+  ['a number with its name', '**Chapter 4. The harvest**\n\nIt rained.', 'Chapter 4. The harvest'],
   ['whom a letter is to', 'Dear Ms. Okafor,\n\nthank you.', 'Dear Ms. Okafor'],
   ['the first sentence', 'We met on Monday. Later we ate.', 'We met on Monday'],
   [

@@ -22,12 +22,12 @@ const firstLine = (markdown: string): string | undefined =>
     .map((each) => each.replaceAll(/https?:\/\/\S+|_{3,}.*/g, '').trim())
     .find(Boolean)
 
-/** "Dear Ms. Okafor" is one. */
+/** No sentence ends within "Dear Ms. Okafor" and "Chapter 4. The harvest". */
+const GOES_ON = /(?<!\p{L})(?:Mrs?|Ms|Mme|Dr|Dra|Prof|Sr|Sra|St|Nr|No)\.\s*$|^\p{L}+ (?:№ ?)?[\d.]+\.\s*$/u
+
 function firstSentence(text: string): string {
   const ends = Array.from(SENTENCES.segment(text), ({ segment, index }) => index + segment.length)
-  const end = ends.find(
-    (at) => !/(?<!\p{L})(?:Mrs?|Ms|Mme|Dr|Dra|Prof|Sr|Sra|St|Nr|No)\.\s*$/u.test(text.slice(0, at)),
-  )
+  const end = ends.find((at) => !GOES_ON.test(text.slice(0, at)))
   return text.slice(0, end)
 }
 
@@ -37,7 +37,8 @@ export function getTitleFromString(text: string, length = 80): string {
   const withoutCode = whole.replaceAll(/^(```|~~~)[^]*?^\1/gm, '')
   const [, heading] = /^ {0,3}#{1,6}[ \t]+(\S.*)$/m.exec(withoutCode) ?? []
   const line = firstLine(heading ?? whole.replaceAll(/^ {0,3}\|.*$/gm, '')) ?? firstLine(whole)
-  return cutAtWord(firstSentence(line ?? '').replace(/[.,:;。，、：；\s]+$/, ''), length)
+  const title = heading ? (line ?? '') : firstSentence(line ?? '')
+  return cutAtWord(title.replace(/[.,:;。，、：；\s]+$/, ''), length)
 }
 
 export async function getMessageTitle(message: ExportedMessage, length = 60): Promise<string> {
