@@ -108,6 +108,8 @@ const CONNECTION_WORDS: [words: RegExp, kind: FailureKind][] = [
   ],
   // So says the program that installs others.
   [/: error sending request: /, 'network'],
+  // What reads the letters in pictures fetches each alphabet when it first needs it.
+  [/^Tesseract could not get its languages/, 'network'],
 ]
 
 function explainWords(message: string): string {

@@ -1,1 +1,2 @@
+export * from './pictureLanguages'
 export * from './processors'

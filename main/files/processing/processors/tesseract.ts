@@ -3,11 +3,13 @@ import { createRequire } from 'node:module'
 import path from 'node:path'
 
 import { FILE_TYPE } from '@shared/data/file'
+import { TESSERACT_LANGUAGES } from '@shared/data/fileProcessing'
 import { KeyedMutex } from '@shared/utils/keyedMutex'
 import type { Worker } from 'tesseract.js'
 import { z } from 'zod'
 
 import { application } from '../../../core/application'
+import { getAppLanguage } from '../../../core/i18n'
 import { loggerService } from '../../../core/logger'
 import { raceWithAbort } from '@shared/utils/raceWithAbort'
 import type { CapabilityHandler } from '../types'
@@ -16,7 +18,15 @@ const logger = loggerService.withContext('Tesseract')
 
 /** What comes with the application; other languages are fetched when they are first wanted. */
 const BUNDLED_LANGS = ['chi_sim', 'eng']
-const DEFAULT_LANGS = BUNDLED_LANGS
+
+/** Who chose none reads letters in their own language, and some in English. The engine takes Japanese ones for Chinese. */
+function getDefaultLangs(): { langs: readonly string[]; hasLatinLetters: boolean } {
+  const { language, script } = new Intl.Locale(getAppLanguage()).maximize()
+  const names = Object.entries(TESSERACT_LANGUAGES)
+  const [own = 'eng'] = names.find(([, tag]) => tag === language || tag === `${language}-${script}`) ?? []
+  const langs = BUNDLED_LANGS.includes(own) ? BUNDLED_LANGS : [own, 'eng'].sort()
+  return { langs, hasLatinLetters: script === 'Latn' }
+}
 
 const TesseractProcessorOptionsSchema = z.object({
   langs: z.array(z.string().regex(/^\s*[\w/]*\s*$/)).optional(),
@@ -37,10 +47,14 @@ export const tesseractImage: CapabilityHandler = {
       mode: 'background',
       async execute({ signal: runSignal }) {
         const image = await fs.readFile(file.path)
-        return {
-          kind: 'text',
-          text: await recognize(image, chosen.length > 0 ? chosen : DEFAULT_LANGS, runSignal),
-        }
+        if (chosen.length > 0) return { kind: 'text', text: await recognize(image, chosen, runSignal) }
+        const { langs, hasLatinLetters } = getDefaultLangs()
+        const text = await recognize(image, langs, runSignal).catch((error: unknown) => {
+          // What can't be fetched now is read nearly as well in English, but for letters that English doesn't have.
+          if (!hasLatinLetters || langs === BUNDLED_LANGS || runSignal.aborted) throw error
+          return recognize(image, BUNDLED_LANGS, runSignal)
+        })
+        return { kind: 'text', text }
       },
     }
   },

@@ -1,3 +1,4 @@
+import { TESSERACT_LANGUAGES } from '@shared/data/fileProcessing'
 import type { FileProcessorId } from '@shared/data/preference'
 import { useTranslation } from 'react-i18next'
 
@@ -5,38 +6,6 @@ import { Badge, Combobox, isWin } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 import { compareNames, formatLanguage } from '@renderer/i18n/formats'
 
-/** By the names that Tesseract has for them. */
-const TESSERACT_LANGUAGES = {
-  ara: 'ar',
-  ces: 'cs',
-  chi_sim: 'zh-Hans',
-  chi_tra: 'zh-Hant',
-  dan: 'da',
-  deu: 'de',
-  ell: 'el',
-  eng: 'en',
-  fin: 'fi',
-  fra: 'fr',
-  heb: 'he',
-  hin: 'hi',
-  hun: 'hu',
-  ind: 'id',
-  ita: 'it',
-  jpn: 'ja',
-  kor: 'ko',
-  nld: 'nl',
-  nor: 'no',
-  pol: 'pl',
-  por: 'pt',
-  ron: 'ro',
-  rus: 'ru',
-  spa: 'es',
-  swe: 'sv',
-  tha: 'th',
-  tur: 'tr',
-  ukr: 'uk',
-  vie: 'vi',
-}
 /** Windows names them as the web does. */
 const SYSTEM_LANGUAGES = Object.fromEntries(Object.values(TESSERACT_LANGUAGES).map((tag) => [tag, tag]))
 
