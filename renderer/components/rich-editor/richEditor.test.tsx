@@ -96,6 +96,14 @@ it.each([
     '{Home}{Backspace}{ArrowUp}c',
     '---\na: 1\n---\n\nc\n\nb\n',
   ],
+  ['a text above which a formula is written', 'b\n', '{Control>}{Home}{/Control}$$x$$c', '$$\nx\n$$\n\ncb\n'],
+  [
+    'a formula in a line that becomes code',
+    'b\n',
+    ' $x$ c{Control>}{Home}{/Control}```js ',
+    '```js\nb $x$ c\n```\n',
+  ],
+  ['a heading of two lines', 'b\n', '{Shift>}{Enter}{/Shift}c{Control>}{Home}{/Control}# ', '# b<br>c\n'],
   ['a formula block and what follows it', 'b\n', '{Enter}$$x$$c', 'b\n\n$$\nx\n$$\n\nc\n'],
 ])('keeps what is typed as it will be read again: %s', async (_, text, keys, markdown) => {
   const { onChange } = await open(text)

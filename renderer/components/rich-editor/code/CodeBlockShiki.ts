@@ -1,8 +1,10 @@
-import { type Editor, textblockTypeInputRule } from '@tiptap/core'
+import { type Editor, InputRule, textblockTypeInputRule } from '@tiptap/core'
 import type { CodeBlockOptions } from '@tiptap/extension-code-block'
-import { Plugin, PluginKey, Selection } from '@tiptap/pm/state'
+import type { Node } from '@tiptap/pm/model'
+import { Plugin, PluginKey, Selection, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
+import { getDialect } from '../document/dialect'
 import { NoteCodeBlock } from '../nodes'
 import { outsideCells } from '../tables/keepOutOfCells'
 import { createCodeBlockView } from './codeBlockView'
@@ -26,12 +28,25 @@ export const CodeBlockShiki = NoteCodeBlock.extend<CodeBlockShikiOptions>({
     }
   },
   addNodeView: () => createCodeBlockView,
+  addCommands() {
+    const { setCodeBlock, toggleCodeBlock } = this.parent!()
+    return {
+      setCodeBlock: (attributes) => (props) => writeOut(props.tr) && setCodeBlock!(attributes)(props),
+      toggleCodeBlock: (attributes) => (props) => writeOut(props.tr) && toggleCodeBlock!(attributes)(props),
+    }
+  },
   addInputRules() {
     const getAttributes = (match: RegExpMatchArray) => ({ language: match[1]?.toLowerCase() })
-    return outsideCells([
+    const rules = [
       ...(this.parent?.() ?? []),
       textblockTypeInputRule({ find: SHORTCUT, type: this.type, getAttributes }),
-    ])
+    ]
+    return outsideCells(
+      rules.map(
+        ({ find, handler }) =>
+          new InputRule({ find, handler: (props) => (writeOut(props.state.tr) ? handler(props) : null) }),
+      ),
+    )
   },
   addKeyboardShortcuts() {
     const isInside = () => this.editor.isActive(this.name)
@@ -72,6 +87,23 @@ export const CodeBlockShiki = NoteCodeBlock.extend<CodeBlockShikiOptions>({
     ]
   },
 })
+
+/** Code holds text alone: formulas, pictures and the ends of lines stand in it as they are written. */
+function writeOut(tr: Transaction): true {
+  const { $from, $to } = tr.selection
+  const leaves: { node: Node; position: number }[] = []
+  tr.doc.nodesBetween($from.start(), $to.end(), (node, position) => {
+    if (node.isInline && !node.isText) leaves.push({ node, position })
+  })
+  for (const { node, position } of leaves.toReversed()) {
+    const isBreak = node.type.name.endsWith('Break')
+    const text = isBreak
+      ? '\n'
+      : getDialect().write([node.type.schema.nodes.paragraph!.create(null, node.mark([]))])
+    tr.replaceWith(position, position + 1, text ? node.type.schema.text(text) : [])
+  }
+  return true
+}
 
 /** The picture of a diagram lies between its code and the text below, and the browser would lose the cursor in it. */
 function enterFromBelow({ view }: Editor, direction: 'up' | 'left'): boolean {

@@ -19,11 +19,16 @@ export const BlockMath = Node.create({
   ],
   renderText: ({ node }) => `$$${node.attrs.latex}$$`,
   addInputRules() {
-    const handler: InputRule['handler'] = ({ state: { selection, tr }, match }) => {
+    const handler: InputRule['handler'] = ({ state: { selection, tr }, range, match }) => {
       const { $from } = selection
+      const formula = this.type.create({ latex: match[1] })
+      if ($from.parentOffset < $from.parent.content.size) {
+        // What stood there before goes on below.
+        tr.delete(range.from, range.to).insert($from.before(), formula)
+        return
+      }
       const behind = tr.doc.content.size - $from.after()
-      // The paragraph was all formula.
-      tr.replaceWith($from.before(), $from.after(), this.type.create({ latex: match[1] }))
+      tr.replaceWith($from.before(), $from.after(), formula)
       goOnBehind(tr, tr.doc.content.size - behind, true)
     }
     return [new InputRule({ find: /^\$\$((?:\\.|[^$\\])+)\$\$$/, handler })]
