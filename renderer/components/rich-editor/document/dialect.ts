@@ -184,16 +184,17 @@ const endItems = (text: string): string =>
 
 const indentOf = (line = ''): number => line.search(/\S|$/)
 
-/** An empty item needs something in it only where it would underline the text above, or end before what belongs to it. */
+/** An empty item needs something in it only where it would underline the text above. What belongs to it stands right below. */
 function emptyItems(text: string): string {
   if (!text.includes('&nbsp;')) return text
   const lines = text.split('\n')
+  const isEmpty = (line: string | undefined, index: number) =>
+    line !== undefined && /^\s*(?:-|\d+\.) &nbsp;$/.test(line) && indentOf(lines[index - 1]) >= indentOf(line)
   return lines
-    .map((line, index) => {
-      const indent = indentOf(line)
-      const goesOn = lines[index + 1] === '' && indentOf(lines[index + 2]) > indent
-      const isEmpty = /^\s*(?:-|\d+\.) &nbsp;$/.test(line) && indentOf(lines[index - 1]) >= indent && !goesOn
-      return isEmpty ? line.replace(' &nbsp;', '') : line
+    .map((line, index) => (isEmpty(line, index) ? line.replace(' &nbsp;', '') : line))
+    .filter((line, index) => {
+      const above = lines[index - 1]
+      return line || !isEmpty(above, index - 1) || indentOf(lines[index + 1]) <= indentOf(above)
     })
     .join('\n')
 }
@@ -243,6 +244,9 @@ function prepare(nodes: JSONContent[], hasTags: boolean): { content: JSONContent
   const prepareAll = (siblings: JSONContent[], parent?: string, isInTable = false): JSONContent[] =>
     markFormats(siblings, hasTags).map((node, index) => {
       if (VERBATIM.has(node.type!)) return node
+      // A heading is one line.
+      if (parent === 'heading' && LINE_BREAKS.has(node.type!))
+        return { type: 'inlineSource', attrs: { source: '<br>' } }
       if (node.type === 'softBreak') return { type: 'text', text: '\n', marks: node.marks }
       if (node.content) {
         return { ...node, content: prepareAll(node.content, node.type, isInTable || node.type === 'table') }

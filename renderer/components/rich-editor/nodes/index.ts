@@ -49,7 +49,7 @@ const NoteListItem = ListItem.extend({
     const isText = ({ type }: MarkdownToken) => type === 'text'
     const { tokens = [] } = token
     const items =
-      tokens.filter(isText).length > 1
+      tokens.findLastIndex(isText) > 0
         ? tokens.map((part) => (isText(part) ? { ...part, type: 'paragraph' } : part))
         : tokens
     return this.parent!({ ...token, tokens: items }, helpers)
