@@ -323,9 +323,9 @@ export class NoteText {
   #says(text: string, nodes: readonly Node[], written: string): boolean {
     const again = this.#readAgain(text)
     if (again?.join() !== nodes.join() || this.#dialect.write(again) !== written) return false
-    // Two dollars without an end would reach as far as the next formula, and take along all between.
+    // Two dollars without an end would reach as far as the next formula, and code to the end of the note.
     const isEnded = () => this.#readAgain(`${text}\n\n$$\nx\n$$`)?.at(-1)?.type.name === 'blockMath'
-    return !text.includes('$$') || isEnded()
+    return !/\$\$|```|~~~/.test(text) || isEnded()
   }
 
   /** Undefined for what the editor has no nodes for. */
