@@ -191,12 +191,22 @@ function readPaintedPictures(html: string): string {
 function insertAbove({ view }: Editor, copied: Slice): boolean {
   const { selection, tr } = view.state
   const { $from } = selection
-  const isAtStart =
-    selection.empty && $from.depth === 1 && $from.parentOffset === 0 && $from.parent.childCount > 0
-  if (!isAtStart || copied.content.childCount < 2 || !copied.content.firstChild!.isBlock) return false
+  const { content, openEnd } = copied
+  const last = content.lastChild
+  // A line that was taken with its end: what stands there already is the next one.
+  const isWholeLine = openEnd > 0 && !!last?.isTextblock && last.childCount === 0
+  const hasText = isWholeLine || $from.parent.childCount > 0
+  const isAtStart = selection.empty && $from.depth === 1 && $from.parentOffset === 0 && hasText
+  if (!isAtStart || content.childCount < 2 || !content.firstChild!.isBlock) return false
   const place = $from.before()
-  tr.replace(place, place, copied)
-  tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(place)), isClosed(copied) ? 1 : -1))
+  const lines = isWholeLine ? content.cut(0, content.size - last.nodeSize) : content
+  // Closed at its start: the first item of a list would be a paragraph.
+  tr.replace(place, place, new Slice(lines, 0, isWholeLine ? 0 : openEnd))
+  const next = isWholeLine || isClosed(copied) ? 1 : -1
+  tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(place)), next))
+  // The items of a list go on counting.
+  const { nodeBefore, nodeAfter } = tr.doc.resolve(place)
+  if (nodeBefore?.type.name.endsWith('List') && nodeBefore.type === nodeAfter?.type) tr.join(place)
   view.dispatch(tr.setMeta('uiEvent', 'paste').scrollIntoView())
   return true
 }

@@ -469,6 +469,20 @@ it('puts cut blocks above the heading at whose beginning they are pasted', async
     .toMatch(/^## Two\n\n- a\n  - b\n\n> said\n\n+# One\n\nText\n/)
 })
 
+it.each(['# Two\n\n## Three\n', '1. One\n2. Two\n\n## Three\n'])(
+  'gives back a line that is cut and pasted where it was: %j',
+  async (text) => {
+    const { editor, onChange } = await open(text)
+    const clipboard = new DataTransfer()
+    await page.getByText('Two').click({ position: { x: 1, y: 8 } })
+    await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}')
+    withClipboard(clipboard, 'cut')
+    await expect.poll(() => onChange.mock.lastCall?.[0]()).not.toContain('Two')
+    withClipboard(clipboard, 'paste')
+    expect(editor.getMarkdown()).toBe(text)
+  },
+)
+
 it.each(['| a | b |\n| --- | --- |\n| c | d |', '```\ncode\n```', 'So\n\n$$\nx\n$$'])(
   'goes on below what is pasted: %s',
   async (pasted) => {
