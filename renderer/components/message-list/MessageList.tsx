@@ -135,8 +135,12 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
   }, [bindRuntime, viewport, latestGroups, changeLayout, findMessage])
 
   const isSelecting = useMessageListState((state) => state.selection?.isMultiSelectMode)
+  const wasSelecting = useRef(false)
   useLayoutEffect(() => {
-    if (!isSelecting) return
+    // Who comes back from another tab is where they were.
+    const hasBegun = isSelecting && !wasSelecting.current
+    wasSelecting.current = isSelecting === true
+    if (!hasBegun) return
     // All messages have become small cards, and the one that was ticked would be somewhere else.
     queueMicrotask(() => {
       const [ticked = ''] = readState().selection.selectedMessageIds
