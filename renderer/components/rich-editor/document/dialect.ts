@@ -1,3 +1,4 @@
+import { isFormula } from '@shared/markdown/dollars'
 import { CJK, CJK_PUNCTUATION, GAP, LABEL_END, MULTIPLICATION } from '@shared/markdown/remarkCjk'
 import type { JSONContent } from '@tiptap/core'
 import { MarkdownManager } from '@tiptap/markdown'
@@ -241,8 +242,8 @@ const CODES = /\uE013(\d+)\uE014/g
  */
 function prepare(nodes: JSONContent[], hasTags: boolean): { content: JSONContent[]; codes: string[] } {
   const codes: string[] = []
-  const prepareAll = (siblings: JSONContent[], parent?: string, isInTable = false): JSONContent[] =>
-    markFormats(siblings, hasTags).map((node, index) => {
+  const prepareAll = (children: JSONContent[], parent?: string, isInTable = false): JSONContent[] =>
+    partFormulas(markFormats(children, hasTags)).map((node, index, siblings) => {
       if (VERBATIM.has(node.type!)) return node
       // A heading is one line.
       if (parent === 'heading' && LINE_BREAKS.has(node.type!))
@@ -265,6 +266,17 @@ function prepare(nodes: JSONContent[], hasTags: boolean): { content: JSONContent
     })
   return { content: prepareAll(nodes), codes }
 }
+
+/** Another formula or a digit right behind it would make a price of a formula. */
+const partFormulas = (siblings: readonly JSONContent[]): JSONContent[] =>
+  siblings.flatMap((node, index) => {
+    if (node.type !== 'inlineMath') return [node]
+    const next = siblings[index + 1]
+    const after = next?.type === 'inlineMath' ? '$' : next?.marks?.length ? '' : (next?.text ?? '')
+    const latex = String(node.attrs?.latex)
+    const isRead = node.attrs?.isDisplayed ? after !== '$' : isFormula('', latex, after.slice(0, 2))
+    return isRead || !isFormula('', latex, '') ? [node] : [node, { type: 'text', text: ' ' }]
+  })
 
 /** In a table "\|" would come back as a single bar. */
 const withDoubleBars = (formula: JSONContent): JSONContent => {
