@@ -57,6 +57,8 @@ it.each([
   ['press <Enter>, run it with <your-name>', 'press <Enter>, run it with <your-name>'],
   ['Map<String, List<Integer>> and Set<A>', 'Map<String, List<Integer>> and Set<A>'],
   ['<Component prop={x}>a</Component> <title> <path>', '<Component prop={x}>a</Component> <title> <path>'],
+  ['if a<b and c>d, x<a or y>b, <p >', 'if a<b and c>d, x<a or y>b, [<p >]'],
+  ['<b x="1">a</b><a href="b">', '[<b x="1">]a[</b>][<a href="b">]'],
   ['<your-name>\n\nx', '<your-name>x'],
   ['a<br>b <u>c</u> <svg><path d="m"/></svg>', 'a/b c [<svg>][<path d="m"/>][</svg>]'],
   ['<strong>Name:</strong>Ann <B><i>a</i> <s>b</B></s>', '**Name:**Ann **a [<s>]b**[</s>]'],

@@ -31,7 +31,7 @@ const PLACEHOLDERS = words(`
   search select slot source template time title track
 `)
 
-const LESS_THAN = 60
+const [BLANK, LESS_THAN, EQUALS] = [32, 60, 61] as const
 const isNamePart = (code: Code) => code !== null && code > 0 && /[\w:.-]/.test(String.fromCharCode(code))
 
 /** What looks like a tag and is none; takes nothing. */
@@ -47,6 +47,7 @@ const word = (place: 'text' | 'flow'): Construct => ({
       )
     let name = ''
     let isClosing = false
+    let isAttribute = false
     const begin: State = (code) => {
       effects.enter('data')
       effects.consume(code)
@@ -64,8 +65,18 @@ const word = (place: 'text' | 'flow'): Construct => ({
         name += String.fromCharCode(code!)
         return inName
       }
+      return code === BLANK && name.length === 1 ? inAttribute(code) : end(isWord(code))(code)
+    }
+    /** "a<b and c>d" compares: no such tag has an attribute without a value. */
+    const inAttribute: State = (code) => {
+      if (code !== BLANK && !isNamePart(code)) return end(isAttribute && code !== EQUALS)(code)
+      isAttribute ||= code !== BLANK
+      effects.consume(code)
+      return inAttribute
+    }
+    const end = (isFound: boolean): State => {
       effects.exit('data')
-      return isWord(code) ? ok(code) : nok(code)
+      return isFound ? ok : nok
     }
     const isWord = (next: Code): boolean => {
       if (!/^[a-z]/i.test(name) || /^(?:https?|mailto):/i.test(name)) return false
