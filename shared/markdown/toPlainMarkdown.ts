@@ -1,6 +1,7 @@
 import { beginBlocks } from './beginBlocks.ts'
 import { keepLines } from './keepLines.ts'
 import { processLatexBrackets } from './latexBrackets.ts'
+import { keepSigns } from './keepSigns.ts'
 import { limitMarks } from './limitMarks.ts'
 import { mendMarkdown } from './mendMarkdown.ts'
 
@@ -20,7 +21,7 @@ export function toPlainMarkdown(text: string, { isGrowing, singleDollarMath = tr
   // Where a single dollar is a dollar, three mark a formula within a line.
   const formulas = processLatexBrackets(mended, singleDollarMath ? '$' : '$$$')
   // After the formulas, since their lines are none of the text.
-  const lines = keepLines(beginBlocks(formulas), { joinsProse: true })
+  const lines = keepLines(beginBlocks(keepSigns(formulas)), { joinsProse: true })
   // Last, since a bracket with a backslash would begin a formula.
   return limitMarks(lines)
 }
