@@ -1,6 +1,9 @@
 import { formulaRanges } from './dollars.ts'
 import { blankOut, codeRanges, replaceRanges } from './ranges.ts'
 
+/** As in the source of a page. */
+const ENTITIES = { lt: '<', gt: '>', amp: '&' }
+const ENTITY = /&(lt|gt|amp);/g
 /** A percent sign begins a remark, which models hardly write: in "100% = 20%" it belongs to its number. */
 const PERCENT = /(?<=\d\s)%(?!\s*\p{L}{2})|(?<=\d)%|(?<=[^\s\\])%(?!\s*\n)/gu
 /** Its words may hold formulas between dollars. */
@@ -22,6 +25,7 @@ export const mendTex = (tex: string): string =>
   !/[%_^#&$]|\\begin/.test(tex)
     ? tex
     : tex
+        .replace(ENTITY, (_, name: keyof typeof ENTITIES) => ENTITIES[name])
         .replace(PERCENT, '\\%')
         .replace(TEXT, (_, name: string, words: string, at: number, whole: string) =>
           mendWords(words, name, whole.slice(Math.max(0, at - 2), at)),

@@ -2,9 +2,14 @@ import 'katex/contrib/mhchem'
 
 import katex from 'katex'
 
+import { escapeMarkup } from '../utils/escapeMarkup.ts'
 import { mendTex } from './mendTex.ts'
 import { TEX_MACROS } from './texMacros.ts'
 import { UNIT_MACROS } from './unitMacros.ts'
+
+/** In "3,5" and "1,000", behind which LaTeX leaves a gap as in a list. */
+const COMMA = /(?<=\d),(?=\d)/g
+const ANNOTATION = /(?<=<annotation encoding="application\/x-tex">)[^<]*/
 
 /** What a formula says can neither link nor load. */
 const OPTIONS = {
@@ -26,7 +31,11 @@ export function typeset(tex: string, typesetting: Typesetting): string | undefin
   try {
     // A copy, since a formula may define more for those after it.
     const macros = { ...TEX_MACROS, ...UNIT_MACROS }
-    return katex.renderToString(mendTex(tex), { ...OPTIONS, macros, ...typesetting })
+    const source = mendTex(tex)
+    const drawn = /\\(?:ce|pu)\b/.test(source) ? source : source.replaceAll(COMMA, '{,}')
+    const markup = katex.renderToString(drawn, { ...OPTIONS, macros, ...typesetting })
+    // Who copies a formula gets it as it was written.
+    return markup.replace(ANNOTATION, () => escapeMarkup(source))
   } catch (error) {
     // Not a formula, one that is not known, or one with more brackets in each other than can be read.
     if (error instanceof katex.ParseError || error instanceof RangeError) return undefined

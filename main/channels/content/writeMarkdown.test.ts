@@ -91,6 +91,7 @@ it.each([
     '5\\text{ m^2}, x_\\text{CO_2}, \\text{R&D_cost in $}, \\text{if $x_1$}',
     '5 m², x_(CO₂), R&D_cost in $, if x₁',
   ],
+  ['3,5 \\cdot 2 = 7,0 &lt; 1,000', '3,5·2 = 7,0 < 1,000'],
   ['\\sen x, \\abs{x}, \\begin{tabular}{c} a \\end{tabular}', 'sen x, |x|, a'],
   ['\\newcommand{\\abs}[1]{2#1} \\abs{x}, \\lang x \\rang', '2x, ⟨x⟩'],
   ['\\nope{x}', '$\\nope{x}$'],
