@@ -7,8 +7,12 @@ import { mendTex } from './mendTex.ts'
 import { TEX_MACROS } from './texMacros.ts'
 import { UNIT_MACROS } from './unitMacros.ts'
 
-/** In "3,5" and "1,000", behind which LaTeX leaves a gap as in a list. */
-const COMMA = /(?<=\d),(?=\d)/g
+const FRACTION = String.raw`(?<![\d,.])\d+,\d+(?![\d,])`
+/** Such as "3,5" and "1,000": LaTeX leaves a gap in them as in a list. "(3,4)", "[0,1]" and "1,2,3" are lists. */
+const NUMBER = new RegExp(
+  String.raw`(?<![\d,.])\d{1,3}(?:,\d{3})+(?![\d,])|(?<!(?:[([]|\\\{)\s*)${FRACTION}|${FRACTION}(?!\s*(?:\\right|[)\]]|\\\}))`,
+  'g',
+)
 const ANNOTATION = /(?<=<annotation encoding="application\/x-tex">)[^<]*/
 
 /** What a formula says can neither link nor load. */
@@ -32,7 +36,9 @@ export function typeset(tex: string, typesetting: Typesetting): string | undefin
     // A copy, since a formula may define more for those after it.
     const macros = { ...TEX_MACROS, ...UNIT_MACROS }
     const source = mendTex(tex)
-    const drawn = /\\(?:ce|pu)\b/.test(source) ? source : source.replaceAll(COMMA, '{,}')
+    const drawn = /\\(?:ce|pu)\b/.test(source)
+      ? source
+      : source.replaceAll(NUMBER, (number) => number.replaceAll(',', '{,}'))
     const markup = katex.renderToString(drawn, { ...OPTIONS, macros, ...typesetting })
     // Who copies a formula gets it as it was written.
     return markup.replace(ANNOTATION, () => escapeMarkup(source))

@@ -92,6 +92,7 @@ it.each([
     '5 m², x_(CO₂), R&D_cost in $, if x₁',
   ],
   ['3,5 \\cdot 2 = 7,0 &lt; 1,000', '3,5·2 = 7,0 < 1,000'],
+  ['(3,4), [0,1], \\{1,2\\}, 1,2,3, (3,5 - 1)', '(3, 4), [0, 1], {1, 2}, 1, 2, 3, (3,5 − 1)'],
   ['\\sen x, \\abs{x}, \\begin{tabular}{c} a \\end{tabular}', 'sen x, |x|, a'],
   ['\\newcommand{\\abs}[1]{2#1} \\abs{x}, \\lang x \\rang', '2x, ⟨x⟩'],
   ['\\nope{x}', '$\\nope{x}$'],
