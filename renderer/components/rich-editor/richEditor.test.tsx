@@ -69,7 +69,7 @@ it.each([
   ['a task and a quote by wide signs', 'b\n', '{Enter}【】 c{Enter}{Enter}》 d', 'b\n\n- [ ] c\n\n> d\n'],
   ['a task that is done', 'b\n', '{Enter}- [[x] c', 'b\n\n- [x] c\n'],
   ['prices', 'b\n', ' R$5 e R$6, $7 (R$ 35), $8-$9', 'b R\\$5 e R\\$6, \\$7 (R\\$ 35), \\$8-\\$9\n'],
-  ['two formulas side by side', 'b\n', ' $x$$y$ c', 'b $x$ $y$ c\n'],
+  ['a formula before a digit', 'b\n', ' $x$2', 'b $x$ 2\n'],
   ['a formula with a price', 'b\n', ' $\\$5 x$', 'b $\\$5 x$\n'],
   [
     'a formula above which somebody deletes',
