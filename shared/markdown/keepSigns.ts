@@ -4,6 +4,8 @@ import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges.ts'
 const AMOUNT = String.raw`(?=[ \t]?[^\w\s>]?\d)`
 const COMPARISON = String.raw`[ \t]*[<≤≥=][ \t]?`
 const SIGNS = [
+  // "- >= 90: A"
+  String.raw`(?<=^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)?)>(?==)`,
   // "- > 30: obese", but no quote of several lines.
   String.raw`(?<=^[ \t>]*(?:[-+*]|\d{1,9}[.)])[ \t]+)>${AMOUNT}(?![^\n]*\n[ \t]+>)`,
   // "> 12 years: 2 tablets" below or above "< 12 years: 1 tablet".
@@ -14,10 +16,20 @@ const SIGNS = [
 ]
 const MEANT = new RegExp(SIGNS.join('|'), 'gm')
 
+/** Names of Python, which would be bold: "__init__.py". */
+const NAMES =
+  /(?<![\w\\])__(?:init|main|name|file|dict|class|doc|str|repr|len|call|new|del|enter|exit|iter|next|getitem|setitem|eq|hash|slots|all|version|pycache|proto|dirname|filename)__(?!\w)(?<!:\/\/\S*)/g
+
 /** Signs of comparisons and sums, which by the letter begin a quote or a list, and would be missing. */
 export function keepSigns(text: string): string {
-  if (text.search(MEANT) < 0) return text
+  const patterns = [MEANT, NAMES].filter((pattern) => text.search(pattern) >= 0)
+  if (patterns.length === 0) return text
   const withoutCode = blankOut(text, codeRanges(text))
-  const places = findRanges(blankOut(withoutCode, formulaRanges(withoutCode)), MEANT)
-  return replaceRanges(text, places, (sign) => `\\${sign}`)
+  const searched = blankOut(withoutCode, formulaRanges(withoutCode))
+  const places = patterns.flatMap((pattern) => findRanges(searched, pattern))
+  return replaceRanges(
+    text,
+    places.toSorted((a, b) => a[0] - b[0]),
+    (signs) => signs.replaceAll(/\W|_/g, '\\$&'),
+  )
 }

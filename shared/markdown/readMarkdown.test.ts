@@ -83,7 +83,11 @@ it.each([
   ['Regards,\nAnn\n**Sales**\ntel. 5', 'Regards,/Ann/**Sales**/tel. 5'],
   ['三月\t\t\n四月\t\n五月 \n六月', '三月/四月/五月/六月'],
   ['> [!NOTE]\n> a\n> b', '**Note**a/b'],
-  ['- < 18: a\n- > 30: b\n- > c', '< 18: a> 30: bc'],
+  ['- < 18: a\n- > 30: b\n- > c\n- >= 5: d', '< 18: a> 30: bc>= 5: d'],
+  [
+    'the __init__.py is __new:__ https://a.b/__init__/',
+    'the __init__.py is **new:** (https://a.b/__init__/)',
+  ],
   ['Age:\n< 12: a\n> 12: b\n\n> 5: c\n> 6: d', 'Age:/< 12: a/> 12: b5: c/6: d'],
   ['9\n- 4\n+ 2\n= 7\n\n- 4\n\n$$\n9\n- 2\n= 7\n$$', '9/- 4/+ 2/= 74<9\n- 2\n= 7>'],
   ['# a\nb<br>\nc  \nd\\\ne\n\nf', 'ab/c/d/ef'],
