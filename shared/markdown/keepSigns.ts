@@ -2,7 +2,8 @@ import { formulaRanges } from './dollars.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges.ts'
 
 const AMOUNT = String.raw`(?=[ \t]?[^\w\s>]?\d)`
-const COMPARISON = String.raw`[ \t]*[<≤≥=][ \t]?`
+/** "< 80" or "80–90" */
+const COMPARISON = String.raw`[ \t]*(?:[<≤≥=]|\d[\d.,]*[ \t]?[–-])[ \t]?`
 const SIGNS = [
   // "- >= 90: A"
   String.raw`(?<=^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)?)>(?==)`,

@@ -88,6 +88,7 @@ it.each([
     'the __init__.py is __new:__ https://a.b/__init__/',
     'the __init__.py is **new:** (https://a.b/__init__/)',
   ],
+  ['> 90: a\n80–90: b\n< 80: c', '> 90: a/80–90: b/< 80: c'],
   ['Age:\n< 12: a\n> 12: b\n\n> 5: c\n> 6: d', 'Age:/< 12: a/> 12: b5: c/6: d'],
   ['9\n- 4\n+ 2\n= 7\n\n- 4\n\n$$\n9\n- 2\n= 7\n$$', '9/- 4/+ 2/= 74<9\n- 2\n= 7>'],
   ['# a\nb<br>\nc  \nd\\\ne\n\nf', 'ab/c/d/ef'],
