@@ -115,7 +115,7 @@ export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice):
     if (!isInTable(editor.state)) {
       const content = keepFootnotesApart(editor, copied.content)
       const whole = closeTable(new Slice(content, copied.openStart, copied.openEnd), editor.schema)
-      if (insertAbove(editor, whole)) return true
+      if (insertItems(editor, whole) || insertAbove(editor, whole)) return true
       if (isClosed(whole)) return insertWithLine(editor, whole)
       // The framework inserts what it has read itself.
       return content !== copied.content && insert(editor, whole)
@@ -185,6 +185,22 @@ function readPaintedPictures(html: string): string {
   const write = (image: HTMLImageElement) =>
     `${toMarkdownImage(image.alt, image.getAttribute(PAINTED_PICTURE)!)}\n\n`
   return Array.from(pictures, write).join('')
+}
+
+/** Whole items that come to the beginning of one stand above it. Its own text would take their place, with its tick. */
+function insertItems({ view }: Editor, { content, openEnd }: Slice): boolean {
+  const { selection, tr } = view.state
+  const { $from } = selection
+  const list = content.firstChild
+  const isAtStart = selection.empty && $from.parentOffset === 0 && $from.depth > 2 && $from.index(-1) === 0
+  if (!isAtStart || content.childCount !== 1 || list?.type !== $from.node(-2).type) return false
+  const last = list.lastChild
+  const isWhole =
+    openEnd > 2 && list.childCount > 1 && last?.childCount === 1 && last.firstChild!.childCount === 0
+  if (!isWhole || !last) return false
+  tr.insert($from.before(-1), list.content.cut(0, list.content.size - last.nodeSize))
+  view.dispatch(tr.setMeta('uiEvent', 'paste').scrollIntoView())
+  return true
 }
 
 /** Several blocks that come to the beginning of a line stand above it: joined to them a heading would be none any more. */

@@ -470,12 +470,15 @@ it('puts cut blocks above the heading at whose beginning they are pasted', async
     .toMatch(/^## Two\n\n- a\n  - b\n\n> said\n\n+# One\n\nText\n/)
 })
 
-it.each(['# Two\n\n## Three\n', '1. One\n2. Two\n\n## Three\n'])(
+it.each(['# Two\n\n## Three\n', '1. One\n2. Two\n\n## Three\n', '- [ ] One\n- [x] Two\n- [ ] Three\n'])(
   'gives back a line that is cut and pasted where it was: %j',
   async (text) => {
     const { editor, onChange } = await open(text)
     const clipboard = new DataTransfer()
-    await page.getByText('Two').click({ position: { x: 1, y: 8 } })
+    await page
+      .getByText('Two')
+      .last()
+      .click({ position: { x: 1, y: 8 } })
     await userEvent.keyboard('{Shift>}{ArrowDown}{/Shift}')
     withClipboard(clipboard, 'cut')
     await expect.poll(() => onChange.mock.lastCall?.[0]()).not.toContain('Two')
