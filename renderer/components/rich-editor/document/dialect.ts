@@ -213,6 +213,8 @@ function breakLines(nodes: JSONContent[]): JSONContent[] {
     if (node.type === 'listItem' && isFilled(node.content?.[0]?.content)) {
       return [{ ...node, content: [{ type: 'paragraph' }, ...breakLines(node.content!.slice(1))] }]
     }
+    if (node.type === 'blockquote' && !node.content?.length)
+      return [{ ...node, content: [{ type: 'paragraph' }] }]
     if (node.content) return [{ ...node, content: breakLines(node.content) }]
     if (!node.text?.includes('\n')) return [node]
     if (node.marks?.some(({ type }) => type === 'code')) {

@@ -331,6 +331,7 @@ it.each([
 it.each([
   ['- \n- b\n', 'bulletList(listItem(paragraph), listItem(paragraph("b")))'],
   ['- \n  ```\n  a\n  ```\n\n  b\n', 'bulletList(listItem(paragraph, codeBlock("a"), paragraph("b")))'],
+  ['>\n', 'blockquote(paragraph)'],
   ['> - \n> - b\n', 'blockquote(bulletList(listItem(paragraph), listItem(paragraph("b"))))'],
   ['1.\n2. b\n', 'orderedList(listItem(paragraph), listItem(paragraph("b")))'],
   ['- a\n  - &nbsp;\n', 'bulletList(listItem(paragraph("a"), bulletList(listItem(paragraph))))'],

@@ -54,6 +54,15 @@ const NoteListItem = ListItem.extend({
         : tokens
     return this.parent!({ ...token, tokens: items }, helpers)
   },
+  // An address or a tag at the beginning of a line further to the left would end the list.
+  renderMarkdown(node, helpers, context) {
+    const { parentType, index, meta } = context
+    const number = Number(meta?.parentAttrs?.start ?? 1) + index
+    const indent = ' '.repeat(parentType === 'orderedList' ? `${number}. `.length : 2)
+    const renderChildren: typeof helpers.renderChildren = (nodes, separator) =>
+      helpers.renderChildren(nodes, separator).replaceAll('\n', `\n${indent}`)
+    return this.parent!(node, { ...helpers, renderChildren }, context)
+  },
 })
 
 /** Copies have a sign for its box. */
