@@ -52,6 +52,16 @@ it.each([
   expect(editor.getMarkdown()).toBe(markdown)
 })
 
+it('counts the equations of a whole note', async () => {
+  const equations = '$$\\begin{align} a \\\\ b \\end{align}$$\n\n'
+  const { editor, close } = await open(equations + equations)
+  const numbers = () => Array.from(document.querySelectorAll('.eqn-num'), ({ textContent }) => textContent)
+  await expect.poll(numbers).toEqual(['(1)', '(2)', '(3)', '(4)'])
+  editor.setText(`$$\\begin{equation} c \\end{equation}$$\n\n${equations}`)
+  await expect.poll(numbers).toEqual(['(1)', '(2)', '(3)'])
+  await close()
+})
+
 it.each(['Picture', 'Formula block', 'Table'])(
   'keeps what is selected when something is added: %s',
   async (name) => {
