@@ -4,6 +4,7 @@ import katex from 'katex'
 
 import { escapeMarkup } from '../utils/escapeMarkup.ts'
 import { mendTex } from './mendTex.ts'
+import { CJK_LETTER } from './remarkCjk.ts'
 import { TEX_MACROS } from './texMacros.ts'
 import { UNIT_MACROS } from './unitMacros.ts'
 
@@ -34,7 +35,11 @@ export interface Typesetting {
 export function typeset(tex: string, typesetting: Typesetting): string | undefined {
   try {
     // A copy, since a formula may define more for those after it.
-    const macros = { ...TEX_MACROS, ...UNIT_MACROS }
+    const macros = {
+      ...TEX_MACROS,
+      ...UNIT_MACROS,
+      ...(needsRoom(tex, typesetting) && { '\\frac': '\\dfrac' }),
+    }
     const source = mendTex(tex)
     const drawn = /\\(?:ce|pu)\b/.test(source)
       ? source
@@ -48,3 +53,7 @@ export function typeset(tex: string, typesetting: Typesetting): string | undefin
     throw error
   }
 }
+
+/** Chinese, Japanese and Korean words can't be read in the small letters of a fraction within a line. */
+const needsRoom = (tex: string, { displayMode, output }: Typesetting): boolean =>
+  !displayMode && output !== 'mathml' && CJK_LETTER.test(tex)
