@@ -71,7 +71,11 @@ export function TranslatePage() {
   const sourceText = useCurrentTranslation('sourceText')
   const status = useCurrentTranslation('status')
   const detectedLanguage = useCurrentTranslation('detectedLanguage')
+  const translatedLanguage = useCurrentTranslation('translatedLanguage')
   const [settings, setSettings] = useMultiplePreferences(preferences)
+  const isTurned = settings.source === 'auto' && detectedLanguage === settings.target
+  /** What was in the chosen language already went into another one. */
+  const shownTarget = (isTurned && translatedLanguage) || settings.target
   const detectLanguage = useDetectLang()
   const { add } = useTranslateHistory({ add: { rethrowError: false } })
   const { translateModel, setTranslateModel } = useDefaultModel()
@@ -146,7 +150,7 @@ export function TranslatePage() {
     const source = settings.source === 'auto' ? detectedLanguage : settings.source
     if (translating) stopTranslation()
     if (source && source !== 'unknown') {
-      void setSettings({ source: settings.target, target: source })
+      void setSettings({ source: shownTarget, target: source })
     }
     const translatedContent = getTranslatedContent()
     if (translatedContent) {
@@ -213,6 +217,7 @@ export function TranslatePage() {
         <div className="flex flex-wrap items-center justify-between gap-2 @min-[480px]/translate:flex-nowrap">
           <LanguageBar
             detectedLanguage={settings.source === 'auto' ? detectedLanguage : undefined}
+            target={shownTarget}
             onSwap={swap}
           />
           <div className="flex min-w-0 shrink-0 items-center gap-1">
