@@ -1,5 +1,6 @@
 import type { KeyboardShortcutCommand } from '@tiptap/core'
 import { joinTextblockBackward, joinTextblockForward } from '@tiptap/pm/commands'
+import { Selection, TextSelection } from '@tiptap/pm/state'
 
 /** Who brings two texts together means these alone, and nothing that lies between or around them. */
 const joinBlocks =
@@ -19,6 +20,15 @@ const joinBlocks =
     if (content.size === 0) return false
     if (node?.type.name === 'blockMath')
       return commands.setNodeSelection(direction < 0 ? edge.pos - node.nodeSize : edge.pos)
+    // Code has no room for what is drawn in a line.
+    const other = node && Selection.findFrom(edge, direction)
+    const isCode = !!$from.parent.type.spec.code
+    if (other instanceof TextSelection && !!other.$from.parent.type.spec.code !== isCode) {
+      const hasOnlyText = [...$from.parent.children, ...other.$from.parent.children].every(
+        ({ isText }) => isText,
+      )
+      if (!hasOnlyText) return commands.setTextSelection(other.from)
+    }
     // The framework would part a quote there.
     const isInQuote = edge.parent.type.name === 'blockquote' && node?.isTextblock
     if (direction < 0) return !!isInQuote && joinTextblockBackward(state, view.dispatch)
