@@ -7,7 +7,13 @@ import { toLineFeeds } from '@shared/utils/toLineFeeds'
 import type { Editor } from '@tiptap/core'
 import { DOMSerializer, Fragment, type Node, type ResolvedPos, type Schema, Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
-import { __pastedCells as findCells, findTable, handlePaste, isInTable } from '@tiptap/pm/tables'
+import {
+  __pastedCells as findCells,
+  CellSelection,
+  findTable,
+  handlePaste,
+  isInTable,
+} from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 
 import { PAINTED_PICTURE, toMarkdownImage } from '../message/paintedPictures'
@@ -113,7 +119,7 @@ export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice):
   const isOfficeText = text.trim() !== '' && isFromOffice(html)
   if (html.includes(` ${OWN_COPY}=`) || (isOfficeText && readOfficeCopy(html))) {
     if (!isInTable(editor.state)) {
-      const content = keepFootnotesApart(editor, copied.content)
+      const content = keepFootnotesApart(editor, writeProperties(editor, copied.content))
       const whole = closeTable(new Slice(content, copied.openStart, copied.openEnd), editor.schema)
       if (insertItems(editor, whole) || insertAbove(editor, whole)) return true
       if (isClosed(whole)) return insertWithLine(editor, whole)
@@ -130,6 +136,15 @@ export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice):
     return true
   }
   return text !== '' && insertMarkdown(editor, readPaintedPictures(html) + text)
+}
+
+/** A note has its properties at the very top; elsewhere they would be lines and a heading when it is opened again. */
+function writeProperties({ state: { selection }, schema }: Editor, copied: Fragment): Fragment {
+  const { yamlFrontMatter, codeBlock } = schema.nodes
+  if (selection.from <= 1 || copied.firstChild?.type !== yamlFrontMatter) return copied
+  const properties = String(copied.firstChild!.attrs.content).trimEnd()
+  const code = properties ? schema.text(properties) : null
+  return copied.replaceChild(0, codeBlock!.create({ language: 'yaml' }, code))
 }
 
 /** Each chapter that comes from an answer counts its footnotes from 1; below others they would be those of the first. */
@@ -174,7 +189,16 @@ function insertCells({ view, schema }: Editor, event: ClipboardEvent, copied: Sl
       }),
     )
   const cells = rename(copied.content, table !== null && $from.index(table.depth) === 0)
-  return handlePaste(view, event, new Slice(cells, copied.openStart, copied.openEnd))
+  const isDone = handlePaste(view, event, new Slice(cells, copied.openStart, copied.openEnd))
+  const { selection, tr } = view.state
+  // They stay selected, and the next letter would take the place of them all.
+  if (isDone && selection instanceof CellSelection)
+    view.dispatch(
+      tr.setSelection(
+        Selection.near(tr.doc.resolve(selection.$headCell.pos + selection.$headCell.nodeAfter!.nodeSize), -1),
+      ),
+    )
+  return isDone
 }
 
 /** What a model has painted stands above its answer in the formatted copy alone. */
@@ -203,7 +227,7 @@ function insertItems({ view }: Editor, { content, openEnd }: Slice): boolean {
   return true
 }
 
-/** Several blocks that come to the beginning of a line stand above it: joined to them a heading would be none any more. */
+/** Blocks that come to the beginning of a line stand above it: joined to them a heading would be none any more. */
 function insertAbove({ view }: Editor, copied: Slice): boolean {
   const { selection, tr } = view.state
   const { $from } = selection
@@ -213,7 +237,8 @@ function insertAbove({ view }: Editor, copied: Slice): boolean {
   const isWholeLine = openEnd > 0 && !!last?.isTextblock && last.childCount === 0
   const hasText = isWholeLine || $from.parent.childCount > 0
   const isAtStart = selection.empty && $from.depth === 1 && $from.parentOffset === 0 && hasText
-  if (!isAtStart || content.childCount < 2 || !content.firstChild!.isBlock) return false
+  const isBlock = content.childCount > 1 || copied.openStart + openEnd === 0
+  if (!isAtStart || !isBlock || !content.firstChild?.isBlock) return false
   const place = $from.before()
   const lines = isWholeLine ? content.cut(0, content.size - last.nodeSize) : content
   // Closed at its start: the first item of a list would be a paragraph.
@@ -280,7 +305,7 @@ function insertMarkdown(editor: Editor, text: string): boolean {
   const { $from } = editor.state.selection
   const isWithin = $from.parentOffset > 0 && $from.parent.childCount > 0
   const written = new NoteText(readAnswer(text), editor.schema).doc.content
-  const { content: children } = keepFootnotesApart(editor, written)
+  const { content: children } = keepFootnotesApart(editor, writeProperties(editor, written))
   // The paragraph to go on in is there already, and other programs part theirs by any number of lines.
   const filled = children.filter((block) => block.childCount > 0 || !block.isTextblock)
   const blocks = filled.length > 0 ? filled : children.slice(0, 1)

@@ -400,7 +400,9 @@ it('pastes cells of a spreadsheet over those of a table, and takes them back in 
     .poll(() => onChange.mock.lastCall?.[0]())
     .toBe('| a | b |\n| --- | --- |\n| 1 | 2 |\n| 3 | 4 |\n')
   expect(document.querySelectorAll('th')).toHaveLength(2)
-  await userEvent.keyboard('{Control>}z{/Control}')
+  await userEvent.keyboard('!')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('| 1 | 2 |\n| 3 | 4! |\n')
+  await userEvent.keyboard('{Control>}zz{/Control}')
   expect(onChange.mock.lastCall![0]()).toBe(text)
 })
 
@@ -478,6 +480,18 @@ it('puts cut blocks above the heading at whose beginning they are pasted', async
   await expect
     .poll(() => onChange.mock.lastCall?.[0]())
     .toMatch(/^## Two\n\n- a\n  - b\n\n> said\n\n+# One\n\nText\n/)
+})
+
+it.each([
+  ['# One\n', '{Control>}{Home}{/Control}', '```\ncode\n```', '```\ncode\n```\n\n# One\n'],
+  ['One\n', '{Control>}{End}{/Control}', '---\na: b\n---\n\nTwo', 'One\n\n```yaml\na: b\n```\n\nTwo\n'],
+])('keeps what stands beside a pasted block, and the block: %j', async (text, keys, pasted, markdown) => {
+  const { onChange } = await open(text)
+  const clipboard = new DataTransfer()
+  await userEvent.keyboard(keys)
+  clipboard.setData('text/plain', pasted)
+  withClipboard(clipboard, 'paste')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe(markdown)
 })
 
 it.each(['# Two\n\n## Three\n', '1. One\n2. Two\n\n## Three\n', '- [ ] One\n- [x] Two\n- [ ] Three\n'])(

@@ -247,6 +247,9 @@ function prepare(nodes: JSONContent[], hasTags: boolean): { content: JSONContent
   const prepareAll = (children: JSONContent[], parent?: string, isInTable = false): JSONContent[] =>
     partFormulas(markFormats(children, hasTags)).map((node, index, siblings) => {
       if (VERBATIM.has(node.type!)) return node
+      // Three dashes would make a heading of the text above them in an item.
+      if (node.type === 'horizontalRule' && parent)
+        return { type: 'sourceBlock', content: [{ type: 'text', text: '***' }] }
       // A heading is one line.
       if (parent === 'heading' && LINE_BREAKS.has(node.type!))
         return { type: 'inlineSource', attrs: { source: '<br>' } }
