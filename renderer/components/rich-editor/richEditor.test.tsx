@@ -178,8 +178,12 @@ it('goes from one formula to the next with one press, and then on with the text 
   await expect.element(field).toHaveValue('b')
   await userEvent.keyboard('{End}c')
   await expect.element(field).toHaveValue('bc')
-  await userEvent.keyboard('{Enter}, so')
+  await userEvent.keyboard(' {Enter}, so')
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('$a$ and $bc$, so\n')
+  await userEvent.click(formulas[0]!)
+  await field.fill('')
+  await userEvent.keyboard('{Enter}Now')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('Now and $bc$, so\n')
 })
 
 it('goes on at the same place when another window has written into the note', async () => {

@@ -32,7 +32,10 @@ export function editFormula(editor: Editor, position: number, element: Element):
       place.stop()
       leaveFormula(editor, place.position)
     },
-    onLeave: place.stop,
+    onLeave: () => {
+      place.stop()
+      dropEmpty(editor, place.position)
+    },
   })
 }
 
@@ -41,12 +44,23 @@ const isFormula = ({ state }: Editor, position: number): boolean =>
 
 function setFormula(editor: Editor, position: number, latex: string): void {
   if (!isFormula(editor, position)) return
-  editor.view.dispatch(editor.state.tr.setNodeAttribute(position, 'latex', latex))
+  editor.view.dispatch(editor.state.tr.setNodeAttribute(position, 'latex', withoutEnds(latex)))
 }
+
+/** With a blank beside it a dollar is just a dollar when the note is opened again. "\ " is a sign of its own. */
+const withoutEnds = (latex: string): string => latex.replaceAll(/^\s+|(?<!\\)\s+$/g, '')
 
 function leaveFormula(editor: Editor, position: number, isNew = false): void {
   if (isFormula(editor, position)) editor.view.dispatch(goOnBehind(editor.state.tr, position + 1, isNew))
+  dropEmpty(editor, position)
   editor.view.focus()
+}
+
+/** Whoever has taken all of a formula away would find two dollars in its place. */
+function dropEmpty(editor: Editor, position: number): void {
+  const { doc, tr } = editor.state
+  if (isFormula(editor, position) && !doc.nodeAt(position)!.attrs.latex)
+    editor.view.dispatch(tr.delete(position, position + 1))
 }
 
 export function insertBlockFormula(editor: Editor): void {
@@ -106,16 +120,20 @@ function write(
     defaultValue: '',
     position: anchor,
     onFormulaChange: (latex) => {
-      if (!latex.trim()) return
       if (isWritten) return setFormula(editor, place.position, latex)
+      if (!latex.trim()) return
       isWritten = true
-      place.position = insert((type) => editor.schema.nodes[type]!.create({ latex }), place.position)
+      const attributes = { latex: withoutEnds(latex) }
+      place.position = insert((type) => editor.schema.nodes[type]!.create(attributes), place.position)
     },
     onSubmit: () => {
       end()
       leaveFormula(editor, place.position, true)
     },
-    onLeave: end,
+    onLeave: () => {
+      end()
+      dropEmpty(editor, place.position)
+    },
   })
 }
 
