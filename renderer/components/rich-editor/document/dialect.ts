@@ -4,7 +4,7 @@ import type { JSONContent } from '@tiptap/core'
 import { MarkdownManager } from '@tiptap/markdown'
 import type { Node, Schema } from '@tiptap/pm/model'
 
-import { noteNodes } from '../nodes'
+import { EMPTY_LINE, noteNodes } from '../nodes'
 import { ADDRESS } from '../nodes/EnhancedLink'
 import { markFormats } from '../nodes/formats'
 import { BlockMath, InlineMath } from '../nodes/formulas'
@@ -102,6 +102,7 @@ function createDialect(): Dialect {
         hasTags,
       )
       return emptyItems(manager.serialize({ type: 'doc', content }))
+        .replaceAll(new RegExp(`[ \\t]*${EMPTY_LINE}`, 'g'), '')
         .replaceAll(ADDRESSES, (_, address: string) => `<${unmark(address)}>`)
         .replaceAll(GUARD, '\\')
         .replaceAll(CODES, (_, index: string) => writeCode(codes[Number(index)]!))

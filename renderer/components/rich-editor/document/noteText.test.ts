@@ -348,6 +348,15 @@ it.each([
   expect(new NoteText(text, schema).doc.firstChild!.toString()).toBe(shown)
 })
 
+it.each(['- [ ] a\n\n  | b |\n  | --- |\n  | c |\n', '- a\n  > b\n\n  $$\n  x\n  $$\n'])(
+  'writes the blocks of an item so that they stay what they are: %j',
+  (text) => {
+    const { doc } = new NoteText(text, schema)
+    expect(doc.firstChild!.firstChild!.childCount).toBeGreaterThan(1)
+    expect(new NoteText('', schema).write(doc)).toBe(text)
+  },
+)
+
 it('finds the lines of a text in the editor, and where they are written', () => {
   const text =
     '# Plan\n\nfirst\n**second**\n\n- a\n  - b\n\n| c | d |\n| - | - |\n| e | f |\n\n~~~\nx\n\ny\n~~~\n\nend\n'

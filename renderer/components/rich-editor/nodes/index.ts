@@ -1,4 +1,4 @@
-import type { Extensions, MarkdownToken } from '@tiptap/core'
+import type { Extensions, JSONContent, MarkdownRendererHelpers, MarkdownToken } from '@tiptap/core'
 import { Code } from '@tiptap/extension-code'
 import { CodeBlock } from '@tiptap/extension-code-block'
 import { ListItem, OrderedList, TaskItem, TaskList } from '@tiptap/extension-list'
@@ -36,6 +36,21 @@ export const NoteCodeBlock = CodeBlock.extend({
 /** A link may be code, too. */
 const NoteCode = Code.extend({ excludes: '' })
 
+/** Stands in a line that is empty for good: the framework would fill it with blanks. */
+export const EMPTY_LINE = '\uE015'
+
+/** Formulas, tables and the like stand apart from what is above them in an item, of which they would be another line. */
+function partBlocks(item: JSONContent, helpers: MarkdownRendererHelpers): MarkdownRendererHelpers {
+  const isOwn = ({ type = '' }: JSONContent) => type !== 'paragraph' && !type.endsWith('List')
+  const renderChild = (child: JSONContent, index: number) => {
+    const text = helpers.renderChild?.(child, index) ?? helpers.renderChildren([child])
+    const isBelowText = item.content![index - 1]?.type === 'paragraph'
+    const isApart = isOwn(child) && (item.type === 'taskItem' || !isBelowText)
+    return isApart ? `${EMPTY_LINE}\n${text}` : text
+  }
+  return { ...helpers, renderChild }
+}
+
 /** Read as other programs do; the framework's own way misplaces the second task within an item, and knows no pictures. */
 const NoteOrderedList = OrderedList.extend({
   parseMarkdown: ({ type, ordered, start = 1, items = [] }, { createNode, parseChildren }) =>
@@ -61,7 +76,7 @@ const NoteListItem = ListItem.extend({
     const indent = ' '.repeat(parentType === 'orderedList' ? `${number}. `.length : 2)
     const renderChildren: typeof helpers.renderChildren = (nodes, separator) =>
       helpers.renderChildren(nodes, separator).replaceAll('\n', `\n${indent}`)
-    return this.parent!(node, { ...helpers, renderChildren }, context)
+    return this.parent!(node, partBlocks(node, { ...helpers, renderChildren }), context)
   },
 })
 
@@ -69,6 +84,9 @@ const NoteListItem = ListItem.extend({
 export const NoteTaskItem = TaskItem.extend({
   parseHTML() {
     return [{ tag: 'span[data-tick]', ignore: true }, ...(this.parent?.() ?? [])]
+  },
+  renderMarkdown(node, helpers, context) {
+    return this.parent!(node, partBlocks(node, helpers), context)
   },
 })
 
