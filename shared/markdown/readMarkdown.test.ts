@@ -72,6 +72,7 @@ it.each([
     '**(http://a.b/(c))**：((https://a.b))。(https://a.b，c)',
   ],
   ['见 https://a.b/c，后面', '见 (https://a.b/c)，后面'],
+  ['- 12. May: **a**\n- 1) b\n- 1. c\n  2. d\n- 1. [ ] e', '12. May: **a**1) bcde'],
 ])('reads %j as %j', (text, result) => {
   expect(outline(readMarkdown(text))).toBe(result)
 })

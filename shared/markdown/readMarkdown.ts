@@ -9,6 +9,7 @@ import { remarkFormulas } from './formulas.ts'
 import { readTags } from './readTags.ts'
 import { remarkCjk } from './remarkCjk.ts'
 import { remarkGfm } from './remarkGfm.ts'
+import { remarkOrdinals } from './remarkOrdinals.ts'
 import { remarkPlainDollars } from './remarkPlainDollars.ts'
 
 /**
@@ -21,6 +22,7 @@ export const markdownSyntax = ({ singleDollarMath = true } = {}): PluggableList 
   remarkMath,
   [remarkPlainDollars, { singleDollarMath }],
   remarkFormulas,
+  remarkOrdinals,
 ]
 
 const parse = createParser(markdownSyntax())

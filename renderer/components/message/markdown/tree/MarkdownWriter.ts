@@ -14,6 +14,7 @@ import { joinFigures } from '@shared/markdown/figures'
 import { remarkFormulas } from '@shared/markdown/formulas'
 import { markdownSyntax } from '@shared/markdown/readMarkdown'
 import { remarkCjk } from '@shared/markdown/remarkCjk'
+import { remarkOrdinals } from '@shared/markdown/remarkOrdinals'
 import type { Pluggable, PluggableList, Processor } from 'unified'
 
 import { countEquations } from '../elements/equationNumbers'
@@ -197,6 +198,7 @@ export class MarkdownWriter {
         [readAs, { type: 'root', children: [...targets, ...tree.children] }],
         remarkCjk,
         remarkFormulas,
+        remarkOrdinals,
         remarkAlerts,
         remarkTables,
         () => joinFigures,
