@@ -5,15 +5,11 @@ import { writeWithoutHtml } from '@shared/markdown/writeWithoutHtml'
 
 import { createComposerRichClipboardContentFromPartGroups } from '@renderer/components/composer/clipboard'
 import { withListedSources } from '@renderer/components/message/citations/formatCitations'
+import { embedPicture, markdownToPlainHtml } from '@renderer/components/message/markdown/copyMarkdown'
 import { findPictures, PAINTED_PICTURE } from '@renderer/components/message/paintedPictures'
-import { markdownToPlainHtml } from '@renderer/components/message/markdown/copyMarkdown'
-import { loggerService } from '@renderer/services/LoggerService'
-import { blobToDataUrl, getImageBlobFromSource } from '@renderer/services/images'
 
 import { textOf } from './textOf'
 import type { MessageListActions, MessageListItem } from './types'
-
-const logger = loggerService.withContext('CopyMessages')
 
 type SaidMessage = Pick<MessageListItem, 'role'> & { parts: readonly MessagePart[] }
 
@@ -63,12 +59,8 @@ async function toPicture({ name, url }: { name: string; url: string }): Promise<
   const image = document.createElement('img')
   image.alt = name
   if (!url.startsWith('data:')) image.setAttribute(PAINTED_PICTURE, url)
-  try {
-    const isKept = url.startsWith('file:')
-    image.setAttribute('src', isKept ? await blobToDataUrl(await getImageBlobFromSource(url)) : url)
-  } catch (error) {
-    logger.warn('A picture is copied without its content', error as Error)
-  }
+  if (url.startsWith('file:')) await embedPicture(image, url)
+  else image.setAttribute('src', url)
   return `<p>${image.outerHTML}</p>`
 }
 

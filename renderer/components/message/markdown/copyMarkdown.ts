@@ -1,9 +1,14 @@
 import type { Element } from 'hast'
 
+import { blobToDataUrl, getImageBlobFromSource } from '@renderer/services/images'
+import { loggerService } from '@renderer/services/LoggerService'
+
 import { keepDigits } from '../selection/keepDigits'
 import { sayDirections } from '../selection/sayDirections'
 
-/** As others than this page want it: without its colours. */
+const logger = loggerService.withContext('Markdown')
+
+/** As others than this page want it: without its colours, and with its pictures in the text itself. */
 export async function markdownToPlainHtml(markdown: string): Promise<string> {
   const { markdownToHtml } = await import('../code/highlight/markdownToHtml')
   const page = document.createElement('template')
@@ -11,9 +16,33 @@ export async function markdownToPlainHtml(markdown: string): Promise<string> {
   // As on the page: "5 m¹" looks like a power.
   for (const number of page.content.querySelectorAll('[data-footnote-ref]'))
     number.textContent = `[${number.textContent}]`
+  const files = [...page.content.querySelectorAll('img')].filter(({ src }) => src.startsWith('file:'))
+  await Promise.all(
+    files.map((image) => {
+      const { src } = image
+      image.removeAttribute('src')
+      return embedPicture(image, src)
+    }),
+  )
   sayDirections(page.content)
   keepDigits(page.content)
   return page.innerHTML
+}
+
+/** Word processors show a picture as large as it is, also beyond their paper. */
+const PAPER_WIDTH = 600
+
+/** Nobody else reaches the files of this computer, so the picture goes along. */
+export async function embedPicture(image: HTMLImageElement, file: string): Promise<void> {
+  try {
+    const picture = await getImageBlobFromSource(file)
+    // A text may call any file a picture: what can't be drawn stays here.
+    const isDrawing = picture.type === 'image/svg+xml'
+    if (!isDrawing && (await createImageBitmap(picture)).width > PAPER_WIDTH) image.width = PAPER_WIDTH
+    image.src = await blobToDataUrl(picture)
+  } catch (error) {
+    logger.warn('A picture is copied without its content', error as Error)
+  }
 }
 
 const writeCode = (code: string): Promise<Element> => {

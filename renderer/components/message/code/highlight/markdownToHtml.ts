@@ -68,11 +68,11 @@ const toElement = (tagName: string, children: Element['children'] = []): Element
 const writeBox = (node: Element['children'][number]) =>
   node.type === 'element' && node.tagName === 'input' ? toText(node.properties['checked'] ? '☑' : '☐') : node
 
-/** Elsewhere an address within the text, or beside it, would lead into this program. */
+/** Elsewhere an address within the text, or beside it, would lead into this program. Pictures on the disk are put into the copy. */
 function dropAddresses({ properties }: Element): void {
   for (const name of ['href', 'src']) {
-    if (!/^(?:https?:|mailto:|data:image\/(?:png|jpeg);)/i.test(String(properties[name] ?? 'https:'))) {
-      delete properties[name]
-    }
+    const address = String(properties[name] ?? 'https:')
+    const isFile = name === 'src' && /^file:/i.test(address)
+    if (!isFile && !/^(?:https?:|mailto:|data:image\/(?:png|jpeg);)/i.test(address)) delete properties[name]
   }
 }
