@@ -5,6 +5,7 @@ import { EditorState, Selection, TextSelection } from '@tiptap/pm/state'
 import type { TextPlace } from '@renderer/components/kit'
 import { openEditor } from '@renderer/components/kit/editor/openEditor'
 
+import { clickAbove } from './blocks/clickAbove'
 import { findDocumentEnd } from './blocks/documentEnds'
 import { followSelection } from './blocks/followSelection'
 import { registerBuiltInCommands } from './commands/builtInCommands'
@@ -63,7 +64,8 @@ export class NoteEditor {
         handlePaste: (_, event, slice) => pasteInto(this.tiptap, event, slice),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
         // The framework would select the whole paragraph, which the next letter replaces.
-        handleClick: (_, __, { ctrlKey, metaKey }) => ctrlKey || metaKey,
+        handleClick: (view, position, event) =>
+          event.ctrlKey || event.metaKey || clickAbove(view, position, event),
         handleDOMEvents: { click: (_, event) => this.#followLink(event), copy: copyWhatIsRead },
         handleKeyDown: (_, event) => this.#followLinkByKey(event),
       },
