@@ -8,7 +8,9 @@ import { getProviderDisplayName } from './providerQueries'
 const KNOWN_FOR: Readonly<Record<string, string>> = {
   anthropic: 'Claude',
   'azure-openai': 'Microsoft GPT',
-  dashscope: 'Qwen',
+  'baidu-cloud': 'ERNIE 文心一言',
+  dashscope: 'Qwen 通义千问',
+  doubao: 'Volcengine 火山方舟',
   gemini: 'Google',
   grok: 'xAI',
   moonshot: 'Kimi',
@@ -16,7 +18,7 @@ const KNOWN_FOR: Readonly<Record<string, string>> = {
   'openai-codex': 'ChatGPT',
   vertexai: 'Google Gemini',
   zai: 'GLM',
-  zhipu: 'GLM',
+  zhipu: 'GLM 智谱清言',
 }
 
 /** By what a service is found in every list of services. */
