@@ -570,6 +570,12 @@ it('formats what is typed between signs, and leaves multiplications alone', asyn
     .toBe('2 * 3 * 4, 3 ~~ 4 ~~ 5, **so** and *so*, 很**好**的 __/__\n\n长\\*宽\\*高\n')
 })
 
+it('begins a list with 1 or where one above ended, and leaves dates alone', async () => {
+  const { onChange } = await open('')
+  await userEvent.keyboard('12. May{Enter}1. a{Enter}b{Enter}{Enter}Then{Enter}3. c')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('12\\. May\n\n1. a\n2. b\n\nThen\n\n3. c\n')
+})
+
 it('makes a link of what is written like one', async () => {
   const { onChange } = await open('')
   await userEvent.keyboard('See [[the docs](https://a.example/b_c), a[[1](x) and more')

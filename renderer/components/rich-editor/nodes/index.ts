@@ -1,9 +1,16 @@
-import type { Extensions, JSONContent, MarkdownRendererHelpers, MarkdownToken } from '@tiptap/core'
+import {
+  type Extensions,
+  InputRule,
+  type JSONContent,
+  type MarkdownRendererHelpers,
+  type MarkdownToken,
+} from '@tiptap/core'
 import { Code } from '@tiptap/extension-code'
 import { CodeBlock } from '@tiptap/extension-code-block'
 import { ListItem, OrderedList, TaskItem, TaskList } from '@tiptap/extension-list'
 import { Paragraph } from '@tiptap/extension-paragraph'
 import { TableCell, TableHeader, TableRow } from '@tiptap/extension-table'
+import type { EditorState } from '@tiptap/pm/state'
 import { StarterKit } from '@tiptap/starter-kit'
 
 import { EnhancedImage } from './EnhancedImage'
@@ -56,7 +63,24 @@ const NoteOrderedList = OrderedList.extend({
   parseMarkdown: ({ type, ordered, start = 1, items = [] }, { createNode, parseChildren }) =>
     type === 'list' && ordered ? createNode('orderedList', { start }, parseChildren(items)) : [],
   markdownTokenizer: { name: 'orderedList', level: 'block', start: () => -1, tokenize: () => undefined },
+  addInputRules() {
+    return this.parent!().map(
+      ({ find, handler }) =>
+        new InputRule({
+          find,
+          handler: (typed) => (beginsList(typed.state, Number(typed.match[1])) ? handler(typed) : null),
+        }),
+    )
+  },
 })
+
+/** Whoever types "12. January" means a date: a list begins with 1, or goes on where the one above ends. */
+function beginsList({ selection: { $from } }: EditorState, number: number): boolean {
+  if (number <= 1 || $from.depth === 0) return number <= 1
+  const above = $from.node(-1).children.slice(0, $from.index(-1))
+  const list = above.findLast(({ type }) => type.name === 'orderedList')
+  return !!list && Number(list.attrs.start) + list.childCount === number
+}
 
 /** In an item whose lines stand close together, the framework takes the text below some code or a formula for no paragraph. */
 const NoteListItem = ListItem.extend({
