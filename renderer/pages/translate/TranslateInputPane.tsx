@@ -50,13 +50,15 @@ export function TranslateInputPane({
         isOver && 'border-primary ring-3 ring-primary/20',
       )}
       onDragOver={(event) => {
+        // A text goes where it is dropped, which the browser shows meanwhile.
+        if (!event.dataTransfer.types.includes('Files')) return
         event.preventDefault()
         setIsOver(true)
       }}
       onDragLeave={() => setIsOver(false)}
       onDrop={(event) => {
         setIsOver(false)
-        if (event.dataTransfer.files.length === 0) return // A text goes where it is dropped.
+        if (event.dataTransfer.files.length === 0) return
         event.preventDefault()
         onDropFiles(event.nativeEvent)
       }}
