@@ -1,3 +1,4 @@
+import { MONTHS } from '../utils/splitSentences.ts'
 import { keepNumbers } from './keepNumbers.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
@@ -194,8 +195,7 @@ function mendLinks(text: string): string {
 // ---- dates ------------------------------------------------------------------------------------------------
 
 /** The day at the beginning of a line, as in German and Danish. */
-const DAY =
-  /^[ \t>]*\d{1,2}(?=\. (?:januar|jänner|februar|märz|marts|mars|april|mai|maj|juni|juli|august|september|oktober|november|dezember|december|desember)(?!\p{L}))/gimu
+const DAY = new RegExp(String.raw`^[ \t>]*\d{1,2}(?=\. (?:${MONTHS})(?!\p{L}))`, 'gimu')
 
 const STEP = /^[ \t>]*\d{1,2}(?=\. )/gm
 /** A heading, or a text that belongs to no item. */

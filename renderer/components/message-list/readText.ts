@@ -1,3 +1,5 @@
+import { splitSentences } from '@shared/utils/splitSentences'
+
 /** Not read: a formula stands there twice, with its source, and sources have numbers. */
 const UNREAD = '.katex-html, annotation, sup[data-citation], [data-footnote-ref]'
 
@@ -10,7 +12,6 @@ export function readText(part: ParentNode & Node): string {
 }
 
 const BLOCKS = 'p, li, td, th, h1, h2, h3, h4, h5, h6, [data-index]'
-const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' })
 
 /** The sentence in which something was found. */
 export function readSentence(found: Range): string {
@@ -20,5 +21,6 @@ export function readSentence(found: Range): string {
   before.setStart(block, 0)
   before.setEnd(found.startContainer, found.startOffset)
   const at = readText(before.cloneContents()).length
-  return sentences.segment(readText(block)).containing(at)?.segment.trim() ?? ''
+  const sentence = splitSentences(readText(block)).findLast(({ index }) => index <= at)
+  return sentence?.segment.trim() ?? ''
 }

@@ -116,6 +116,7 @@ it.each([
   ['a number with its name', '**Chapter 4. The harvest**\n\nIt rained.', 'Chapter 4. The harvest'],
   ['whom a letter is to', 'Dear Ms. Okafor,\n\nthank you.', 'Dear Ms. Okafor'],
   ['the first sentence', 'We met on Monday. Later we ate.', 'We met on Monday'],
+  ['a whole date', 'Wir essen am 12. Mai um 8. Kommt alle!', 'Wir essen am 12. Mai um 8'],
   [
     'whole words',
     'Here is a short summary of the meeting with all neighbours of our street',

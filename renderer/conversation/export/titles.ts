@@ -1,6 +1,7 @@
 import { withoutSourceMarks } from '@shared/markdown/sourceMarks'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { cutAtWord } from '@shared/utils/cutAtWord'
+import { splitSentences } from '@shared/utils/splitSentences'
 
 import { toast } from '@renderer/components/kit'
 import { markdownToPlainText } from '@renderer/components/message/markdown/source/markdownToPlainText'
@@ -13,8 +14,6 @@ import { type ExportedMessage, getMainTextContent } from './messageMarkdown'
 
 const logger = loggerService.withContext('Export')
 
-const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' })
-
 const firstLine = (markdown: string): string | undefined =>
   markdownToPlainText(toPlainMarkdown(markdown))
     .split('\n')
@@ -26,7 +25,7 @@ const firstLine = (markdown: string): string | undefined =>
 const GOES_ON = /(?<!\p{L})(?:Mrs?|Ms|Mme|Dr|Dra|Prof|Sr|Sra|St|Nr|No)\.\s*$|^\p{L}+ (?:№ ?)?[\d.]+\.\s*$/u
 
 function firstSentence(text: string): string {
-  const ends = Array.from(SENTENCES.segment(text), ({ segment, index }) => index + segment.length)
+  const ends = splitSentences(text).map(({ segment, index }) => index + segment.length)
   const end = ends.find((at) => !GOES_ON.test(text.slice(0, at)))
   return text.slice(0, end)
 }

@@ -1,10 +1,11 @@
+import { splitSentences } from '@shared/utils/splitSentences'
+
 /** What matters in a text to somebody who has asked or read something. */
 interface Sentence {
   start: number
   end: number
 }
 
-const sentences = new Intl.Segmenter(undefined, { granularity: 'sentence' })
 const words = new Intl.Segmenter(undefined, { granularity: 'word' })
 
 /** "covers" is "covered". Words of one or two letters mean little, but numbers and single characters do. */
@@ -19,7 +20,7 @@ const wordsOf = (text: string): Set<string> =>
 export function findBestSentence(text: string, wanted: string): Sentence | undefined {
   const asked = wordsOf(wanted)
   if (asked.size === 0) return undefined
-  const found = Array.from(sentences.segment(text), ({ index, segment }) => ({
+  const found = splitSentences(text).map(({ index, segment }) => ({
     start: index + segment.length - segment.trimStart().length,
     end: index + segment.trimEnd().length,
     shared: [...wordsOf(segment)].filter((word) => asked.has(word)),
@@ -44,7 +45,7 @@ export function findBestSentence(text: string, wanted: string): Sentence | undef
 /** Where to begin to read: with the sentence before it, unless that has more than `most` letters; 0 when that is near anyway. */
 export function findReadingStart(text: string, { start }: Sentence, most: number): number {
   if (start < most * 0.75) return 0
-  const before = Array.from(sentences.segment(text.slice(Math.max(0, start - 400), start))).at(-1)
+  const before = splitSentences(text.slice(Math.max(0, start - 400), start)).at(-1)
   const from = start - (before?.segment.length ?? 0)
   return start - from < most ? from : start
 }
