@@ -83,6 +83,7 @@ export const createCodeBlockView: NodeViewRenderer = ({ node, editor, getPos, de
     destroy: stopDrawing,
     // The picture has its events for itself.
     stopEvent: ({ target }) => target instanceof Node && target !== dom && !pre.contains(target),
-    ignoreMutation: ({ target }) => !contentDOM.contains(target),
+    // A cursor beside the code must be led into the text: what is typed there would be seen, but not stored.
+    ignoreMutation: ({ type, target }) => type !== 'selection' && !contentDOM.contains(target),
   }
 }
