@@ -2,24 +2,27 @@ import { formulaRanges } from './dollars.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges.ts'
 
 const AMOUNT = String.raw`(?=[ \t]?[^\w\s>]?\d)`
+const ITEM = String.raw`(?:[-+*]|\d{1,9}[.)])[ \t]+`
 /** "< 80" or "80–90" */
-const COMPARISON = String.raw`[ \t]*(?:[<≤≥=]|\d[\d.,]*[ \t]?[–-])[ \t]?`
+const COMPARISON = String.raw`[ \t]*(?:[<≤≥=]|\d[\d.,]*[ \t]?[–-])[ \t]?\d`
+const OTHERS = String.raw`(?:>${AMOUNT}[^\n]*\n){0,9}`
+/** What stands before a sign is looked at behind it, or a long row of signs would take minutes. */
 const SIGNS = [
   // "- >= 90: A"
-  String.raw`(?<=^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)?)>(?==)`,
+  String.raw`>(?==)(?<=^[ \t>]*(?:${ITEM})?>)`,
   // "- > 30: obese", but no quote of several lines.
-  String.raw`(?<=^[ \t>]*(?:[-+*]|\d{1,9}[.)])[ \t]+)>${AMOUNT}(?![^\n]*\n[ \t]+>)`,
-  // "> 12 years: 2 tablets" below or above "< 12 years: 1 tablet".
-  String.raw`(?<=^${COMPARISON}\d[^\n]*\n)>${AMOUNT}`,
-  String.raw`^>${AMOUNT}(?=[^\n]*\n${COMPARISON}\d)`,
+  String.raw`>${AMOUNT}(?<=^[ \t>]*${ITEM}>)(?![^\n]*\n[ \t]+>)`,
+  // "> 12 years: 2 tablets" below or above "< 12 years: 1 tablet". "2026-05-01 Anna wrote:" begins a quote.
+  String.raw`^>${AMOUNT}(?<=^${COMPARISON}[^\n]*[^:\s][ \t]*\n${OTHERS}>)`,
+  String.raw`^>${AMOUNT}(?=[^\n]*\n${OTHERS}${COMPARISON})`,
   // "- Costs: 40" above "= Profit: 60".
-  String.raw`^[-+](?=[ \t][^\n]*(?:\n[-+][ \t][^\n]*){0,20}\n=[ \t])`,
+  String.raw`^[-+](?=[ \t][^\n]*(?:\n[-+][ \t][^\n]*){0,20}\n=[ \t][^\n]*\d)`,
 ]
 const MEANT = new RegExp(SIGNS.join('|'), 'gm')
 
 /** Names of Python, which would be bold: "__init__.py". */
 const NAMES =
-  /(?<![\w\\])__(?:init|main|name|file|dict|class|doc|str|repr|len|call|new|del|enter|exit|iter|next|getitem|setitem|eq|hash|slots|all|version|pycache|proto|dirname|filename)__(?!\w)(?<!:\/\/\S*)/g
+  /(?<![\w\\])__(?:init|main|name|file|dict|class|doc|str|repr|len|call|new|del|enter|exit|iter|next|getitem|setitem|eq|hash|slots|all|version|pycache|proto|dirname|filename)__(?!\w)(?<!:\/\/\S{0,200})/g
 
 /** Signs of comparisons and sums, which by the letter begin a quote or a list, and would be missing. */
 export function keepSigns(text: string): string {

@@ -89,7 +89,8 @@ it.each([
     'the __init__.py is __new:__ https://a.b/__init__/',
     'the __init__.py is **new:** (https://a.b/__init__/)',
   ],
-  ['> 90: a\n80–90: b\n< 80: c', '> 90: a/80–90: b/< 80: c'],
+  ['> 90: a\n> 80: b\n70–80: c\n> 5: d', '> 90: a/> 80: b/70–80: c/> 5: d'],
+  ['2027-01-02 Ann wrote:\n> 20 come.\n> 5 stay.', '2027-01-02 Ann wrote:20 come./5 stay.'],
   ['Age:\n< 12: a\n> 12: b\n\n> 5: c\n> 6: d', 'Age:/< 12: a/> 12: b5: c/6: d'],
   ['9\n- 4\n+ 2\n= 7\n\n- 4\n\n$$\n9\n- 2\n= 7\n$$', '9/- 4/+ 2/= 74<9\n- 2\n= 7>'],
   ['# a\nb<br>\nc  \nd\\\ne\n\nf', 'ab/c/d/ef'],
@@ -189,6 +190,7 @@ it.each([
   ['addresses within each other', '/www.'.repeat(20_000)],
   ['signs behind an address', `http://a${'!'.repeat(100_000)}`],
   ['days that are repeated', '1. Mai\n'.repeat(20_000)],
+  ['signs of comparisons', `${'> '.repeat(100_000)}\n\n${'> 5 '.repeat(50_000)}`],
   ['lines of nothing but signs', '=\n'.repeat(100_000)],
   ['blanks', ' '.repeat(200_000)],
 ])('reads %s as text when they have no end', (_, text) => {
