@@ -1,7 +1,9 @@
+import { MONTHS } from '../utils/splitSentences.ts'
 import { blankOut, codeRanges, findRanges, type TextRange, replaceRanges } from './ranges.ts'
 
 const LINE = /^.+$/gm
 const STEP = /^[ \t>]*(\d{1,3})([.)])(?=[ \t])/
+const MONTH = new RegExp(`^ (?:${MONTHS})(?!\\p{L})`, 'iu')
 /** What ends a list also right below it. */
 const OTHER_BLOCK = /^[ \t>]*(?:[-+*]|#{1,6})[ \t]/
 
@@ -10,20 +12,27 @@ interface Step {
   /** Where its sign stands. */
   sign: TextRange
   line: number
+  /** "1. April" below "1. Januar", as in German and Danish. */
+  isDay: boolean
 }
 
 /**
  * By the letter a list counts on from its first number, whatever the others are: a countdown "10. … 9. …" would show 10 and 11,
- * and the open tasks "2. … 5. …" of another list 2 and 3. A list with another sign begins with its own number.
+ * and "3. Oktober" below "1. Mai" be the second. A list with another sign begins with its own number. What is already written
+ * doesn't depend on what follows, or numbers would change while an answer comes.
  */
 export function keepNumbers(text: string): string {
   const changes = findLists(blankOut(text, codeRanges(text))).flatMap((steps) => {
-    const jumps = steps.map(({ number }, index) => number - (steps[index - 1]?.number ?? number - 1))
-    const isMeant = jumps.every((jump) => jump > 0) || jumps.slice(1).every((jump) => jump < 0)
-    if (!isMeant || jumps.every((jump) => jump === 1)) return []
     let sign = text.slice(...steps[0]!.sign)
-    return steps.flatMap((step, index): [TextRange, string][] => {
-      if (jumps[index] === 1) return [[step.sign, sign]]
+    let shown = steps[0]!.number
+    return steps.slice(1).flatMap((step, index): [TextRange, string][] => {
+      const last = steps[index]!
+      // Some number all steps with 1, and leave the counting to the reader.
+      const isCounted = step.number === 1 && last.number === 1 && !step.isDay
+      const isSame = text.slice(...step.sign) === text.slice(...last.sign)
+      shown += 1
+      if (isSame && (isCounted || step.number === shown)) return [[step.sign, sign]]
+      shown = step.number
       sign = sign === '.' ? ')' : '.'
       // An empty line is between them, also in a quote.
       const quote = /^[ \t>]*/.exec(text.slice(step.line, step.sign[0]))![0].trimEnd()
@@ -57,7 +66,12 @@ function findLists(text: string): Step[][] {
     for (const depth of open.keys()) if (depth > indent || (depth === indent && isOther)) open.delete(depth)
     if (!mark) continue
     const at = start + mark.length
-    const step = { number: Number(number), sign: [at - sign!.length, at] as const, line: start }
+    const step = {
+      number: Number(number),
+      sign: [at - sign!.length, at] as const,
+      line: start,
+      isDay: MONTH.test(line.slice(mark.length)),
+    }
     const list = open.get(indent)
     if (list) list.push(step)
     else {

@@ -1,4 +1,3 @@
-import { MONTHS } from '../utils/splitSentences.ts'
 import { keepNumbers } from './keepNumbers.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
@@ -7,7 +6,7 @@ import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from 
  * it on reads it this way. While a text grows, what is open is taken to be closed later.
  */
 export const mendMarkdown = (text: string, { isGrowing = false } = {}): string =>
-  keepNumbers(keepDates(mendLinks(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing)))))))
+  keepNumbers(mendLinks(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing))))))
 
 // ---- Markdown within Markdown -----------------------------------------------------------------------------
 
@@ -190,41 +189,4 @@ function mendLinks(text: string): string {
   if (text.search(BLANK_ADDRESS) < 0) return text
   const places = findRanges(blankOut(text, codeRanges(text)), BLANK_ADDRESS)
   return replaceRanges(text, places, (address) => `<${address}>`)
-}
-
-// ---- dates ------------------------------------------------------------------------------------------------
-
-/** The day at the beginning of a line, as in German and Danish. */
-const DAY = new RegExp(String.raw`^[ \t>]*\d{1,2}(?=\. (?:${MONTHS})(?!\p{L}))`, 'gimu')
-
-const STEP = /^[ \t>]*\d{1,2}(?=\. )/gm
-/** A heading, or a text that belongs to no item. */
-const LIST_END = /\n#|\n\s*\n(?![-+*]\s)[^\s>]/
-const IN_ITEM = /^[ \t>]*(?:[-+*][ \t]|[ \t]{2}\S)/
-
-/** "1. Mai" and "3. Oktober" below it are no steps, and a list would count on: "2. Oktober". */
-function keepDates(text: string): string {
-  if (text.search(DAY) < 0) return text
-  const searched = blankOut(text, codeRanges(text))
-  const lists: TextRange[][] = []
-  let last = 0
-  for (const step of findRanges(searched, STEP)) {
-    if (lists.length === 0 || LIST_END.test(searched.slice(last, step[0]))) lists.push([])
-    lists.at(-1)!.push(step)
-    last = step[1]
-  }
-  const days = new Set(findRanges(searched, DAY).map(([start]) => start))
-  const dates = lists
-    .flatMap((list) => (countsOn(searched, list) ? [] : list))
-    .filter(([start]) => days.has(start))
-  return replaceRanges(text, dates, (day, index) => {
-    const end = Math.max(0, dates[index]![0] - 1)
-    const above = searched.slice(searched.lastIndexOf('\n', Math.max(0, end - 1)) + 1, end)
-    return `${IN_ITEM.test(above) ? setApart(day) : day}\\`
-  })
-}
-
-function countsOn(text: string, list: readonly TextRange[]): boolean {
-  const numbers = list.map(([start, end]) => Number(/\d+$/.exec(text.slice(start, end))))
-  return numbers.every((number, index) => index === 0 || number === numbers[index - 1]! + 1)
 }

@@ -1,7 +1,7 @@
 import { type Formula, sourceOfFormula } from '@shared/markdown/formulas'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { readPlainMarkdown } from '@shared/markdown/withoutHtml'
-import type { ListItem, Nodes } from 'mdast'
+import type { Nodes } from 'mdast'
 
 // What a model wrote goes through `toPlainMarkdown` before it comes here.
 
@@ -32,28 +32,25 @@ export function markdownToPlainText(markdown: string, writeFormula = sourceOfFor
 
 interface PlainWriting {
   writeFormula?: (formula: Formula) => string
-  /** Models number as they like, and readers see 1, 2, 3. Other texts mean their numbers: "4." may follow "2.". */
-  keepsNumbers?: boolean
 }
 
 /** The same for a text that goes on without Markdown: its blocks stay apart, and lists keep their marks. */
-export function markdownToPlainDocument(
+export const markdownToPlainDocument = (
   markdown: string,
-  { writeFormula = sourceOfFormula, keepsNumbers }: PlainWriting = {},
-): string {
-  const readNumber = ({ position }: ListItem) =>
-    /^\d+(?=[.)])/.exec(markdown.slice(position?.start.offset))?.[0]
-  return writePlain(readPlainMarkdown(markdown), writeFormula, keepsNumbers ? readNumber : () => undefined)
-}
+  { writeFormula = sourceOfFormula }: PlainWriting = {},
+): string => writePlain(readPlainMarkdown(markdown), writeFormula)
 
-function writePlain(
-  node: Nodes,
-  writeFormula: (formula: Formula) => string,
-  readNumber: (item: ListItem) => string | undefined,
-): string {
-  const write = (each: Nodes) => writePlain(each, writeFormula, readNumber)
+/** A countdown is made of several lists. */
+const isCloseList = (node?: Nodes) => node?.type === 'list' && node.ordered && !node.spread
+
+function writePlain(node: Nodes, writeFormula: (formula: Formula) => string): string {
+  const write = (each: Nodes) => writePlain(each, writeFormula)
   const writeAll = (nodes: readonly Nodes[], separator: string) =>
-    nodes.map(write).filter(Boolean).join(separator)
+    nodes.reduce((text, each, index) => {
+      const words = write(each)
+      const isNear = isCloseList(each) && isCloseList(nodes[index - 1])
+      return text + (text && words && (isNear ? '\n' : separator)) + words
+    }, '')
   switch (node.type) {
     case 'definition':
       return ''
@@ -65,7 +62,7 @@ function writePlain(
     case 'list':
       return node.children
         .map((item, index) => {
-          const mark = node.ordered ? `${readNumber(item) ?? (node.start ?? 1) + index}. ` : '- '
+          const mark = node.ordered ? `${(node.start ?? 1) + index}. ` : '- '
           const box = typeof item.checked === 'boolean' ? `[${item.checked ? 'x' : ' '}] ` : ''
           const text = writeAll(item.children, item.spread ? '\n\n' : '\n')
           return mark + box + text.replaceAll('\n', `\n${' '.repeat(mark.length)}`)

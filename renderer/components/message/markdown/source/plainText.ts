@@ -4,7 +4,7 @@ import { markdownToPlainDocument } from './markdownToPlainText'
 
 /** What a source says, without the marks of Markdown. Every sign stays: people check here whether an answer is true. */
 export const cleanMarkdownContent = (text: string): string =>
-  markdownToPlainDocument(toPlainMarkdown(text), { keepsNumbers: true }) || text.trim()
+  markdownToPlainDocument(toPlainMarkdown(text)) || text.trim()
 
 /** The title that an HTML document gives itself; also while its title is still being written. */
 export const extractHtmlTitle = (html: string): string =>
