@@ -183,6 +183,7 @@ it.each([
   ['bold words that are never closed', `So:\n\n**a**${'**Note: '.repeat(6000)}`],
   ['underlines', 'a\n---\n'.repeat(10_000)],
   ['lists of HTML in each other', '<ul><li>'.repeat(3000)],
+  ['items of HTML in one line', `a <ul>${'<li>a'.repeat(40_000)}`],
   ['tags that are never closed', '<b><i>'.repeat(10_000)],
   ['cells that go over others', `<table>${'<tr><td rowspan=50 colspan=50>a'.repeat(5000)}`],
   ['quotes one after the other', '> a\n\n'.repeat(30_000)],

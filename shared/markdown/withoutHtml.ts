@@ -17,7 +17,7 @@ export const withoutTags = <Tree extends Nodes>(tree: Tree): Tree =>
 
 /** What a tag within a line says: where an item of a list begins, as in a table, and how a word is read. */
 export function wordsOfTag(node: Html, parent: Parent): (Text | Break)[] {
-  if (IN_LIST.test(node.value)) return wordsOfList(parent.children, parent.children.indexOf(node))
+  if (IN_LIST.test(node.value)) return readListTags(parent.children).get(node)!
   const bracket = bracketOf(node, parent)
   if (bracket) return [{ type: 'text', value: bracket }]
   // "<!channel>" is for other machines than browsers.
@@ -26,25 +26,37 @@ export function wordsOfTag(node: Html, parent: Parent): (Text | Break)[] {
 
 const IN_LIST = /^<\/?(?:[uo]l|li)\b/i
 
-/** Each item has a line with its mark, and so has what follows the list. */
-function wordsOfList(siblings: readonly Nodes[], at: number): (Text | Break)[] {
+const listWords = new WeakMap<readonly Nodes[], ReadonlyMap<Nodes, (Text | Break)[]>>()
+
+/**
+ * What the tags of lists among these nodes say: each item has a line with its mark, and so has what follows the list. Read once
+ * for all of them, since a cell may hold thousands.
+ */
+function readListTags(siblings: readonly Nodes[]): ReadonlyMap<Nodes, (Text | Break)[]> {
+  const known = listWords.get(siblings)
+  if (known) return known
   const isWord = (node?: Nodes) => node && (node.type === 'text' ? node.value.trim() : node.type !== 'html')
-  const tagOf = (node: Nodes) =>
-    node.type === 'html' ? IN_LIST.exec(node.value)?.[0].toLowerCase() : undefined
-  const tag = tagOf(siblings[at]!)
-  if (tag?.startsWith('</') && tag !== '</li') return isWord(siblings[at + 1]) ? [{ type: 'break' }] : []
-  if (tag !== '<li') return []
-  let number = 1
-  let depth = 0
-  let list: string | undefined
-  for (let before = at - 1; before >= 0 && !list; before -= 1) {
-    const other = tagOf(siblings[before]!)
-    if (other === '</ul' || other === '</ol') depth += 1
-    else if (other === '<li' && depth === 0) number += 1
-    else if ((other === '<ul' || other === '<ol') && depth-- === 0) list = other
+  const words = new Map<Nodes, (Text | Break)[]>()
+  const lists = [{ isOrdered: false, items: 0 }]
+  let hasWords = false
+  for (const [at, node] of siblings.entries()) {
+    if (isWord(node)) hasWords = true
+    const tag = node.type === 'html' && IN_LIST.exec(node.value)?.[0].toLowerCase()
+    if (!tag) continue
+    words.set(node, [])
+    if (tag === '<ul' || tag === '<ol') lists.push({ isOrdered: tag === '<ol', items: 0 })
+    else if (tag === '<li') {
+      const list = lists.at(-1)!
+      list.items += 1
+      const mark: Text = { type: 'text', value: list.isOrdered ? `${list.items}. ` : '• ' }
+      words.set(node, hasWords ? [{ type: 'break' }, mark] : [mark])
+    } else if (tag !== '</li') {
+      if (lists.length > 1) lists.pop()
+      if (isWord(siblings[at + 1])) words.set(node, [{ type: 'break' }])
+    }
   }
-  const mark: Text = { type: 'text', value: list === '<ol' ? `${number}. ` : '• ' }
-  return siblings.slice(0, at).some(isWord) ? [{ type: 'break' }, mark] : [mark]
+  listWords.set(siblings, words)
+  return words
 }
 
 /** How a word is read, "漢字<rt>かんじ</rt>", has brackets where it can't stand above; some texts bring them along. */
