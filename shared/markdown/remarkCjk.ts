@@ -15,7 +15,14 @@ export const CJK =
 export const CJK_PUNCTUATION =
   /[\u3001-\u3003\u3008-\u3011\uff01\uff08\uff09\uff0c\uff1a\uff1b\uff1f\u201c\u201d]/
 
+/**
+ * Half of an emoji, or what ends one. To the standard emojis are signs, but the parser sees only these, and takes them for
+ * letters: "**Tip:**🔥" would show its asterisks.
+ */
+export const EMOJI = /[\ud800-\udfff]|\ufe0f|\u20e3/
+
 const isCjk = (code: Code) => is(CJK, code)
+const isEmoji = (code: Code) => is(EMOJI, code)
 const is = (letters: RegExp, code: Code) =>
   code !== null && code > 0 && letters.test(String.fromCharCode(code))
 const isBlank = (code: Code) => code === null || code < 0 || code === 32
@@ -69,7 +76,7 @@ function marksWithoutBlanks(mark: number, name: 'attention' | 'strikethrough'): 
           if (isGap(before, run.end.offset - run.start.offset, after)) run._open = false
           return ok(after)
         }
-        if (isCjk(before) || isCjk(after)) {
+        if ([before, after].some((code) => isCjk(code) || isEmoji(code))) {
           run._open ||= !isBlank(after)
           run._close ||= !isBlank(before)
         }

@@ -1,5 +1,5 @@
 import { isFormula } from '@shared/markdown/dollars'
-import { CJK, CJK_PUNCTUATION, GAP, LABEL_END, MULTIPLICATION } from '@shared/markdown/remarkCjk'
+import { CJK, CJK_PUNCTUATION, EMOJI, GAP, LABEL_END, MULTIPLICATION } from '@shared/markdown/remarkCjk'
 import type { JSONContent } from '@tiptap/core'
 import { MarkdownManager } from '@tiptap/markdown'
 import type { Node, Schema } from '@tiptap/pm/model'
@@ -133,7 +133,7 @@ function createDialect(): Dialect {
 
 /**
  * Chinese, Japanese and Korean have no blanks between their words, and the standard goes by these: "**注意：**请先备份" would show
- * its asterisks, and "~~旧的。~~新的" its tildes. In `masked` those that mean nothing are something else.
+ * its asterisks, and "~~旧的。~~新的" its tildes. So it is with '🍓**"Fizz"**🍓'. In `masked` those that mean nothing are something else.
  */
 function findCjkFormat(source: string, masked: string, before: string) {
   const mark = /^(?:\*{1,3}|~~)(?![*~\s])/.exec(source)?.[0]
@@ -147,7 +147,8 @@ function findCjkFormat(source: string, masked: string, before: string) {
   const raw = mark + text + mark
   const after = source.charAt(raw.length)
   const isLabel = mark === '**' && LABEL_END.test(text.at(-1) + after)
-  if (!isLabel && !CJK.test(before + text[0] + text.at(-1) + after)) return undefined
+  const isAmongEmojis = EMOJI.test(before + after)
+  if (!isLabel && !isAmongEmojis && !CJK.test(before + text[0] + text.at(-1) + after)) return undefined
   if (mark === '~~') return { type: 'del' as const, raw, text }
   if (mark === '***') return { type: 'em' as const, raw, text: `**${text}**` }
   return { type: mark === '**' ? ('strong' as const) : ('em' as const), raw, text }
