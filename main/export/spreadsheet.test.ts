@@ -3,20 +3,21 @@ import { expect, it } from 'vitest'
 
 import { buildSpreadsheet } from './spreadsheet'
 
-function readBack(rows: string[][]) {
-  const { Sheets, SheetNames } = read(buildSpreadsheet(rows), { cellNF: true })
+async function readBack(rows: string[][]) {
+  const { Sheets, SheetNames } = read(await buildSpreadsheet(rows), { cellNF: true })
   return Sheets[SheetNames[0]!]!
 }
 
-it('keeps texts as they are', () => {
+it('keeps texts as they are', async () => {
   const rows = [
     ['Name', '=1+1'],
     ['007', '3-1'],
     ['40702810900000012345', '31.02.2026'],
     ['05/12/2026', '1.12.26'],
     ['+48 601 234 567', '+49 171 234 567'],
+    ['Strengths\n• Local', 'a'],
   ]
-  const sheet = readBack(rows)
+  const sheet = await readBack(rows)
   expect(sheet['B1']).toMatchObject({ t: 's', v: '=1+1' })
   expect(utils.sheet_to_json(sheet, { header: 1 })).toEqual(rows)
 })
@@ -56,12 +57,12 @@ it.each([
     ['1.234', '1,234', '12'],
     ['1.234', '1,234', 12],
   ],
-])('makes numbers and days of %j, as the table writes them', (row, values) => {
-  expect(utils.sheet_to_json(readBack([row]), { header: 1 })).toEqual([values])
+])('makes numbers and days of %j, as the table writes them', async (row, values) => {
+  expect(utils.sheet_to_json(await readBack([row]), { header: 1 })).toEqual([values])
 })
 
-it('shows numbers as they were written', () => {
+it('shows numbers as they were written', async () => {
   const written = ['1,234.50', '+4.3', '12.50 €', '4.3%']
-  const sheet = readBack([written])
+  const sheet = await readBack([written])
   expect(utils.sheet_to_json(sheet, { header: 1, raw: false })).toEqual([written])
 })

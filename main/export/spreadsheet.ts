@@ -1,4 +1,5 @@
 import { type CellObject, utils, write } from '@e965/xlsx'
+import JSZip from 'jszip'
 
 import { writeFormulas } from '../../shared/markdown/formulaText.ts'
 import { toUsualWidths } from '../../shared/utils/widths.ts'
@@ -7,18 +8,49 @@ import { toUsualWidths } from '../../shared/utils/widths.ts'
  * Numbers and days become such, and look as they did, so that one can reckon with them and sort by them. Texts stay texts, also
  * those that look like formulas.
  */
-export function buildSpreadsheet(rows: readonly (readonly string[])[]): Uint8Array {
+export async function buildSpreadsheet(rows: readonly (readonly string[])[]): Promise<Uint8Array> {
   // Sheets draw no formulas, and "$8{,}5$" is a number.
   const texts = rows.map((row) => row.map((text) => writeFormulas(text)))
   const decimal = findDecimalSign(texts.flat())
-  const cells = texts.map((row) => row.map((text) => readNumber(text, decimal) ?? readDay(text) ?? text))
+  const cells = texts.map((row) =>
+    row.map((text) => readNumber(text, decimal) ?? readDay(text) ?? asLines(text)),
+  )
   const sheet = utils.aoa_to_sheet(cells)
   const columns = Math.max(...rows.map(({ length }) => length))
   sheet['!cols'] = Array.from({ length: columns }, (_, at) => ({
-    wch: Math.min(WIDEST, Math.max(8, ...texts.map((row) => (row[at]?.length ?? 0) + 2))),
+    wch: Math.min(WIDEST, Math.max(8, ...texts.map((row) => widthOf(row[at]) + 2))),
   }))
-  const book = utils.book_new(sheet)
-  return new Uint8Array(write(book, { type: 'array', bookType: 'xlsx' }) as ArrayBuffer)
+  sheet['!rows'] = texts.map((row) => {
+    const lines = Math.max(...row.map(countLines))
+    return lines > 1 ? { hpt: lines * LINE_POINTS } : {}
+  })
+  const book = write(utils.book_new(sheet), { type: 'array', bookType: 'xlsx', bookSST: true }) as ArrayBuffer
+  return texts.flat().some((text) => text.includes('\n')) ? showLines(book) : new Uint8Array(book)
+}
+
+const LINE_POINTS = 16
+const widthOf = (text = ''): number => Math.max(...text.split('\n').map(({ length }) => length))
+/** Only cells with several lines wrap. */
+const countLines = (text: string): number =>
+  text.includes('\n')
+    ? text.split('\n').reduce((sum, { length }) => sum + (Math.ceil(length / WIDEST) || 1), 0)
+    : 1
+
+/** The format "Text", which no other cell has, and its number in the file. */
+const LINES = { z: '@', id: 49 }
+const asLines = (text: string): CellObject | string =>
+  text.includes('\n') ? { t: 's', v: text, z: LINES.z } : text
+
+/** Sheets run the lines of a cell together unless its format says that it wraps, and the library writes only formats of numbers. */
+async function showLines(book: ArrayBuffer): Promise<Uint8Array> {
+  const archive = await JSZip.loadAsync(book)
+  const styles = await archive.file('xl/styles.xml')!.async('string')
+  const wrapped = styles.replace(
+    new RegExp(`<xf numFmtId="${LINES.id}"([^>]*)/>`),
+    '<xf numFmtId="0"$1 applyAlignment="1"><alignment wrapText="1"/></xf>',
+  )
+  archive.file('xl/styles.xml', wrapped)
+  return archive.generateAsync({ type: 'uint8array', compression: 'DEFLATE' })
 }
 
 /** In letters. */
