@@ -1,6 +1,7 @@
 import { Extension, type Extensions, type KeyboardShortcutCommand } from '@tiptap/core'
 import { Placeholder } from '@tiptap/extensions'
 import { NodeSelection } from '@tiptap/pm/state'
+import type { NodeView } from '@tiptap/pm/view'
 
 import { UndoSteps } from '@renderer/components/kit/editor/UndoSteps'
 import i18n from '@renderer/i18n'
@@ -78,7 +79,16 @@ export function createRichEditorExtensions(
           const view = draw(given)
           // The name of the box a second time, for whoever can't see it; screen readers would say it thrice.
           ;(view.dom as HTMLElement).querySelector<HTMLElement>('label > span')!.hidden = true
-          return view
+          const box = (view.dom as HTMLElement).querySelector('input')!
+          // Pictures of a note are drawn from its HTML, which says nothing of a tick by itself.
+          const noteTick = () => box.toggleAttribute('checked', box.checked)
+          noteTick()
+          const update: NodeView['update'] = (...changed) => {
+            const isUpdated = view.update!(...changed)
+            noteTick()
+            return isUpdated
+          }
+          return { ...view, update }
         }
       },
     }).configure({
