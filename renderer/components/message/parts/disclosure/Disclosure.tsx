@@ -14,7 +14,7 @@ interface DisclosureProps {
   summary: ReactNode
   /** Beside the line. */
   aside?: ReactNode
-  /** There, too, until it is opened: what nobody should have to open it for. */
+  /** At its end until it is opened: what nobody should have to open it for, and whoever reads it wants to know more. */
   closedAside?: ReactNode
   /** Not drawn while it is closed. */
   children: ReactNode
@@ -54,9 +54,9 @@ export function Disclosure({
               aria-hidden
               className="shrink-0 opacity-70 transition-transform group-aria-expanded:rotate-90"
             />
+            {!isOpen && closedAside && <span className="ml-2 flex empty:hidden">{closedAside}</span>}
           </button>
           {aside}
-          {!isOpen && closedAside}
         </div>
       )}
       {isShown && (
