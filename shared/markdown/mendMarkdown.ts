@@ -6,7 +6,7 @@ import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from 
  * it on reads it this way. While a text grows, what is open is taken to be closed later.
  */
 export const mendMarkdown = (text: string, { isGrowing = false } = {}): string =>
-  keepNumbers(mendLinks(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing))))))
+  keepNumbers(keepOffices(mendLinks(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing)))))))
 
 // ---- Markdown within Markdown -----------------------------------------------------------------------------
 
@@ -189,4 +189,15 @@ function mendLinks(text: string): string {
   if (text.search(BLANK_ADDRESS) < 0) return text
   const places = findRanges(blankOut(text, codeRanges(text)), BLANK_ADDRESS)
   return replaceRanges(text, places, (address) => `<${address}>`)
+}
+
+// ---- offices ----------------------------------------------------------------------------------------------
+
+/** "1. Vorsitzender" right below a name, with which letters of German clubs end. By the letter a list would begin there. */
+const OFFICE =
+  /(?<=^(?:\*\*)?\p{L}[^\n:]*\n)[1-3](?=\. (?:Vorsitz|Vorst[aä]nd|Bürgermeister|Kassier|Schriftführer|Sprecher)[^\n:]*(?:\n(?!\d)|(?![^])))/gmu
+
+function keepOffices(text: string): string {
+  if (text.search(OFFICE) < 0) return text
+  return replaceRanges(text, findRanges(blankOut(text, codeRanges(text)), OFFICE), (number) => `${number}\\`)
 }
