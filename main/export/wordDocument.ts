@@ -276,9 +276,10 @@ function convertList(list: List, text: Text, frame: Frame, gap: number): FileChi
 
 function convertTable(table: TableNode, text: Text): Table {
   const { children: rows, align } = table
+  const { widths, letters } = measureColumns(rows)
   return new Table({
     width: { size: 100, type: WidthType.PERCENTAGE },
-    columnWidths: measureColumns(rows),
+    columnWidths: widths,
     visuallyRightToLeft: isFromRight(table) || undefined,
     rows: rows.map(({ children: cells }, row) => {
       const isHeader = row === 0
@@ -287,7 +288,7 @@ function convertTable(table: TableNode, text: Text): Table {
         const content = new Paragraph({
           ...directionOf(cell),
           alignment: side ? ALIGNMENTS[side] : undefined,
-          children: convertWords(cell, text, isHeader ? { bold: true } : {}),
+          children: convertWords(cell, text, isHeader ? { ...letters, bold: true } : letters),
         })
         return new TableCell({ children: [content], shading: isHeader ? { fill: 'F6F8FA' } : undefined })
       })
@@ -296,8 +297,11 @@ function convertTable(table: TableNode, text: Text): Table {
   })
 }
 
-/** Word finds them by itself. LibreOffice takes these, and would break words in columns that are all alike. */
-function measureColumns(rows: TableNode['children']): number[] {
+/**
+ * Word finds the widths by itself. LibreOffice takes these, and would break words in columns that are all alike. As in a
+ * PDF file, smaller letters keep the words of a wide table whole, where half the size is enough for that.
+ */
+function measureColumns(rows: TableNode['children']): { widths: number[]; letters: IRunOptions } {
   const texts = rows.map(({ children }) => children.map(readCell))
   const columns = Array.from({ length: Math.max(...texts.map(({ length }) => length)) }, (_, column) => {
     const cells = texts.map((row) => row[column] ?? '')
@@ -305,13 +309,19 @@ function measureColumns(rows: TableNode['children']): number[] {
       LETTER * Math.min(MOST_LETTERS, Math.max(...parts.map(countLetters)))
     // No line ends within "12 300,50".
     const words = cells.flatMap((cell) => cell.split(/[^\S\u00A0\u202F]+/))
-    return { word: CELL_GAP + longest(words), text: longest(cells) }
+    return { word: longest(words), text: longest(cells) }
   })
   const sum = (values: readonly number[]) => values.reduce((all, value) => all + value, 0)
-  const rest = Math.max(0, TEXT_WIDTH - sum(columns.map(({ word }) => word)))
+  const room = TEXT_WIDTH - CELL_GAP * columns.length
+  const fit = room / sum(columns.map(({ word }) => word))
+  const scale = fit < 1 && fit >= 0.5 ? fit : 1
+  const rest = Math.max(0, room - sum(columns.map(({ word }) => word * scale)))
   const texted = sum(columns.map(({ text }) => text)) || 1
-  const widths = columns.map(({ word, text }) => word + (rest * text) / texted)
-  return widths.map((width) => Math.round((width * TEXT_WIDTH) / sum(widths)))
+  const widths = columns.map(({ word, text }) => CELL_GAP + word * scale + (rest * text) / texted)
+  return {
+    widths: widths.map((width) => Math.round((width * TEXT_WIDTH) / sum(widths))),
+    letters: scale < 1 ? { size: Math.floor(TEXT_SIZE * scale) } : {},
+  }
 }
 
 /** A Chinese one takes the room of more than one. */
@@ -377,7 +387,7 @@ function convertInline(tokens: PhrasingContent[], text: Text, style: IRunOptions
       case 'inlineMath':
         return [convertFormula(token, text, style)]
       case 'inlineCode':
-        return [new TextRun({ ...style, ...CODE, rightToLeft: undefined, text: token.value })]
+        return [new TextRun({ ...CODE, ...style, rightToLeft: undefined, text: token.value })]
       case 'strong':
         return convert(token.children, { bold: true })
       case 'emphasis':
