@@ -11,9 +11,51 @@ let latest: { markdown: string; ranges: readonly TextRange[] } = { markdown: '',
 
 /** Where a Markdown text holds code, in order. Many ask for the same text one after the other. */
 export function codeRanges(markdown: string): readonly TextRange[] {
-  if (!markdown.includes('`') && !markdown.includes('~~~')) return []
-  if (markdown !== latest.markdown) latest = { markdown, ranges: findRanges(markdown, CODE) }
+  if (!MAY_HAVE_CODE.test(markdown)) return []
+  if (markdown !== latest.markdown) latest = { markdown, ranges: findCode(markdown) }
   return latest.ranges
+}
+
+const MAY_HAVE_CODE = /`|~~~|^(?: {4}|\t)/m
+
+function findCode(text: string): readonly TextRange[] {
+  const marked = findRanges(text, CODE)
+  const indented = findIndented(text, marked)
+  if (indented.length === 0) return marked
+  let last = 0
+  return [...marked, ...indented]
+    .toSorted(([a], [b]) => a - b)
+    .filter(([start, end]) => {
+      const isApart = start >= last
+      if (isApart) last = end
+      return isApart
+    })
+}
+
+const LINE = /^.*\S.*$/gm
+const INDENT = /^(?: {4}|\t)/
+const ITEM = /^[ \t]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]|\[\^[^\]]+\]:)/
+
+/** Lines that stand in by four blanks are code below an empty line, but not where a list or a footnote goes on. */
+function findIndented(text: string, marked: readonly TextRange[]): TextRange[] {
+  const found: TextRange[] = []
+  let next = 0
+  let end = -1
+  let isInItem = false
+  let isCode = false
+  for (const [start, lineEnd] of findRanges(text, LINE)) {
+    const line = text.slice(start, lineEnd)
+    const isBelowGap = end < 0 || /\n[^\n]*\n/.test(text.slice(end, start))
+    end = lineEnd
+    while (next < marked.length && marked[next]![1] <= start) next += 1
+    if (next < marked.length && marked[next]![0] < start) continue
+    if (isBelowGap && /^\S/.test(line)) isInItem = false
+    const goesOn: boolean = isCode
+    isCode = INDENT.test(line) && !isInItem && (goesOn || isBelowGap)
+    if (isCode) found.push([goesOn ? found.pop()![0] : start, lineEnd])
+    else if (ITEM.test(line)) isInItem = true
+  }
+  return found
 }
 
 export const findRanges = (text: string, pattern: RegExp): TextRange[] =>

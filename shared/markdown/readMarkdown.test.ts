@@ -90,6 +90,10 @@ it.each([
     'the __init__.py is __new:__ https://a.b/__init__/',
     'the __init__.py is **new:** (https://a.b/__init__/)',
   ],
+  [
+    'So:\n\n    def __init__():\n      a\n\n    ##b\n\n- c\n\n    __init__',
+    'So:def __init__():\n  a\n\n##bc__init__',
+  ],
   ['> 90: a\n> 80: b\n70–80: c\n> 5: d', '> 90: a/> 80: b/70–80: c/> 5: d'],
   ['2027-01-02 Ann wrote:\n> 20 come.\n> 5 stay.', '2027-01-02 Ann wrote:20 come./5 stay.'],
   ['Age:\n< 12: a\n> 12: b\n\n> 5: c\n> 6: d', 'Age:/< 12: a/> 12: b5: c/6: d'],
