@@ -12,8 +12,9 @@ const SIGNS = [
   String.raw`>(?==)(?<=^[ \t>]*(?:${ITEM})?>)`,
   // "- > 30: obese", but no quote of several lines.
   String.raw`>${AMOUNT}(?<=^[ \t>]*${ITEM}>)(?![^\n]*\n[ \t]+>)`,
-  // "> 12 years: 2 tablets" below or above "< 12 years: 1 tablet". "2026-05-01 Anna wrote:" begins a quote.
-  String.raw`^>${AMOUNT}(?<=^${COMPARISON}[^\n]*[^:\s][ \t]*\n${OTHERS}>)`,
+  // "> 12 years: 2 tablets" below or above "< 12 years: 1 tablet". "2026-05-01 Anna wrote:" begins a quote, and so does what
+  // goes on with words.
+  String.raw`^>${AMOUNT}(?<=^${COMPARISON}[^\n]*[^:\s][ \t]*\n${OTHERS}>)(?![^\n]*\n${OTHERS}>(?!${AMOUNT}))`,
   String.raw`^>${AMOUNT}(?=[^\n]*\n${OTHERS}${COMPARISON})`,
   // "- Costs: 40" above "= Profit: 60".
   String.raw`^[-+](?=[ \t][^\n]*(?:\n[-+][ \t][^\n]*){0,20}\n=[ \t][^\n]*\d)`,

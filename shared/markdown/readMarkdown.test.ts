@@ -96,6 +96,7 @@ it.each([
   ],
   ['> 90: a\n> 80: b\n70–80: c\n> 5: d', '> 90: a/> 80: b/70–80: c/> 5: d'],
   ['2027-01-02 Ann wrote:\n> 20 come.\n> 5 stay.', '2027-01-02 Ann wrote:20 come./5 stay.'],
+  ['2026–2027\n> 3 wins\n> and a cup', '2026–20273 wins/and a cup'],
   ['Age:\n< 12: a\n> 12: b\n\n> 5: c\n> 6: d', 'Age:/< 12: a/> 12: b5: c/6: d'],
   ['9\n- 4\n+ 2\n= 7\n\n- 4\n\n$$\n9\n- 2\n= 7\n$$', '9/- 4/+ 2/= 74<9\n- 2\n= 7>'],
   ['# a\nb<br>\nc  \nd\\\ne\n\nf', 'ab/c/d/ef'],
