@@ -24,6 +24,8 @@ type Edit = readonly [start: number, end: number, words: string]
 
 /** What stands around words in place of tags. Notes know these tags themselves. */
 const MARKS = { strong: 'strong', emphasis: 'em', delete: 's', sub: 'sub', sup: 'sup', u: 'u' } as const
+/** "Hi <First name>" has a place to fill in. */
+const WORDS_LIKE_A_TAG = /(?<!\\)<(?=\/?[a-z][\w-]*(?:\s[^<>]*)?\/?>)/gi
 const ENTITY = /&(?:[a-z][a-z\d]*|#x?[\da-f]+);/gi
 
 function collectEdits(node: Nodes, text: string, edits: Edit[], parent?: Nodes & Parent): void {
@@ -36,7 +38,8 @@ function collectEdits(node: Nodes, text: string, edits: Edit[], parent?: Nodes &
     return
   }
   if (node.type === 'text') {
-    edits.push([start.offset, end.offset, readEntities(source, /[*_~`|\\<>&[\]]/)])
+    const words = readEntities(source, /[*_~`|\\<>&[\]]/)
+    edits.push([start.offset, end.offset, words.replaceAll(WORDS_LIKE_A_TAG, '\\$&')])
     return
   }
   if (node.type === 'definition') edits.push([start.offset, findNext(text, end.offset, parent), ''])
