@@ -30,8 +30,8 @@ it.each([
   ['1. Mai:\n   - a\n1. Juli: b\n3. Juli', '1. Mai:\n   - a\n\n1) Juli: b\n\n3. Juli'],
   ['1. a\n2. b\n2. c\n4. d\n\n# e\n1. f', '1. a\n2. b\n\n2) c\n\n4. d\n\n# e\n1. f'],
   [
-    'Ann Weber\n2. Vorsitzende\n\nVorstand\n1. Vorsitzender Bo\n2. Vorsitzende Ann',
-    'Ann Weber\n2\\. Vorsitzende\n\nVorstand\n1. Vorsitzender Bo\n2. Vorsitzende Ann',
+    '12. Mai 2027\n\nAnn Weber\n2. Vorsitzende\n\nVorstand\n1. Vorsitzender Bo\n2. Vorsitzende Ann',
+    '12\\. Mai 2027\n\nAnn Weber\n2\\. Vorsitzende\n\nVorstand\n1. Vorsitzender Bo\n2. Vorsitzende Ann',
   ],
   ['3. c\n   - x\n2. b\n1. a', '3. c\n   - x\n\n2) b\n\n1. a'],
   ['> 2. a\n> 5. b\n> 6. c\n\n1. d\n1. e\n3. f', '> 2. a\n>\n> 5) b\n> 6) c\n\n1. d\n1. e\n3. f'],

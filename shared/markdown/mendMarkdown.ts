@@ -1,3 +1,4 @@
+import { MONTHS } from '../utils/splitSentences.ts'
 import { keepNumbers } from './keepNumbers.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
@@ -6,7 +7,7 @@ import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from 
  * it on reads it this way. While a text grows, what is open is taken to be closed later.
  */
 export const mendMarkdown = (text: string, { isGrowing = false } = {}): string =>
-  keepNumbers(keepOffices(mendLinks(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing)))))))
+  keepNumbers(keepLetters(mendLinks(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing)))))))
 
 // ---- Markdown within Markdown -----------------------------------------------------------------------------
 
@@ -191,13 +192,26 @@ function mendLinks(text: string): string {
   return replaceRanges(text, places, (address) => `<${address}>`)
 }
 
-// ---- offices ----------------------------------------------------------------------------------------------
+// ---- letters ----------------------------------------------------------------------------------------------
 
-/** "1. Vorsitzender" right below a name, with which letters of German clubs end. By the letter a list would begin there. */
+/** "12. Januar 2027" at the beginning of a paragraph, as in German and Danish. Details may follow where it is a step. */
+const DATE = new RegExp(
+  String.raw`(?<=(?<![^])|\n[ \t]*\n)\d{1,2}(?=\. (?:${MONTHS}) \d{4}[ \t]*\n(?![ \t]+\S))`,
+  'giu',
+)
+/** "1. Vorsitzender" right below a name, with which letters of German clubs end. */
 const OFFICE =
   /(?<=^(?:\*\*)?\p{L}[^\n:]*\n)[1-3](?=\. (?:Vorsitz|Vorst[aä]nd|Bürgermeister|Kassier|Schriftführer|Sprecher)[^\n:]*(?:\n(?!\d)|(?![^])))/gmu
 
-function keepOffices(text: string): string {
-  if (text.search(OFFICE) < 0) return text
-  return replaceRanges(text, findRanges(blankOut(text, codeRanges(text)), OFFICE), (number) => `${number}\\`)
+/** By the letter a list would begin where letters have a date or an office. */
+function keepLetters(text: string): string {
+  const patterns = [DATE, OFFICE].filter((pattern) => text.search(pattern) >= 0)
+  if (patterns.length === 0) return text
+  const searched = blankOut(text, codeRanges(text))
+  const places = patterns.flatMap((pattern) => findRanges(searched, pattern))
+  return replaceRanges(
+    text,
+    places.toSorted((a, b) => a[0] - b[0]),
+    (number) => `${number}\\`,
+  )
 }
