@@ -1,19 +1,18 @@
 import { MONTHS } from '../utils/splitSentences.ts'
-import { blankOut, codeRanges, findRanges, type TextRange, replaceRanges } from './ranges.ts'
+import { blankOut, codeRanges, replaceRanges, type TextRange } from './ranges.ts'
 
-const LINE = /^.+$/gm
-const STEP = /^[ \t>]*(\d{1,3})([.)])(?=[ \t])/
-const MONTH = new RegExp(`^ (?:${MONTHS})(?!\\p{L})`, 'iu')
+const STEP = /(\d{1,3})([.)])(?=[ \t])/y
 /** What ends a list also right below it. */
-const OTHER_BLOCK = /^[ \t>]*(?:[-+*]|#{1,6})[ \t]/
+const OTHER_BLOCK = /(?:[-+*]|#{1,6})[ \t]/y
+/** "1. April" below "1. Januar", as in German and Danish. */
+const MONTH = new RegExp(` (?:${MONTHS})(?!\\p{L})`, 'iuy')
 
 interface Step {
   number: number
-  /** Where its sign stands. */
-  sign: TextRange
+  sign: string
+  /** Where its line and its sign begin. */
   line: number
-  /** "1. April" below "1. Januar", as in German and Danish. */
-  isDay: boolean
+  end: number
 }
 
 /**
@@ -23,22 +22,22 @@ interface Step {
  */
 export function keepNumbers(text: string): string {
   const changes = findLists(blankOut(text, codeRanges(text))).flatMap((steps) => {
-    let sign = text.slice(...steps[0]!.sign)
-    let shown = steps[0]!.number
+    let { sign, number: shown } = steps[0]!
     return steps.slice(1).flatMap((step, index): [TextRange, string][] => {
       const last = steps[index]!
       // Some number all steps with 1, and leave the counting to the reader.
-      const isCounted = step.number === 1 && last.number === 1 && !step.isDay
-      const isSame = text.slice(...step.sign) === text.slice(...last.sign)
+      const isCounted = step.number === 1 && last.number === 1 && !matchesAt(MONTH, text, step.end + 1)
+      const place = [step.end, step.end + 1] as const
       shown += 1
-      if (isSame && (isCounted || step.number === shown)) return [[step.sign, sign]]
+      if (step.sign === last.sign && (isCounted || step.number === shown))
+        return step.sign === sign ? [] : [[place, sign]]
       shown = step.number
       sign = sign === '.' ? ')' : '.'
       // An empty line is between them, also in a quote.
-      const quote = /^[ \t>]*/.exec(text.slice(step.line, step.sign[0]))![0].trimEnd()
+      const quote = /^[ \t>]*/.exec(text.slice(step.line, step.end))![0].trimEnd()
       return [
         [[step.line, step.line], `${quote}\n`],
-        [step.sign, sign],
+        [place, sign],
       ]
     })
   })
@@ -50,28 +49,33 @@ export function keepNumbers(text: string): string {
   )
 }
 
+function matchesAt(pattern: RegExp, text: string, at: number): RegExpExecArray | null {
+  pattern.lastIndex = at
+  return pattern.exec(text)
+}
+
+/** Goes through the whole text with every piece of an answer, so it looks at no more of a line than it has to. */
 function findLists(text: string): Step[][] {
   const lists: Step[][] = []
   /** By how far their numbers stand in. */
   const open = new Map<number, Step[]>()
-  let end = 0
-  for (const [start, lineEnd] of findRanges(text, LINE)) {
-    const line = text.slice(start, lineEnd)
-    const indent = line.search(/[^ \t>]/)
-    if (indent < 0) continue
-    const isApart = /\n[ \t>]*\n/.test(text.slice(end, start))
-    end = lineEnd
-    const [mark, number, sign] = STEP.exec(line) ?? []
-    const isOther = !mark && (isApart || OTHER_BLOCK.test(line))
+  let isApart = false
+  for (let line = 0, lineEnd; line < text.length; line = lineEnd + 1) {
+    lineEnd = text.indexOf('\n', line)
+    if (lineEnd < 0) lineEnd = text.length
+    let start = line
+    while (' \t\r>'.includes(text.charAt(start)) && start < lineEnd) start += 1
+    if (start === lineEnd) {
+      isApart = true
+      continue
+    }
+    const indent = start - line
+    const [mark, number, sign] = matchesAt(STEP, text, start) ?? []
+    const isOther = !mark && (isApart || matchesAt(OTHER_BLOCK, text, start))
+    isApart = false
     for (const depth of open.keys()) if (depth > indent || (depth === indent && isOther)) open.delete(depth)
     if (!mark) continue
-    const at = start + mark.length
-    const step = {
-      number: Number(number),
-      sign: [at - sign!.length, at] as const,
-      line: start,
-      isDay: MONTH.test(line.slice(mark.length)),
-    }
+    const step = { number: Number(number), sign: sign!, line, end: start + mark.length - 1 }
     const list = open.get(indent)
     if (list) list.push(step)
     else {

@@ -183,13 +183,13 @@ function mendBlanks(text: string): string {
 
 /** The address of a page or a file: "[Plan](Trip to Rome.pdf)". Other words in brackets are a remark. */
 const BLANK_ADDRESS =
-  /(?<=\]\()(?=\S[^()<>"'\n]* )(?:(?:https?:\/\/|\.{0,2}\/)[^()<>"'\n]*[^()<>"'\s]|[^()<>"'\n]*\.\w{2,5})(?=\))/g
+  /\]\((?=\S[^()<>"'\n]* )(?:(?:https?:\/\/|\.{0,2}\/)[^()<>"'\n]*[^()<>"'\s]|[^()<>"'\n]*\.\w{2,5})\)/g
 
 /** By the letter an address with blanks in it needs brackets of its own, or no link is there. */
 function mendLinks(text: string): string {
   if (text.search(BLANK_ADDRESS) < 0) return text
   const places = findRanges(blankOut(text, codeRanges(text)), BLANK_ADDRESS)
-  return replaceRanges(text, places, (address) => `<${address}>`)
+  return replaceRanges(text, places, (link) => `](<${link.slice(2, -1)}>)`)
 }
 
 // ---- letters ----------------------------------------------------------------------------------------------

@@ -20,7 +20,7 @@ const MAY_HAVE_CODE = /`|~~~|^(?: {4}|\t)/m
 
 function findCode(text: string): readonly TextRange[] {
   const marked = findRanges(text, CODE)
-  const indented = findIndented(text, marked)
+  const indented = HAS_INDENTED.test(text) ? findIndented(text, marked) : []
   if (indented.length === 0) return marked
   let last = 0
   return [...marked, ...indented]
@@ -32,6 +32,7 @@ function findCode(text: string): readonly TextRange[] {
     })
 }
 
+const HAS_INDENTED = /(?:^|\n[ \t\r]*\n)(?: {4}|\t)/
 const LINE = /^.*\S.*$/gm
 const INDENT = /^(?: {4}|\t)/
 const ITEM = /^[ \t]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]|\[\^[^\]]+\]:)/
