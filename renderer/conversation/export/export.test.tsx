@@ -116,6 +116,8 @@ it.each([
   ['a number with its name', '**Chapter 4. The harvest**\n\nIt rained.', 'Chapter 4. The harvest'],
   ['whom a letter is to', 'Dear Ms. Okafor,\n\nthank you.', 'Dear Ms. Okafor'],
   ['the first sentence', 'We met on Monday. Later we ate.', 'We met on Monday'],
+  ['what follows a consent', 'Bien sûr ! Voici la lettre.', 'Voici la lettre'],
+  ['a greeting alone', 'Hi Ann!\n\nThank you.', 'Hi Ann!'],
   ['a whole date', 'Wir essen am 12. Mai um 8. Kommt alle!', 'Wir essen am 12. Mai um 8'],
   [
     'whole words',

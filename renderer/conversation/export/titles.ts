@@ -24,7 +24,11 @@ const firstLine = (markdown: string): string | undefined =>
 /** No sentence ends within "Dear Ms. Okafor" and "Chapter 4. The harvest". */
 const GOES_ON = /(?<!\p{L})(?:Mrs?|Ms|Mme|Dr|Dra|Prof|Sr|Sra|St|Nr|No)\.\s*$|^\p{L}+ (?:№ ?)?[\d.]+\.\s*$/u
 
-function firstSentence(text: string): string {
+/** "Sure! Here is your letter." Half of all answers would have the same name. */
+const CONSENT = /^[^\s.!?！]{1,12}(?: [^\s.!?！]{1,12})?\s?[!！]\s*(?=\S)/u
+
+function firstSentence(whole: string): string {
+  const text = whole.replace(CONSENT, '')
   const ends = splitSentences(text).map(({ segment, index }) => index + segment.length)
   const end = ends.find((at) => !GOES_ON.test(text.slice(0, at)))
   return text.slice(0, end)
