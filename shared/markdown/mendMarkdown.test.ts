@@ -28,6 +28,7 @@ it.each([
     '## 标题\n**Note:** This is **a**b **c** `**d **`, 2 ** 3 ** 4',
   ],
   ['1. Mai:\n   - a\n1. Juli: b\n3. Juli', '1. Mai:\n   - a\n\n1) Juli: b\n\n3. Juli'],
+  ['1. Mai 2027\n2. Mai 2027', '1. Mai 2027\n2. Mai 2027'],
   ['1. a\n2. b\n2. c\n4. d\n\n# e\n1. f', '1. a\n2. b\n\n2) c\n\n4. d\n\n# e\n1. f'],
   [
     '12. Mai 2027\n\nAnn Weber\n2. Vorsitzende\n\nVorstand\n1. Vorsitzender Bo\n2. Vorsitzende Ann',
