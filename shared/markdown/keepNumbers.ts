@@ -22,14 +22,15 @@ interface Step {
  */
 export function keepNumbers(text: string): string {
   const changes = findLists(blankOut(text, codeRanges(text))).flatMap((steps) => {
-    let { sign, number: shown } = steps[0]!
+    const [first, second] = steps
+    let { sign, number: shown } = first!
+    // Some number all steps with 1, and leave the counting to the reader.
+    const isCounted =
+      shown < 2 && second?.number === shown && second.sign === sign && !matchesAt(MONTH, text, second.end + 1)
     return steps.slice(1).flatMap((step, index): [TextRange, string][] => {
-      const last = steps[index]!
-      // Some number all steps with 1, and leave the counting to the reader.
-      const isCounted = step.number === 1 && last.number === 1 && !matchesAt(MONTH, text, step.end + 1)
       const place = [step.end, step.end + 1] as const
       shown += 1
-      if (step.sign === last.sign && (isCounted || step.number === shown))
+      if (step.sign === steps[index]!.sign && (isCounted || step.number === shown))
         return step.sign === sign ? [] : [[place, sign]]
       shown = step.number
       sign = sign === '.' ? ')' : '.'

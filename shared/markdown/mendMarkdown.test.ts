@@ -35,7 +35,7 @@ it.each([
     '12\\. Mai 2027\n\nAnn Weber\n2\\. Vorsitzende\n\nVorstand\n1. Vorsitzender Bo\n2. Vorsitzende Ann',
   ],
   ['3. c\n   - x\n2. b\n1. a', '3. c\n   - x\n\n2) b\n\n1. a'],
-  ['> 2. a\n> 5. b\n> 6. c\n\n1. d\n1. e\n3. f', '> 2. a\n>\n> 5) b\n> 6) c\n\n1. d\n1. e\n3. f'],
+  ['> 2. a\n> 5. b\n> 6. c\n\n1. d\n1. e\n1. f\n2. g', '> 2. a\n>\n> 5) b\n> 6) c\n\n1. d\n1. e\n1. f\n2. g'],
   ['- ```math\n  a\n  ```\n\n`b`', '- $$\n  a\n  $$\n\n`b`'],
   [
     '[a](My plan.pdf) [b](https://c.d/e f) [c](see d) [e](f.md "g h")',
