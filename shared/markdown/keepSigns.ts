@@ -1,7 +1,7 @@
 import { formulaRanges } from './dollars.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges.ts'
 
-const AMOUNT = String.raw`(?=[ \t]?[^\w\s>]?\d)`
+const AMOUNT = String.raw`(?=[ \t]?[$€£¥₽₫~≈±+−-]?\d)`
 const ITEM = String.raw`(?:[-+*]|\d{1,9}[.)])[ \t]+`
 /** "< 80" or "80–90" */
 const COMPARISON = String.raw`[ \t]*(?:[<≤≥=]|\d[\d.,]*[ \t]?[–-])[ \t]?\d`

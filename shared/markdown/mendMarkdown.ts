@@ -120,8 +120,8 @@ function fillRow(row: string, columns: number, cell: string): string {
 /** What stands in more cells than there are columns belongs to the last one, and would be left out. */
 function joinSurplus(row: string, columns: number): string {
   if (!BORDER.test(row) || countCells(row) <= columns) return row
-  // "a || b" of a programming language.
-  const withOr = row.replaceAll(/(?<=[^|\s] ?)\|\|(?= ?[^|\s])/g, '\\|\\|')
+  // "a || b" of a programming language, or the sign alone.
+  const withOr = row.replaceAll(/(?<=[^|\s] ?|\| )\|\|(?= ?[^|\s]| \|)/g, '\\|\\|')
   if (countCells(withOr) === columns) return withOr
   const bars = findRanges(row, BAR).slice(columns)
   const isEmpty = /^[\s|]*$/.test(row.slice(bars[0]?.[1]))

@@ -85,7 +85,7 @@ it.each([
   ['Regards,\nAnn\n**Sales**\ntel. 5', 'Regards,/Ann/**Sales**/tel. 5'],
   ['三月\t\t\n四月\t\n五月 \n六月', '三月/四月/五月/六月'],
   ['> [!NOTE]\n> a\n> b', '**Note**a/b'],
-  ['- < 18: a\n- > 30: b\n- > c\n- >= 5: d', '< 18: a> 30: bc>= 5: d'],
+  ['- < 18: a\n- > $30: b\n- > c\n- >= 5: d\n- > "5 e"', '< 18: a> $30: bc>= 5: d"5 e"'],
   [
     'the __init__.py is __new:__ https://a.b/__init__/',
     'the __init__.py is **new:** (https://a.b/__init__/)',
