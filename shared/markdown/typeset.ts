@@ -11,7 +11,7 @@ import { UNIT_MACROS } from './unitMacros.ts'
 const FRACTION = String.raw`(?<![\d,.])\d+,\d+(?![\d,])`
 /** Such as "3,5" and "1,000": LaTeX leaves a gap in them as in a list. "(3,4)", "[0,1]" and "1,2,3" are lists. */
 const NUMBER = new RegExp(
-  String.raw`(?<![\d,.])\d{1,3}(?:,\d{3})+(?![\d,])|(?<!(?:[([]|\\\{)\s*)${FRACTION}|${FRACTION}(?!\s*(?:\\right|[)\]]|\\\}))`,
+  String.raw`(?<![\d,.])[1-9]\d{0,2}(?:,\d{3})+(?![\d,])|(?<!(?:[([]|\\\{)\s*)${FRACTION}|${FRACTION}(?!\s*(?:\\right|[)\]]|\\\}))`,
   'g',
 )
 const ANNOTATION = /(?<=<annotation encoding="application\/x-tex">)[^<]*/
