@@ -120,6 +120,9 @@ const HEARD_MS = 500
  */
 export const STAYS_HEARD = isLinux
 
+/** Keeps the primitives from hiding what has it, as they do around each open list of choices. */
+export const HEARD_MARK: Record<string, string> = STAYS_HEARD ? { 'data-radix-aria-hidden-exclude': '' } : {}
+
 /** By Tab from one side of a page to the next control on the other. */
 function goRound(page: HTMLElement, from: HTMLElement | null): boolean {
   const isBack = from && page.compareDocumentPosition(from) & Node.DOCUMENT_POSITION_FOLLOWING

@@ -5,6 +5,7 @@ import { type ReactNode, StrictMode, Suspense } from 'react'
 import { createRoot } from 'react-dom/client'
 
 import { ErrorBoundaryCustomized } from '@renderer/components/error/ErrorBoundaryCustomized'
+import { HEARD_MARK } from '@renderer/components/kit/layers'
 import { CodeStyleProvider } from '@renderer/components/message/code/CodeStyleProvider'
 import { IS_DEV } from '@renderer/services/LoggerService'
 
@@ -28,5 +29,7 @@ export async function openWindow(content: ReactNode, options: PrepareOptions): P
       </ThemeProvider>
     </ErrorBoundaryCustomized>
   )
-  createRoot(document.getElementById('root')!).render(IS_DEV ? <StrictMode>{window}</StrictMode> : window)
+  const root = document.getElementById('root')!
+  for (const [name, value] of Object.entries(HEARD_MARK)) root.setAttribute(name, value)
+  createRoot(root).render(IS_DEV ? <StrictMode>{window}</StrictMode> : window)
 }

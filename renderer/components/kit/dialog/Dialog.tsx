@@ -18,6 +18,7 @@ import { attachRef } from '../attachRef'
 import { cn } from '../classes'
 import { leaveLayer, returnKeyboard } from '../keyboardPlace'
 import {
+  HEARD_MARK,
   layers,
   LayerScope,
   STAYS_HEARD,
@@ -178,6 +179,7 @@ export function DialogContent({
       <Primitive.Content
         data-slot="dialog-content"
         aria-modal={STAYS_HEARD || undefined}
+        {...HEARD_MARK}
         data-closable={showCloseButton || undefined}
         className={cn(
           'group/dialog dialog-motion window-no-drag fixed inset-0 m-auto grid h-fit grid-cols-1 max-h-[calc(100%-2rem)]',
