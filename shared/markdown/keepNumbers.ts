@@ -1,5 +1,5 @@
 import { MONTHS } from '../utils/splitSentences.ts'
-import { blankOut, codeRanges, replaceRanges, type TextRange } from './ranges.ts'
+import { blankOut, codeRanges, replaceRanges } from './ranges.ts'
 
 const STEP = /(\d{1,3})([.)])(?=[ \t])/y
 /** What ends a list also right below it. */
@@ -10,9 +10,7 @@ const MONTH = new RegExp(` (?:${MONTHS})(?!\\p{L})`, 'iuy')
 interface Step {
   number: number
   sign: string
-  /** Where its line and its sign begin. */
-  line: number
-  end: number
+  signAt: number
 }
 
 /**
@@ -21,32 +19,30 @@ interface Step {
  * doesn't depend on what follows, or numbers would change while an answer comes.
  */
 export function keepNumbers(text: string): string {
-  const changes = findLists(blankOut(text, codeRanges(text))).flatMap((steps) => {
+  const signs = findLists(blankOut(text, codeRanges(text))).flatMap((steps) => {
     const [first, second] = steps
     let { sign, number: shown } = first!
     // Some number all steps with 1, and leave the counting to the reader.
     const isCounted =
-      shown < 2 && second?.number === shown && second.sign === sign && !matchesAt(MONTH, text, second.end + 1)
-    return steps.slice(1).flatMap((step, index): [TextRange, string][] => {
-      const place = [step.end, step.end + 1] as const
+      shown < 2 &&
+      second?.number === shown &&
+      second.sign === sign &&
+      !matchesAt(MONTH, text, second.signAt + 1)
+    return steps.slice(1).flatMap((step, index) => {
       shown += 1
-      if (step.sign === steps[index]!.sign && (isCounted || step.number === shown))
-        return step.sign === sign ? [] : [[place, sign]]
-      shown = step.number
-      sign = sign === '.' ? ')' : '.'
-      // An empty line is between them, also in a quote.
-      const quote = /^[ \t>]*/.exec(text.slice(step.line, step.end))![0].trimEnd()
-      return [
-        [[step.line, step.line], `${quote}\n`],
-        [place, sign],
-      ]
+      const goesOn = step.sign === steps[index]!.sign && (isCounted || step.number === shown)
+      if (!goesOn) {
+        shown = step.number
+        sign = sign === '.' ? ')' : '.'
+      }
+      return step.sign === sign ? [] : [{ at: step.signAt, sign }]
     })
   })
-  const inOrder = changes.toSorted(([a], [b]) => a[0] - b[0])
+  const inOrder = signs.toSorted((a, b) => a.at - b.at)
   return replaceRanges(
     text,
-    inOrder.map(([range]) => range),
-    (_, index) => inOrder[index]![1],
+    inOrder.map(({ at }) => [at, at + 1]),
+    (_, index) => inOrder[index]!.sign,
   )
 }
 
@@ -76,7 +72,7 @@ function findLists(text: string): Step[][] {
     isApart = false
     for (const depth of open.keys()) if (depth > indent || (depth === indent && isOther)) open.delete(depth)
     if (!mark) continue
-    const step = { number: Number(number), sign: sign!, line, end: start + mark.length - 1 }
+    const step = { number: Number(number), sign: sign!, signAt: start + mark.length - 1 }
     const list = open.get(indent)
     if (list) list.push(step)
     else {
