@@ -104,6 +104,7 @@ function createDialect(): Dialect {
       return emptyItems(manager.serialize({ type: 'doc', content }))
         .replaceAll(new RegExp(`[ \\t]*${EMPTY_LINE}`, 'g'), '')
         .replaceAll(ADDRESSES, (_, address: string) => `<${unmark(address)}>`)
+        .replaceAll(OTHER_ITEM, '$1) ')
         .replaceAll(GUARD, '\\')
         .replaceAll(CODES, (_, index: string) => writeCode(codes[Number(index)]!))
         .trimEnd()
@@ -257,7 +258,8 @@ function prepare(nodes: JSONContent[], hasTags: boolean): { content: JSONContent
         return { type: 'inlineSource', attrs: { source: '<br>' } }
       if (node.type === 'softBreak') return { type: 'text', text: '\n', marks: node.marks }
       if (node.content) {
-        return { ...node, content: prepareAll(node.content, node.type, isInTable || node.type === 'table') }
+        const content = prepareAll(node.content, node.type, isInTable || node.type === 'table')
+        return { ...node, content: hasOtherSign(siblings, index) ? content.map(withOtherSign) : content }
       }
       if (node.type === 'inlineMath' && isInTable) return withDoubleBars(node)
       if (!node.text) return node
@@ -272,6 +274,24 @@ function prepare(nodes: JSONContent[], hasTags: boolean): { content: JSONContent
       return { ...node, text: isLineStart ? text.replace(LINE_MARK, `$1${GUARD}$2`) : text }
     })
   return { content: prepareAll(nodes), codes }
+}
+
+/** Stands where an item has another sign than the framework writes. */
+const OTHER_SIGN = '\uE016'
+const OTHER_ITEM = new RegExp(`(\\d)\\. ${OTHER_SIGN}`, 'g')
+
+/** Of two lists right after each other every second one, or they would be one. */
+function hasOtherSign(siblings: readonly JSONContent[], index: number): boolean {
+  let place = 0
+  while (siblings[index - place]?.type === 'orderedList') place += 1
+  return place > 0 && place % 2 === 0
+}
+
+function withOtherSign(item: JSONContent): JSONContent {
+  const [words, ...rest] = item.content ?? []
+  if (words?.type !== 'paragraph') return item
+  const sign = { type: 'text', text: OTHER_SIGN }
+  return { ...item, content: [{ ...words, content: [sign, ...(words.content ?? [])] }, ...rest] }
 }
 
 /** Another formula or a digit right behind it would make a price of a formula. */

@@ -335,6 +335,10 @@ it.each([
   ['>\n', 'blockquote(paragraph)'],
   ['> - \n> - b\n', 'blockquote(bulletList(listItem(paragraph), listItem(paragraph("b"))))'],
   ['1.\n2. b\n', 'orderedList(listItem(paragraph), listItem(paragraph("b")))'],
+  [
+    '- a\n  1. b\n  5) c\n',
+    'bulletList(listItem(paragraph("a"), orderedList(listItem(paragraph("b"))), orderedList(listItem(paragraph("c")))))',
+  ],
   ['- a\n  - &nbsp;\n', 'bulletList(listItem(paragraph("a"), bulletList(listItem(paragraph))))'],
   ['1. ![a](b.png) 2\\. c\n', 'orderedList(listItem(paragraph(image, " 2. c")))'],
   [
