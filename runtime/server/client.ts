@@ -68,6 +68,8 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
   const LOOK_MS = 250
   /** Windows in waiting lie hidden for hours, and people move the one that they work in. */
   const UNFOCUSED_LOOK_MS = 1_000
+  /** Tab behind the last control leads round to the first, and through the browser's frame: the window keeps the focus. */
+  const ROUND_MS = 50
   /** What takes longer is no reason to keep a window open. */
   const LAST_ANSWER_MS = 1_000
   const USER_EVENTS =
@@ -170,7 +172,11 @@ export function connectPage(identity: PageIdentity, codec: Codec, link: Link): P
       if (now !== last) say(['state', state])
       last = now
     }
-    for (const event of ['focus', 'blur', 'resize']) addEventListener(event, () => setTimeout(look))
+    for (const event of ['focus', 'resize']) addEventListener(event, () => setTimeout(look))
+    addEventListener('blur', () => {
+      clearTimeout(next)
+      next = setTimeout(look, ROUND_MS)
+    })
     document.addEventListener('visibilitychange', look)
     look()
   }
