@@ -1,3 +1,5 @@
+import type { Nodes } from 'mdast'
+
 import { MONTHS } from '../utils/splitSentences.ts'
 import { blankOut, codeRanges, replaceRanges } from './ranges.ts'
 
@@ -45,6 +47,10 @@ export function keepNumbers(text: string): string {
     (_, index) => inOrder[index]!.sign,
   )
 }
+
+/** Whether a list goes on with the steps of the one above it, as in a countdown: no empty line belongs between them. */
+export const goesOnWithSteps = (...lists: (Nodes | undefined)[]): boolean =>
+  lists.every((node) => node?.type === 'list' && node.ordered && !node.spread)
 
 function matchesAt(pattern: RegExp, text: string, at: number): RegExpExecArray | null {
   pattern.lastIndex = at

@@ -125,4 +125,5 @@ it('writes a text without any marks for platforms that know none', () => {
   expect(toPlainText('## A **b**\n\n`c` and [d](https://e.example), $\\frac{1}{2}$\n\n```js\nf()\n```')).toBe(
     'A b\n\nc and d (https://e.example), ½\n\nf()',
   )
+  expect(toPlainText('Now:\n2. a\n1. b\n\nc')).toBe('Now:\n\n2. a\n1. b\n\nc')
 })

@@ -2,6 +2,7 @@ import { formulaToText } from '@shared/markdown/formulaText'
 import { readMarkdown } from '@shared/markdown/readMarkdown'
 import { CJK } from '@shared/markdown/remarkCjk'
 import { toStandardBold } from '@shared/markdown/standardBold'
+import { goesOnWithSteps } from '@shared/markdown/keepNumbers'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { holdsWords } from '@shared/markdown/readTags'
 import {
@@ -52,7 +53,10 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
       })
       .join('')
   const blocks = (children: readonly Nodes[], gap = '\n\n'): string =>
-    children.map(write).filter(Boolean).join(gap)
+    children.reduce((text, node, index) => {
+      const words = write(node)
+      return text + (text && words && (goesOnWithSteps(node, children[index - 1]) ? '\n' : gap)) + words
+    }, '')
   const link = (words: string, url: string): string =>
     LEADS_OUT.test(url) ? dialect.link(words, escapeUrl(url)) : words
 

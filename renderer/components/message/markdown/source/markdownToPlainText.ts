@@ -1,4 +1,5 @@
 import { type Formula, sourceOfFormula } from '@shared/markdown/formulas'
+import { goesOnWithSteps } from '@shared/markdown/keepNumbers'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { readPlainMarkdown } from '@shared/markdown/withoutHtml'
 import type { Nodes } from 'mdast'
@@ -40,16 +41,13 @@ export const markdownToPlainDocument = (
   { writeFormula = sourceOfFormula }: PlainWriting = {},
 ): string => writePlain(readPlainMarkdown(markdown), writeFormula)
 
-/** A countdown is made of several lists. */
-const isCloseList = (node?: Nodes) => node?.type === 'list' && node.ordered && !node.spread
-
 function writePlain(node: Nodes, writeFormula: (formula: Formula) => string): string {
   const write = (each: Nodes) => writePlain(each, writeFormula)
   const writeAll = (nodes: readonly Nodes[], separator: string) =>
     nodes.reduce((text, each, index) => {
       const words = write(each)
-      const isNear = isCloseList(each) && isCloseList(nodes[index - 1])
-      return text + (text && words && (isNear ? '\n' : separator)) + words
+      const gap = goesOnWithSteps(each, nodes[index - 1]) ? '\n' : separator
+      return text + (text && words && gap) + words
     }, '')
   switch (node.type) {
     case 'definition':
