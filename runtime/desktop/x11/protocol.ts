@@ -129,6 +129,15 @@ export function createProtocol(connection: X11Connection) {
       tell(request(25, 0, root, MANAGER_EVENTS, event))
     },
 
+    /** To the program that owns the window, in place of the server's own notice. */
+    tellUnfocused(window: number): void {
+      const event = Buffer.alloc(32)
+      event.writeUInt8(10)
+      event.writeUInt8(NONLINEAR, 1)
+      event.writeUInt32LE(window, 4)
+      tell(request(25, 0, window, 0, event))
+    },
+
     /** Resolves when the server has carried out everything told before. */
     async settled(): Promise<void> {
       await ask(request(43, 0))
@@ -136,6 +145,8 @@ export function createProtocol(connection: X11Connection) {
   }
 }
 
+/** The keyboard goes to a window that is neither around this one nor in it. */
+const NONLINEAR = 3
 const OVERRIDE_REDIRECT = 0x200
 const BACK_PIXEL = 2
 const EVENT_MASK = 0x800

@@ -78,6 +78,8 @@ export function createX11(connection: X11Connection): X11 {
       await becomesManaged(window)
       await remember(window)
       const place = await x.positionOf(window)
+      // The server's notice comes when the window is gone: screen readers would not hear of it, nor when it is back.
+      x.tellUnfocused(window)
       x.unmap(window)
       x.tellWithdrawn(window)
       // Some window managers leave it where its frame was.
