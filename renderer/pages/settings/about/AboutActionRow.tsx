@@ -1,5 +1,5 @@
 import type { LucideIcon } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useId } from 'react'
 
 import { Button } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
@@ -13,9 +13,10 @@ interface AboutActionRowProps {
 }
 
 export function AboutActionRow({ actionLabel, icon: Icon, isBusy, onAction, title }: AboutActionRowProps) {
+  const id = useId()
   return (
-    <SettingRow>
-      <span className="flex min-w-0 grow items-center gap-3 text-sm">
+    <SettingRow role="group" aria-labelledby={id}>
+      <span id={id} className="flex min-w-0 grow items-center gap-3 text-sm">
         <Icon size={16} aria-hidden className="text-icon" />
         {title}
       </span>

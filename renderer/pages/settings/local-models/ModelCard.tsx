@@ -1,5 +1,6 @@
 import type { LocalModelStatus } from '@shared/data/localModel'
 import { CircleCheckIcon, DownloadIcon, type LucideIcon } from 'lucide-react'
+import { useId } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
@@ -23,11 +24,14 @@ interface ModelCardProps {
 
 export function ModelCard({ icon: Icon, name, subtitle, status, notice, ...card }: ModelCardProps) {
   const { t } = useTranslation()
+  const id = useId()
   return (
     <li className="flex flex-col gap-3 rounded-xl border bg-card p-4">
       <div className="flex items-center gap-2">
         <Icon aria-hidden size={16} className="shrink-0 text-muted-foreground" />
-        <h2 className="min-w-0 flex-1 text-sm font-medium">{name}</h2>
+        <h2 id={id} className="min-w-0 flex-1 text-sm font-medium">
+          {name}
+        </h2>
         {status === 'ready' && <CircleCheckIcon aria-hidden size={16} className="shrink-0 text-success" />}
       </div>
       <p className="text-xs text-pretty text-muted-foreground">{subtitle}</p>
@@ -36,7 +40,7 @@ export function ModelCard({ icon: Icon, name, subtitle, status, notice, ...card 
           {t(`settings.dependencies.localModels.notice.${notice}`)}
         </p>
       )}
-      <div className="mt-auto flex min-h-8 items-center justify-end gap-3">
+      <div role="group" aria-labelledby={id} className="mt-auto flex min-h-8 items-center justify-end gap-3">
         {status === 'downloading' && <Progress percent={card.percent} />}
         {(status === 'not_downloaded' || status === 'error') && (
           <>
