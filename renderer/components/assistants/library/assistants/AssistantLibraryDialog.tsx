@@ -21,6 +21,7 @@ import {
   SearchInput,
   Skeleton,
   NoResults,
+  say,
 } from '../../../kit'
 import { matches } from '../matches'
 import {
@@ -253,6 +254,7 @@ function LibraryRow({ emoji, name, description, action, onClick }: LibraryRowPro
         <button
           type="button"
           aria-label={name}
+          aria-description={description}
           data-ui="resource-catalog.assistant-library-dialog.button"
           className={look}
           onClick={onClick}
@@ -301,6 +303,7 @@ interface PresetPreviewProps {
 
 function PresetPreview({ preset: { emoji, name, description, prompt }, action, onBack }: PresetPreviewProps) {
   const { t } = useTranslation()
+  useEffect(() => say(`${name}. ${description}`), [name, description])
   return (
     <div className="absolute inset-0 z-1 flex flex-col bg-card">
       <header className="flex items-center gap-3 px-6 py-4">
