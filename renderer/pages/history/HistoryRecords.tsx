@@ -129,7 +129,13 @@ export function HistoryRecords({
     >
       <div className="flex h-(--navbar-height) shrink-0 items-center gap-2 px-4">
         {toolbarLeading}
-        <SearchInput size="sm" value={text} placeholder={searchPlaceholder} onValueChange={setText} />
+        <SearchInput
+          autoFocus
+          size="sm"
+          value={text}
+          placeholder={searchPlaceholder}
+          onValueChange={setText}
+        />
         <span className="flex shrink-0 items-center">
           {renderSourceSelector({
             value: sourceId,
