@@ -175,6 +175,7 @@ export function ModelPanel({
       },
     })
 
+  const noneAtAll = isUnconnected ? 'models.none_connected' : 'models.none_offered'
   return (
     <SelectorPanel
       search={{
@@ -252,11 +253,7 @@ export function ModelPanel({
             data-ui="ui.model-selector.model-selector-empty"
             className="m-auto px-2 text-center text-sm text-muted-foreground"
           >
-            {candidates.length > 0 ? (
-              <NoResults text={t('models.no_matches')} />
-            ) : (
-              t(isUnconnected ? 'models.none_connected' : 'models.none_offered')
-            )}
+            <NoResults text={t(candidates.length > 0 ? 'models.no_matches' : noneAtAll)} />
             {candidates.length === 0 && (
               <Button variant="outline" size="sm" className="mx-auto mt-3 flex" onClick={() => onSettings()}>
                 {t(isUnconnected ? 'setup.service.title' : 'models.go_to_services')}
