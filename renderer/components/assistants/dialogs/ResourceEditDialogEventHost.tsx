@@ -12,7 +12,10 @@ const Host = lazy(async () => ({
 export function ResourceEditDialogEventHost() {
   const [target, setTarget] = useState<ResourceEditTarget>()
   useEffect(() => EventEmitter.on<ResourceEditTarget>(EVENT_NAMES.OPEN_RESOURCE_EDIT_DIALOG, setTarget), [])
-  const clear = useCallback(() => setTarget(undefined), [])
+  const clear = useCallback((closed: ResourceEditTarget) => {
+    // The next one may have been asked for meanwhile.
+    setTarget((current) => (current === closed ? undefined : current))
+  }, [])
   if (!target) return null
   return (
     <Suspense>

@@ -16,7 +16,7 @@ import type { ResourceEditTarget } from './editTarget'
 interface ResourceEditDialogHostProps {
   target: ResourceEditTarget
   /** The dialog is gone, and its target may go, too. */
-  onClosed: () => void
+  onClosed: (target: ResourceEditTarget) => void
 }
 
 /** Reads what is to be edited and shows its dialog. */
@@ -26,9 +26,9 @@ export function ResourceEditDialogHost({ target, onClosed }: ResourceEditDialogH
   useEffect(() => {
     if (open) return
     // It fades out with what it shows.
-    const timer = setTimeout(onClosed, DIALOG_CLOSE_DURATION_MS)
+    const timer = setTimeout(() => onClosed(target), DIALOG_CLOSE_DURATION_MS)
     return () => clearTimeout(timer)
-  }, [open, onClosed])
+  }, [open, onClosed, target])
   useEffect(() => {
     // It lies over the whole window, and would hide the place to which one of its links leads.
     const close = () => setClosedTarget(target)
