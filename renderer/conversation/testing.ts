@@ -1,6 +1,7 @@
 import { mainProcess } from '@renderer/services/testing'
 
 import type { ChatChunk } from '@shared/ai/chat'
+import type { SerializedError } from '@shared/ai/serializedError'
 import type { StreamStatus } from '@shared/data/cache'
 import type { BranchMessage, Message, MessagePart } from '@shared/data/message'
 import type { AttachResult, StreamChunkPayload } from '@shared/ipc/aiStream'
@@ -43,6 +44,7 @@ export class ScriptedTopic {
   private begun: MessagePart[] = []
   private said: StreamChunkPayload[] = []
   private status: StreamStatus['status'] = 'done'
+  private failure: { end: 'error'; error: SerializedError } | undefined
 
   constructor(messages: Message[] = []) {
     this.items = messages.map((message) => ({ message: { ...message, topicId: this.id } }))
@@ -60,7 +62,7 @@ export class ScriptedTopic {
   /** The model goes on with `parts`, or begins an empty message. */
   begin(anchorMessageId: string, parts: MessagePart[] = []): void {
     this.turns += 1
-    Object.assign(this, { anchorMessageId, begun: parts, said: [] })
+    Object.assign(this, { anchorMessageId, begun: parts, said: [], failure: undefined })
     this.tellStatus('pending')
   }
 
@@ -81,9 +83,9 @@ export class ScriptedTopic {
   /** Only said: nothing is stored yet. */
   end(error?: string): void {
     const end = { ...this.ids, isTopicDone: true }
-    if (error)
-      mainProcess.emit('ai.stream.error', { ...end, error: { name: null, message: error, stack: null } })
-    else mainProcess.emit('ai.stream.done', { ...end, status: 'success' })
+    if (!error) return mainProcess.emit('ai.stream.done', { ...end, status: 'success' })
+    this.failure = { end: 'error', error: { name: null, message: error, stack: null } }
+    mainProcess.emit('ai.stream.error', { ...end, error: this.failure.error })
   }
 
   /** From now on the answer is read with the other messages. */
@@ -115,7 +117,7 @@ export class ScriptedTopic {
 
   async attach(): Promise<AttachResult> {
     this.attached += 1
-    const { turnId, begun: parts } = this
+    const { turnId, begun: parts, failure } = this
     const said = [...this.said]
     await this.attachGate
     if (this.status !== 'pending') return { status: 'done', turnId, finalMessages: {} }
@@ -123,7 +125,7 @@ export class ScriptedTopic {
     return {
       status: 'attached',
       turnId,
-      executions: [{ executionId: MODEL, anchorMessageId, parts, seq: said.length }],
+      executions: [{ executionId: MODEL, anchorMessageId, parts, seq: said.length, ...failure }],
       bufferedChunks: said,
     }
   }

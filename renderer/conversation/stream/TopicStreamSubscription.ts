@@ -24,6 +24,8 @@ export interface Branch {
   closed: boolean
   /** Something is missing, which was said in the log once. */
   hasGap?: boolean
+  /** What went wrong is in it. */
+  hasError?: boolean
 }
 
 /** How an answer ended. Whether it is stored by then, only the topic's status tells. */
@@ -314,7 +316,9 @@ export class TopicStreamSubscription {
   /** The reader sees where the answer broke off, and why. */
   private close(branch: Branch, error: SerializedError | undefined): void {
     branch.closed = true
-    if (!error) return
+    // What the main process answered may come as an event, too.
+    if (!error || branch.hasError) return
+    branch.hasError = true
     branch.message.add({ type: 'data-error', data: { ...error } })
     this.changes.tell(this.topicId, branch)
   }

@@ -67,6 +67,21 @@ it('says that a complete answer could not be stored', async () => {
   await vi.waitFor(() => expect(shownIn(topic.id)).toBe('All of it,data-error'))
 })
 
+it('says once why an answer ended while it was asked for', async () => {
+  const topic = new ScriptedTopic()
+  serveTopics(topic)
+  const { promise, resolve } = Promise.withResolvers<void>()
+  topic.attachGate = promise
+  topic.begin('a')
+  topic.say('1')
+  topic.end('gone')
+  await renderHook(() => useExecutionOverlay(topic.id))
+  topic.end('gone')
+  resolve()
+  await vi.waitFor(() => expect(shownIn(topic.id)).toContain('data-error'))
+  expect(shownIn(topic.id)).toBe('1,data-error')
+})
+
 it('goes on with the same message after a consent', async () => {
   const topic = new ScriptedTopic([storedMessage('a', { role: 'assistant' })])
   serveTopics(topic)
