@@ -148,3 +148,15 @@ it('writes a table, its head in bold', async () => {
     `<table><thead><tr><th><p><strong>a</strong></p></th><th><p><strong>b</strong></p></th></tr></thead><tbody>${cells}</tbody></table>`,
   )
 })
+
+it('keeps a picture within its column', async () => {
+  const wide = Buffer.from('GIF89a\xF4\x01\x2C\x01', 'latin1').toString('base64')
+  const markdown = `|a|b|c|\n|-|-|-|\n|one two three|![](data:image/gif;base64,${wide})|x|`
+  const document = await buildWordDocument({ markdown })
+  const content = await (await JSZip.loadAsync(document)).file('word/document.xml')!.async('text')
+  const [, column] = Array.from(content.matchAll(/<w:gridCol w:w="(\d+)"/g), ([, width]) => Number(width))
+  const picture = Number(/<wp:extent cx="(\d+)"/.exec(content)![1])
+  // One counts in twentieths of a point, the other in parts of a metre.
+  expect(picture / 635).toBeLessThan(column!)
+  expect(picture / 635).toBeGreaterThan(column! / 2)
+})

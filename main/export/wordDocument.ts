@@ -62,13 +62,16 @@ const CODE_SIZE = 20
 /** What fits between the margins, in points of the screen. */
 const MOST_WIDE = 600
 const MOST_HIGH = 800
-/** In twentieths of a point. */
+/** In twentieths of a point, as all below: a point of the screen. */
+const PIXEL = 15
 const INDENT = 720
 /** Of a page, a bold letter, and what stands beside the text of a cell. */
 const [TEXT_WIDTH, LETTER, CELL_GAP] = [9026, 150, 240]
 const WIDE_LETTER = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\u3000-\u303F\uFF01-\uFF60]/gu
 /** Longer words and texts in a table get no more room for it. */
 const MOST_LETTERS = 30
+/** Smaller than this, a picture in a table shows nothing. */
+const LEAST_PICTURE = 6 * LETTER
 /** Counted from 0. */
 const DEEPEST_LEVEL = 8
 /** Below a block, and between the items of a list. */
@@ -122,6 +125,8 @@ interface Text {
   /** Notes in the order in which the text names them. */
   named: string[]
   isInNote: boolean
+  /** How wide a picture can be, in points of the screen. */
+  room: number
   numberings: Numbering[]
   /** How many equations have got numbers. */
   equations: number
@@ -137,6 +142,7 @@ export function convertMarkdownToDocxElements({ markdown, sourcePath, drawings }
     notes: new Map(),
     named: [],
     isInNote: false,
+    room: MOST_WIDE,
     numberings: [],
     equations: 0,
   }
@@ -276,8 +282,9 @@ function convertList(list: List, text: Text, frame: Frame, gap: number): FileChi
 
 function convertTable(table: TableNode, text: Text): Table {
   const { children: rows, align } = table
-  const { widths, letters } = measureColumns(rows)
-  return new Table({
+  const { widths, letters } = measureColumns(rows, text)
+  const { room } = text
+  const converted = new Table({
     width: { size: 100, type: WidthType.PERCENTAGE },
     columnWidths: widths,
     visuallyRightToLeft: isFromRight(table) || undefined,
@@ -285,6 +292,7 @@ function convertTable(table: TableNode, text: Text): Table {
       const isHeader = row === 0
       const children = cells.map((cell, column) => {
         const side = align?.[column]
+        text.room = Math.max(CELL_GAP, widths[column]! - CELL_GAP) / PIXEL
         const content = new Paragraph({
           ...directionOf(cell),
           alignment: side ? ALIGNMENTS[side] : undefined,
@@ -295,13 +303,18 @@ function convertTable(table: TableNode, text: Text): Table {
       return new TableRow({ tableHeader: isHeader || undefined, children })
     }),
   })
+  text.room = room
+  return converted
 }
 
 /**
  * Word finds the widths by itself. LibreOffice takes these, and would break words in columns that are all alike. As in a
  * PDF file, smaller letters keep the words of a wide table whole, where half the size is enough for that.
  */
-function measureColumns(rows: TableNode['children']): { widths: number[]; letters: IRunOptions } {
+function measureColumns(
+  rows: TableNode['children'],
+  { sourcePath }: Text,
+): { widths: number[]; letters: IRunOptions } {
   const texts = rows.map(({ children }) => children.map(readCell))
   const columns = Array.from({ length: Math.max(...texts.map(({ length }) => length)) }, (_, column) => {
     const cells = texts.map((row) => row[column] ?? '')
@@ -309,7 +322,11 @@ function measureColumns(rows: TableNode['children']): { widths: number[]; letter
       LETTER * Math.min(MOST_LETTERS, Math.max(...parts.map(countLetters)))
     // No line ends within "12 300,50".
     const words = cells.flatMap((cell) => cell.split(/[^\S\u00A0\u202F]+/))
-    return { word: longest(words), text: longest(cells) }
+    const picture = Math.max(...rows.map(({ children }) => measurePictures(children[column], sourcePath)))
+    return {
+      word: Math.max(longest(words), Math.min(picture, LEAST_PICTURE)),
+      text: Math.max(longest(cells), Math.min(picture, MOST_LETTERS * LETTER)),
+    }
   })
   const sum = (values: readonly number[]) => values.reduce((all, value) => all + value, 0)
   const room = TEXT_WIDTH - CELL_GAP * columns.length
@@ -335,6 +352,19 @@ function readCell(cell: Parents): string {
       text += /math/i.test(node.type) ? node.value.replace(/\\[a-z]*|[{}^_]/gi, '') : node.value
   })
   return text
+}
+
+/** The width of the widest. */
+function measurePictures(cell: Parents | undefined, sourcePath?: string): number {
+  let widest = 0
+  if (cell)
+    forEachNode(cell, (node) => {
+      if (node.type !== 'image') return
+      const data = readPicture(node.url, sourcePath)
+      const { width = 0 } = data ? measure(data) : {}
+      widest = Math.max(widest, PIXEL * (Number(node.data?.hProperties?.['width']) || width))
+    })
+  return widest
 }
 
 // ---- words ----------------------------------------------------------------------------------------------
@@ -447,14 +477,14 @@ function picture(
   address: string,
   name: string,
   style: IRunOptions,
-  { sourcePath }: Text,
+  { sourcePath, room }: Text,
   wantedWidth?: number,
 ): ParagraphChild {
   const data = readPicture(address, sourcePath)
   const { type: kind = '', width, height } = data ? measure(data) : {}
   const type = PICTURE_TYPES[kind]
   if (data && type && width && height) {
-    const scale = Math.min((wantedWidth || width) / width, MOST_WIDE / width, MOST_HIGH / height)
+    const scale = Math.min((wantedWidth || width) / width, room / width, MOST_HIGH / height)
     const transformation = { width: Math.round(width * scale), height: Math.round(height * scale) }
     return new ImageRun({ type, data, transformation, altText: { name, title: name, description: name } })
   }
