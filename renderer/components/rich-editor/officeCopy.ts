@@ -18,6 +18,7 @@ export function readOfficeCopy(html: string): string | undefined {
   const whole = body.querySelector('b[id^=docs-internal-guid]')
   whole?.replaceWith(...whole.childNodes)
   nameLists(body)
+  nestLists(body)
   // Its pictures are files that go when the program does.
   for (const picture of body.querySelectorAll('img')) if (!/^https?:/.test(picture.src)) picture.remove()
   for (const line of body.querySelectorAll('p'))
@@ -117,5 +118,27 @@ function nameLists(body: HTMLElement): void {
     const item = document.createElement('li')
     item.append(line)
     lists.at(-1)!.append(item)
+  }
+}
+
+/**
+ * Writer sets a list within one of another kind beside it, deeper by lists that have no item, and begins the outer one again
+ * behind it.
+ */
+function nestLists(body: HTMLElement): void {
+  for (const list of body.querySelectorAll('ul, ol')) {
+    if (!list.firstElementChild?.matches('ul, ol')) continue
+    const outer = list.previousElementSibling
+    const item = outer?.matches('ul, ol') ? outer.lastElementChild : null
+    if (outer && item) {
+      item.append(...list.children)
+      const next = list.nextElementSibling
+      const goesOn = next instanceof HTMLOListElement ? next.start > 1 : true
+      if (next?.tagName === outer.tagName && goesOn) {
+        outer.append(...next.children)
+        next.remove()
+      }
+    } else list.before(...list.children)
+    list.remove()
   }
 }

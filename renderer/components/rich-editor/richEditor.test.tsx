@@ -351,6 +351,12 @@ it.each([
     'Buy:\n\n- a\n  - b\n- c\n\n1. d',
   ],
   [
+    'a list within one of another kind',
+    `${PROGRAMS.Writer}<ol><li value="1"><p>a</p></ol><ul><ul><li value="1"><p>b</p><li><p>c</p></ul></ul><ol start="2"><li><p>d</p></ol>`,
+    '1. a\n◦ b\n◦ c\n2. d',
+    '1. a\n   - b\n   - c\n2. d',
+  ],
+  [
     'a list that goes on, and a table that only lays out a mail',
     `${PROGRAMS.Word}${wordItem(1, '1.', 'a')}<p>b</p>${wordItem(1, '2.', 'c')}<table><tr><td>d</td><td><table><tr><td>e</td><td>f</td></tr></table></td></tr></table>`,
     '1.\ta\nb\n2.\tc\nd\te\tf',
