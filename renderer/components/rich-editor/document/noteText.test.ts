@@ -195,6 +195,16 @@ it.each([
   expect(new NoteText(note.write(doc), schema).doc.textContent).toBe(text)
 })
 
+it.each(['orderedList', 'bulletList'])('keeps a number that was typed into an item of a list: %s', (kind) => {
+  const { paragraph, listItem, [kind]: list } = schema.nodes
+  const items = ['Greeting', '2. Homework', '3) 3 sums'].map((text) =>
+    listItem!.create(null, paragraph!.create(null, schema.text(text))),
+  )
+  const doc = schema.topNodeType.create(null, [list!.create(null, items), paragraph!.create()])
+  const text = new NoteText('', schema).write(doc)
+  expect(new NoteText(text, schema).doc.toString()).toBe(doc.toString())
+})
+
 it('keeps a formula that was never ended from those that follow it', () => {
   const note = new NoteText('', schema)
   const { paragraph, blockMath } = schema.nodes

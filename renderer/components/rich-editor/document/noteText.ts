@@ -133,7 +133,7 @@ export class NoteText {
 
   #read(kind: string, text: string): readonly Node[] {
     const { schema } = this
-    const { read, write, show } = this.#dialect
+    const { read, write } = this.#dialect
     if (kind === 'matter') {
       return [schema.nodes.yamlFrontMatter!.create({ content: FRONT_MATTER.exec(text)?.[1] ?? '' })]
     }
@@ -141,8 +141,7 @@ export class NoteText {
       try {
         const nodes = read(this.schema, text, this.#definitions)
         const written = write(nodes)
-        const shown = show(text, this.#definitions)
-        const isHeld = kind === 'code' || shown === show(written) || shown === show(write(nodes, true))
+        const isHeld = kind === 'code' || this.#isShownAs(text, nodes, written)
         // Cells that a row has too many are shown by nobody.
         const isWhole = kind !== 'table' || countLetters(written) >= countLetters(text)
         if (nodes.length > 0 && isHeld && isWhole) return nodes
@@ -323,9 +322,18 @@ export class NoteText {
   #says(text: string, nodes: readonly Node[], written: string): boolean {
     const again = this.#readAgain(text)
     if (again?.join() !== nodes.join() || this.#dialect.write(again) !== written) return false
+    // "2. 2. Homework" is a list within a list elsewhere, and would come back as source.
+    if (NUMBERED_ITEM.test(text) && !this.#isShownAs(text, nodes, written)) return false
     // Two dollars without an end would reach as far as the next formula, and code to the end of the note.
     const isEnded = () => this.#readAgain(`${text}\n\n$$\nx\n$$`)?.at(-1)?.type.name === 'blockMath'
     return !/\$\$|```|~~~/.test(text) || isEnded()
+  }
+
+  /** Whether other programs show the text as they show what the editor writes for its nodes. */
+  #isShownAs(text: string, nodes: readonly Node[], written: string): boolean {
+    const { show, write } = this.#dialect
+    const shown = show(text, this.#definitions)
+    return shown === show(written) || shown === show(write(nodes, true))
   }
 
   /** Undefined for what the editor has no nodes for. */
@@ -358,6 +366,8 @@ function joinForeign(blocks: Block[]): Block[] {
 }
 
 const NUMBER = /^(\d+)([.)])(?=\s|$)/
+/** An item whose text begins with a number. */
+const NUMBERED_ITEM = /^[ \t>]*(?:[-*+]|\d+[.)])[ \t]+(?:\[[ x]\][ \t]+)?\d+[.)](?=\s|$)/im
 
 /** Two lists behind each other would be one, in which the second goes on counting, if it didn't have another sign. */
 function partLists(before: string, text: string): string {
