@@ -48,19 +48,21 @@ it("goes from the system's theme to light, dark and back, whatever was stored", 
   await vi.waitFor(() => expect(root.className).toBe('dark'))
 })
 
-it('selects all of the text in which somebody has clicked, and nothing around it', async () => {
+it('selects all of the text that somebody has clicked in or opened from a list, and nothing around it', async () => {
   const { getByText } = await render(
     <>
-      <p>Chats</p>
+      <p role="tree">Chats</p>
       <div data-select-all>
         <p>A question</p>
         <p>An answer</p>
       </div>
     </>,
   )
-  await getByText('An answer').click()
-  await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}')
-  expect(getSelection()!.toString().trim().split(/\n+/)).toEqual(['A question', 'An answer'])
+  for (const clicked of ['An answer', 'Chats']) {
+    await getByText(clicked).click()
+    await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}')
+    expect(getSelection()!.toString().trim().split(/\n+/)).toEqual(['A question', 'An answer'])
+  }
 })
 
 describe('a double click', () => {
