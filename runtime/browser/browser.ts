@@ -54,8 +54,14 @@ export async function startBrowser(options: SwitchOptions): Promise<Browser> {
   preparePreferences(profile)
   keepNoSessions(profile)
 
-  // Else it would put its crash reports among those of the user's own browser.
-  const env = { ...process.env, ...readableNames(), BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad') }
+  const env = {
+    ...process.env,
+    ...readableNames(),
+    // Else it would put its crash reports among those of the user's own browser.
+    BREAKPAD_DUMP_LOCATION: path.join(profile, 'Crashpad'),
+    // Orca would follow it as the window in front, and be silent from its end on.
+    ...(options.headless && { AT_SPI_BUS_ADDRESS: 'disabled:' }),
+  }
   const child = spawn(...toBrowserCommand(program, switchesFor({ ...options, profile })), {
     env,
     stdio: ['ignore', 'ignore', 'pipe', 'pipe', 'pipe'],
