@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 import { normalizeFilePreviewPath, toSafeFileUrl } from '@renderer/components/file-preview'
 import { ImagePreviewService } from '@renderer/components/image-preview'
 import { popup, say, toast } from '@renderer/components/kit'
+import { labelled } from '@renderer/i18n/formats'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { listNames } from '@renderer/services/files/listNames'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -84,6 +85,8 @@ export function useFileActions(refresh: () => Promise<unknown>) {
         filePath,
         refreshKey: shown?.filePath === filePath ? shown.refreshKey + 1 : 0,
       }))
+      // It opens beside the list, which keeps the keyboard.
+      say(labelled(t('common.preview'), name))
     } catch (error) {
       if (opening !== openings.current) return
       tellFailure(
