@@ -25,7 +25,8 @@ const SIGNS: Voice = {
   accent({ text, hold }, accent, isBelow) {
     // A whole answer may be underlined.
     if (isBelow && text.length > 1) return text
-    const mark = isBelow ? '\u0332' : ACCENTS.get(accent)!
+    // Few fonts have the bar of a whole word, which Word takes for a letter, too.
+    const mark = isBelow ? '\u0332' : accent === 'ˉ' ? '\u0304' : ACCENTS.get(accent)!
     // The mean of squares is not the square of a mean.
     const whole = hold === HOLD.power ? `(${text})` : text
     return whole.replaceAll(/\P{M}\p{M}*/gu, (letter) => (letter.endsWith(mark) ? letter : letter + mark))

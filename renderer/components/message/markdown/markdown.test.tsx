@@ -255,7 +255,7 @@ it('copies formulas as they were written, and code without its bar', async () =>
   const clipboardData = new DataTransfer()
   markdown().dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
   expect(clipboardData.getData('text/plain').replaceAll(/\n+/g, '\n')).toBe(
-    'Let $x^2$ be\na\n$$\\frac{1}{2}$$\nso',
+    'Let $x^2$ be\na\n$$\\frac{1}{2}$$\n- so',
   )
   expect(clipboardData.getData('text/html')).toContain('>x²<')
   expect(markdown().innerHTML).toBe(before)
@@ -340,6 +340,23 @@ it('copies some steps of a list with their numbers', async () => {
   // The end may lie beside the last words instead of in them.
   expect(copy(two!.firstChild!, a!, 1)[0]).toContain('a')
   expect(markdown().innerHTML).toBe(before)
+})
+
+it.each([
+  ['He is away\n\n3. May, ill', 'He is away\n\n3. May, ill'],
+  ['- [x] pass\n- [ ] tea\n\nEnd', '☑ pass\n☐ tea\n\nEnd'],
+])('copies %j from its first word on with all marks', async (content, text) => {
+  await render(<Answer content={content} />)
+  const walker = document.createTreeWalker(markdown(), NodeFilter.SHOW_TEXT)
+  const words: Node[] = []
+  while (walker.nextNode()) if (walker.currentNode.textContent!.trim()) words.push(walker.currentNode)
+  const last = words.at(-1)!
+  getSelection()!.setBaseAndExtent(words[0]!, 0, last, last.textContent!.length)
+  const clipboardData = new DataTransfer()
+  copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
+  expect(clipboardData.getData('text/plain').replaceAll(/\n+/g, '\n')).toBe(text.replaceAll(/\n+/g, '\n'))
+  const tasks = [...clipboardData.getData('text/html').matchAll(/data-checked="(\w+)"/g)]
+  expect(tasks.map(([, isDone]) => isDone)).toEqual(content.includes('[x]') ? ['true', 'false'] : [])
 })
 
 it('selects a whole paragraph by three clicks, whatever formulas it has', async () => {

@@ -1,5 +1,27 @@
 import { signOf } from './writeTicks'
 
+const boxOf = (item: Element) => item.querySelector<HTMLInputElement>(':scope > input, :scope > p > input')
+
+/** Whether nothing can be read between the beginning of an item and a place in it. */
+function isEmptyUpTo(item: Element, node: Node, offset: number): boolean {
+  const before = document.createRange()
+  before.setStart(item, 0)
+  before.setEnd(node, offset)
+  return !before.toString().trim()
+}
+
+/** Nobody selects the box of the first task, but the words behind it. */
+export function withFirstBox(range: Range): Range {
+  const { startContainer, startOffset, endContainer } = range
+  const start = startContainer instanceof Element ? startContainer : startContainer.parentElement
+  const item = start?.closest('li')
+  const box = item && boxOf(item)
+  if (!box || item.contains(endContainer) || !isEmptyUpTo(item, startContainer, startOffset)) return range
+  const whole = range.cloneRange()
+  whole.setStartBefore(box)
+  return whole
+}
+
 const numberOf = (item: Element): number =>
   (item.parentElement as HTMLOListElement).start + [...item.parentElement!.children].indexOf(item)
 
@@ -17,28 +39,23 @@ export function keepNumbers(copy: Element, { startContainer }: Range, inner: Ele
 }
 
 /**
- * What stands before the items of a list is no text to the browser. It is written into the page for as long as several are
- * copied; the mark of the first one, before which nothing is selected, is given back.
+ * What stands before the items of a list is no text to the browser. It is written into the page while more than the
+ * words of one are copied; the mark of the first one, before which nothing is selected, is given back.
  */
 export function writeListMarks(range: Range): { first: string; restore: () => void } {
   const root = range.commonAncestorContainer
   const found = root instanceof Element ? [...root.querySelectorAll('li')] : []
-  const isEmptyUpTo = (item: Element, node: Node, offset: number) => {
-    const before = document.createRange()
-    before.setStart(item, 0)
-    before.setEnd(node, offset)
-    return !before.toString().trim()
-  }
   const { startContainer, startOffset, endContainer, endOffset } = range
   const items = found.filter(
     (item) =>
       range.intersectsNode(item) &&
       !(item.contains(endContainer) && isEmptyUpTo(item, endContainer, endOffset)),
   )
+  const isAlone = items.length === 1 && range.toString().trim() === items[0]!.textContent.trim()
   let first = ''
   const written: Text[] = []
-  for (const item of items.length > 1 ? items : []) {
-    const box = item.querySelector<HTMLInputElement>(':scope > input, :scope > p > input')
+  for (const item of isAlone ? [] : items) {
+    const box = boxOf(item)
     const sign = item.parentElement instanceof HTMLOListElement ? `${numberOf(item)}. ` : '- '
     const mark = box ? signOf(box.checked) : sign
     if (!item.contains(startContainer)) {

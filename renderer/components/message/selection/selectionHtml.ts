@@ -6,7 +6,7 @@ import {
 } from '../markdown/elements/formulaSources'
 import { withPlainBlanks } from '@shared/markdown/figures'
 import { keepDigits } from './keepDigits'
-import { keepNumbers, writeListMarks } from './listMarks'
+import { keepNumbers, withFirstBox, writeListMarks } from './listMarks'
 import { sayDirections } from './sayDirections'
 import { writeTicks } from './writeTicks'
 
@@ -29,7 +29,7 @@ const FRAMES = new Set(['OL', 'UL', 'TABLE', 'TBODY', 'THEAD', 'TR'])
  */
 function selectionHtml(selection: Selection): string {
   const range = selection.getRangeAt(0)
-  let content: Node = range.cloneContents()
+  let content: Node = withFirstBox(range).cloneContents()
   const common = range.commonAncestorContainer
   const inner = common instanceof Element ? common : common.parentElement
   // A part of a bold word is bold, and some rows of a table are a table.
