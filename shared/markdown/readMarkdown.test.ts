@@ -230,3 +230,8 @@ it.each([
   expect(toStandardBold(text)).toBe(written)
   if (read) expect(outline(unified().use(remarkParse).parse(written))).toBe(read)
 })
+
+it('takes a box with nothing behind it for one, as the last of a list that goes on tomorrow', () => {
+  const [list] = readMarkdown('- [ ] a\n- [x]\n- [ ]').children
+  expect(list).toMatchObject({ children: [{ checked: false }, { checked: true }, { checked: false }] })
+})

@@ -8,6 +8,7 @@ import { forEachNode } from './forEachNode.ts'
 import { remarkFormulas } from './formulas.ts'
 import { readTags } from './readTags.ts'
 import { remarkCjk } from './remarkCjk.ts'
+import { remarkEmptyTasks } from './remarkEmptyTasks.ts'
 import { remarkGfm } from './remarkGfm.ts'
 import { remarkOrdinals } from './remarkOrdinals.ts'
 import { remarkPlainDollars } from './remarkPlainDollars.ts'
@@ -23,6 +24,7 @@ export const markdownSyntax = ({ singleDollarMath = true } = {}): PluggableList 
   [remarkPlainDollars, { singleDollarMath }],
   remarkFormulas,
   remarkOrdinals,
+  remarkEmptyTasks,
 ]
 
 const parse = createParser(markdownSyntax())

@@ -35,9 +35,15 @@ function createDialect(): Dialect {
   const plain = new MarkdownManager({ extensions: [BlockMath, InlineMath] }).instance
   // "[^1]: Word" is a note at the foot, no address.
   const def = (source: string) => (/^ {0,3}\[\^/.test(source) ? undefined : false)
-  const { emStrong: readEmphasis, url: readAddress } = plain.Tokenizer.prototype
+  const { emStrong: readEmphasis, url: readAddress, list: readList } = plain.Tokenizer.prototype
   const tokenizer = {
     def,
+    list(this: InstanceType<typeof plain.Tokenizer>, source: string) {
+      const list = readList.call(this, source)
+      const last = list?.items.at(-1)
+      if (last) last.raw = endItems(last.raw)
+      return list
+    },
     del(this: InstanceType<typeof plain.Tokenizer>, source: string, masked: string, before = '') {
       // "5~10 €, 3~4 days" are ranges.
       if (/^~(?!~)/.test(source)) return undefined

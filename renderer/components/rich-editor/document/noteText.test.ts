@@ -386,3 +386,10 @@ it('shows as source what lies too deep in itself to be read, and writes it back'
   expect(note.doc.textContent).toContain('Mine')
   expect(note.write(note.doc)).toBe(text)
 })
+
+it('keeps the empty box of tasks below a list', () => {
+  const text = '- a\n- [ ] b\n- [ ]\n'
+  expect(new NoteText(text, schema).doc.child(1).toString()).toBe(
+    'taskList(taskItem(paragraph("b")), taskItem(paragraph))',
+  )
+})
