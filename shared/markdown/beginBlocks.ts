@@ -1,4 +1,4 @@
-import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges.ts'
+import { replaceOutsideCode } from './ranges.ts'
 
 /** Where a list goes on right below a line of text: "And for dessert:\n4. Cake". By the letter only one that begins with 1 may. */
 const LATE_LIST =
@@ -20,16 +20,5 @@ const LATE_TEXT =
   /(?<=^[ \t]*(?:<(?:details|summary)\b[^\n]*)?<\/summary>|^[ \t]*<(?:details|center|div(?: align=[^<>\n]*)?)>)[ \t]*(?:\n(?=[ \t]{0,3}[^\s<])|(?=[^\s<]))/gim
 
 /** Puts an empty line before what models begin right below a text, where it would go on with that by the letter. */
-export function beginBlocks(text: string): string {
-  const patterns = [LATE_LIST, LATE_RULE, LATE_TITLE, LATE_TEXT].filter(
-    (pattern) => text.search(pattern) >= 0,
-  )
-  if (patterns.length === 0) return text
-  const searched = blankOut(text, codeRanges(text))
-  const places = patterns.flatMap((pattern) => findRanges(searched, pattern))
-  return replaceRanges(
-    text,
-    places.toSorted((a, b) => a[0] - b[0]),
-    () => '\n\n',
-  )
-}
+export const beginBlocks = (text: string): string =>
+  replaceOutsideCode(text, [LATE_LIST, LATE_RULE, LATE_TITLE, LATE_TEXT], () => '\n\n')

@@ -1,6 +1,13 @@
 import { MONTHS } from '../utils/splitSentences.ts'
 import { keepNumbers } from './keepNumbers.ts'
-import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
+import {
+  blankOut,
+  codeRanges,
+  findRanges,
+  replaceOutsideCode,
+  replaceRanges,
+  type TextRange,
+} from './ranges.ts'
 
 /**
  * What models write often says something else by the letter of Markdown than they mean. Whoever reads it, shows it or hands
@@ -204,14 +211,5 @@ const OFFICE =
   /(?<=^(?:\*\*)?\p{L}[^\n:]*\n)[1-3](?=\. (?:Vorsitz|Vorst[aä]nd|Bürgermeister|Kassier|Schriftführer|Sprecher)[^\n:]*(?:\n(?!\d)|(?![^])))/gmu
 
 /** By the letter a list would begin where letters have a date or an office. */
-function keepLetters(text: string): string {
-  const patterns = [DATE, OFFICE].filter((pattern) => text.search(pattern) >= 0)
-  if (patterns.length === 0) return text
-  const searched = blankOut(text, codeRanges(text))
-  const places = patterns.flatMap((pattern) => findRanges(searched, pattern))
-  return replaceRanges(
-    text,
-    places.toSorted((a, b) => a[0] - b[0]),
-    (number) => `${number}\\`,
-  )
-}
+const keepLetters = (text: string): string =>
+  replaceOutsideCode(text, [DATE, OFFICE], (number) => `${number}\\`)

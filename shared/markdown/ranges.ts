@@ -81,3 +81,20 @@ export function replaceRanges(
 /** Blanks in place of the ranges, so that what is found in the result stands at the same place in the text. */
 export const blankOut = (text: string, ranges: readonly TextRange[]): string =>
   replaceRanges(text, ranges, ({ length }) => ' '.repeat(length))
+
+/** Writes something else where one of the patterns is found outside of code. */
+export function replaceOutsideCode(
+  text: string,
+  patterns: readonly RegExp[],
+  write: (found: string) => string,
+): string {
+  const present = patterns.filter((pattern) => text.search(pattern) >= 0)
+  if (present.length === 0) return text
+  const searched = blankOut(text, codeRanges(text))
+  const places = present.flatMap((pattern) => findRanges(searched, pattern))
+  return replaceRanges(
+    text,
+    places.toSorted((a, b) => a[0] - b[0]),
+    write,
+  )
+}
