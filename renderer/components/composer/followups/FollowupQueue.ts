@@ -24,6 +24,8 @@ interface State {
   isPaused: boolean
   /** The answer was stopped for which these waited. They go on with the next one, or when they are told to. */
   isStopped?: boolean
+  /** The last answer has failed. They wait for the same, also after a restart, which its own status doesn't outlive. */
+  hasFailed?: boolean
   /** When the answer was complete that a message has followed already: each answer is followed by one. */
   servedAt?: number
 }
@@ -140,6 +142,7 @@ export class FollowupQueue {
 
   /** Sends the first when an answer is complete that none has followed yet. */
   async #goOn(): Promise<void> {
+    this.#keepFailure()
     if (!this.#isDue()) return
     await this.#alone(async () => {
       const completedAt = this.#isDue()
@@ -150,11 +153,18 @@ export class FollowupQueue {
     })
   }
 
+  #keepFailure(): void {
+    const { items, hasFailed = false } = this.getState()
+    const isFailure = this.#status?.status === 'error'
+    if (this.#status && items.length > 0 && hasFailed !== isFailure) this.#change({ hasFailed: isFailure })
+  }
+
   /** Sends the first without an answer that it follows: that one went away with the program, was stopped, or failed. */
   async #beginAnew(after: readonly (StreamStatus['status'] | undefined)[]): Promise<void> {
     const isAlone = () => {
-      const { items, isPaused, isStopped } = this.getState()
-      return items.length > 0 && !isPaused && !isStopped && after.includes(this.#status?.status)
+      const { items, isPaused, isStopped, hasFailed } = this.getState()
+      const status = this.#status?.status ?? (hasFailed ? 'error' : undefined)
+      return items.length > 0 && !isPaused && !isStopped && after.includes(status)
     }
     if (!isAlone()) return
     await this.#alone(async () => {

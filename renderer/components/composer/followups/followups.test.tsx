@@ -94,35 +94,26 @@ it('goes on after a restart, which no answer has outlived', async () => {
   expect(texts(send)).toEqual(['a'])
 })
 
-it('waits after a stop, also after a restart, until it is told to go on', async () => {
-  const send = vi.fn<SendFollowup>(async () => true)
-  const { queue, answer } = open(send)
-  for (const text of ['a', 'b']) queue.enqueue(draft(text))
-  queue.stop()
-  answer('aborted')
-  localStorage.setItem(followupsKeyOf('stopped'), JSON.stringify(queue.getState()))
-  const restarted = new FollowupQueue('stopped', send)
-  await navigator.locks.query()
-  expect(send).not.toHaveBeenCalled()
+it.each(['aborted', 'error'] as const)(
+  'waits after an answer that ended as "%s", also after a restart, until it is told to go on',
+  async (status) => {
+    const send = vi.fn<SendFollowup>(async () => true)
+    const { queue, answer } = open(send)
+    for (const text of ['a', 'b']) queue.enqueue(draft(text))
+    if (status === 'aborted') queue.stop()
+    answer(status)
+    localStorage.setItem(followupsKeyOf(`after ${status}`), JSON.stringify(queue.getState()))
+    const restarted = new FollowupQueue(`after ${status}`, send)
+    await navigator.locks.query()
+    expect(send).not.toHaveBeenCalled()
 
-  for (const each of [queue, restarted]) {
-    each.setPaused(false)
-    await vi.waitFor(() => expect(each.getState().items).toHaveLength(1))
-  }
-  expect(texts(send)).toEqual(['a', 'a'])
-})
-
-it('waits after a failed answer until it is told to go on', async () => {
-  const send = vi.fn<SendFollowup>(async () => true)
-  const { queue, answer } = open(send)
-  queue.enqueue(draft('a'))
-  answer('error')
-  await navigator.locks.query()
-  expect(send).not.toHaveBeenCalled()
-
-  queue.setPaused(false)
-  await vi.waitFor(() => expect(texts(send)).toEqual(['a']))
-})
+    for (const each of [queue, restarted]) {
+      each.setPaused(false)
+      await vi.waitFor(() => expect(each.getState().items).toHaveLength(1))
+    }
+    expect(texts(send)).toEqual(['a', 'a'])
+  },
+)
 
 it('keeps what could not be sent, and gives back nothing that is on its way', async () => {
   const sent = Promise.withResolvers<boolean>()
