@@ -21,6 +21,16 @@ it.each([
     '<table><tr><th>a</th><th>b</th></tr><tr><td>1|2</td><td></td></tr></table>',
     '| a | b | \n|---|---|\n| 1\\|2 |  |',
   ],
+  [
+    '<table><tr><td colspan=2>a</td><td rowspan=2>b</td></tr><tr><td>c</td><td>d</td></tr><tr><td rowspan=2>e</td></tr><tr><td>f</td></tr></table>',
+    '| a |  | b | \n|---|---|---|\n| c | d | \n| e | \n|  | f |',
+  ],
+  [
+    '<table><tr><td><p>Hi</p><table><tr><td>a</td><td><table><tr><td>b</td><td>c</td></tr></table></td></tr></table></td></tr></table>',
+    'Hi\n\n| a | b c | \n|---|---|',
+  ],
+  ['<p>10<sup>-6</sup>, 1<sup>st</sup>, <s>9 €</s> C:\\Temp</p>', '10⁻⁶, 1st, ~~9 €~~ C:\\Temp'],
+  ['<ul><li><input type="checkbox" checked> Milk</li></ul>', '-   [x] Milk'],
 ])('writes %s as %j', (html, markdown) => {
   expect(htmlToMarkdown(html)).toBe(markdown)
 })

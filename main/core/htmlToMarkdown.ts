@@ -1,6 +1,9 @@
 import TurndownService from 'turndown'
 
 import { isFormula } from '../../shared/markdown/dollars.ts'
+import { toSmallSigns } from '../../shared/markdown/smallSigns.ts'
+
+import { isTable, shapeOf, widthOf } from './tableShape.ts'
 
 /** Markdown with headings, lists and tables; nothing that only a browser needs. */
 export const htmlToMarkdown = (html: string | HTMLElement): string => service().turndown(html).trim()
@@ -16,7 +19,7 @@ function service(): TurndownService {
     emDelimiter: '*',
     // An empty cell still holds its column.
     blankReplacement: (_content, node) => {
-      if (isCell(node)) return cell('', node)
+      if (isCell(node)) return cell('', node as HTMLElement)
       return (node as { isBlock?: boolean }).isBlock ? '\n\n' : ''
     },
   })
@@ -24,6 +27,21 @@ function service(): TurndownService {
   turndown.addRule('part of a word', {
     filter: (node) => /^(STRONG|B|EM|I)$/.test(node.nodeName) && isInWord(node),
     replacement: (content) => content,
+  })
+  turndown.addRule('power', {
+    filter: 'sup',
+    replacement: (content, node) => toSmallSigns('sup', node.textContent ?? '') ?? content,
+  })
+  turndown.addRule('deleted', {
+    filter: ['del', 's', 'strike' as 'del'],
+    replacement: (content) => `~~${content}~~`,
+  })
+  turndown.addRule('box to tick', {
+    filter: (node) => node.nodeName === 'INPUT' && node.getAttribute('type') === 'checkbox',
+    replacement: (_, node) => {
+      const blank = /^\s/.test(node.nextSibling?.textContent ?? '') ? '' : ' '
+      return ((node as Element).hasAttribute('checked') ? '[x]' : '[ ]') + blank
+    },
   })
   turndown.addRule('heading', {
     filter: ['h1', 'h2', 'h3', 'h4', 'h5', 'h6'],
@@ -41,10 +59,11 @@ function service(): TurndownService {
     filter: 'tr',
     replacement: (content, node) => {
       const table = node.closest('table')
-      const isFirst = table !== null && !begun.has(table)
-      if (isFirst) begun.add(table)
-      const line = `|${'---|'.repeat(node.querySelectorAll('th, td').length)}`
-      return `\n${content}${isFirst ? `\n${line}` : ''}`
+      if (!table) return `\n${content}`
+      const shape = shapeOf(table)
+      const isFirst = isTable(shape) && !shape.isWithinCell && !begun.has(table)
+      begun.add(table)
+      return `\n${content}${isFirst ? `\n|${'---|'.repeat(shape.columns)}` : ''}`
     },
   })
   turndown.addRule('table', { filter: 'table', replacement: (content) => `\n\n${content.trim()}\n\n` })
@@ -64,6 +83,7 @@ function service(): TurndownService {
 const unescapeNames = (text: string): string =>
   text
     .replace(/(?<=\S )\\\*(?= )/g, '*')
+    .replace(/(?<!\\)\\\\(?=[\p{L}\p{N}])/gu, '\\')
     .replace(/(?<=[\p{L}\p{N}])(?:\\_)+(?=[\p{L}\p{N}])/gu, (marks) => marks.replaceAll('\\', ''))
     .replace(/(?<=^|\s)(?:\\_)+(?=$|[\s.,;:!?])/g, (marks) => marks.replaceAll('\\', ''))
     .replace(/https?:\/\/\S+/g, (address) => address.replace(/\\([^a-z\d\s])/gi, '$1'))
@@ -113,9 +133,14 @@ function textBeside(node: Node, side: 'previousSibling' | 'nextSibling'): string
 
 const isCell = ({ nodeName }: Node) => nodeName === 'TD' || nodeName === 'TH'
 
-function cell(content: string, node: Node): string {
-  const text = unescapeStart(content.trim())
-    .replace(/\s*\n\s*/g, ' ')
-    .replaceAll('|', '\\|')
-  return `${node.previousSibling && isCell(node.previousSibling) ? '' : '| '}${text} | `
+function cell(content: string, node: HTMLElement): string {
+  const table = node.closest('table')
+  const shape = table && shapeOf(table)
+  if (shape && !isTable(shape)) return `\n\n${content}\n\n`
+  const text = unescapeStart(content.trim()).replace(/\s*\n\s*/g, ' ')
+  if (shape?.isWithinCell) return `${text} `
+  const start = node.previousSibling && isCell(node.previousSibling) ? '' : '| '
+  // Cells that go over several columns or rows leave their places to none.
+  const before = ' | '.repeat(shape?.taken.get(node) ?? 0)
+  return `${start}${before}${text.replaceAll('|', '\\|')} | ${' | '.repeat(widthOf(node) - 1)}`
 }

@@ -3,6 +3,7 @@ import type { Break, Html, Nodes, Parent, PhrasingContent, Root, RootContent, Te
 import { forEachNode } from './forEachNode.ts'
 import { readMarkdown } from './readMarkdown.ts'
 import { holdsWords, type Tagged } from './readTags.ts'
+import { toSmallSigns } from './smallSigns.ts'
 
 /** For whoever shows no HTML: the words in it stay, with all for which Markdown has marks. */
 export const readWithoutHtml = (text: string): Root =>
@@ -84,18 +85,11 @@ function exchange<Tree extends Nodes>(
   return tree
 }
 
-const SMALL: Partial<Record<Tagged['tag'], [letters: string, signs: string]>> = {
-  sup: ['0123456789+-−=()n', '⁰¹²³⁴⁵⁶⁷⁸⁹⁺⁻⁻⁼⁽⁾ⁿ'],
-  sub: ['0123456789+-−=()', '₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎'],
-}
-
-/** 10<sup>6</sup> is not 106. */
 export function toPlainWords({ tag, children }: Tagged): PhrasingContent[] {
-  const [letters, signs] = SMALL[tag] ?? []
   const [word] = children
-  if (!letters || !signs || children.length !== 1 || word?.type !== 'text') return children
-  const small = Array.from(word.value, (letter) => signs[letters.indexOf(letter)])
-  return small.includes(undefined) ? children : [{ ...word, value: small.join('') }]
+  if ((tag !== 'sub' && tag !== 'sup') || children.length !== 1 || word?.type !== 'text') return children
+  const value = toSmallSigns(tag, word.value)
+  return value === undefined ? children : [{ ...word, value }]
 }
 
 // ---- blocks of HTML -------------------------------------------------------------------------------------------

@@ -1,5 +1,5 @@
 import { ACCENTS } from './mathElements.ts'
-import { toPlainWords } from './withoutHtml.ts'
+import { toSmallSigns } from './smallSigns.ts'
 import { HOLD, type Piece, type Voice, writeFormula } from './writeFormula.ts'
 
 /** Few people read LaTeX: "v = Δx/Δt", "E = ½mv²" in letters and signs, for places that draw no formulas. */
@@ -45,17 +45,12 @@ function writeBeside(base: string, tag: 'sub' | 'sup', { text, hold }: Piece): P
   const [, primes, others] = /^([′∘°∗†]*)(.*)$/su.exec(words)!
   const marked = base + primes!.replace('∘', '°')
   if (!others) return { text: marked, hold: HOLD.one, open: primes!.endsWith('∗') ? 'power' : undefined }
-  const small = writeSmall(tag, others)
+  const small = toSmallSigns(tag, others)
   const kind = tag === 'sub' ? HOLD.one : HOLD.power
-  if (small !== others) return { text: marked + small, hold: kind }
+  if (small !== undefined) return { text: marked + small, hold: kind }
   const isWhole = (tag === 'sub' || hold === HOLD.one) && /^(?:\p{L}\p{M}*)+$/u.test(others)
   const isInBrackets = hold === HOLD.one && /^[([].*[)\]]$/su.test(others)
   const written = isWhole || isInBrackets || Array.from(others).length === 1 ? others : `(${others})`
   const open = /[)\]]$/.test(written) ? undefined : tag === 'sub' ? 'index' : 'power'
   return { text: `${marked}${tag === 'sub' ? '_' : '^'}${written}`, hold: kind, open }
-}
-
-function writeSmall(tag: 'sub' | 'sup', text: string): string {
-  const [written] = toPlainWords({ type: 'tagged', tag, children: [{ type: 'text', value: text }] })
-  return written?.type === 'text' ? written.value : text
 }
