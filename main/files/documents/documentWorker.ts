@@ -32,7 +32,7 @@ async function read({ ext, content }: DocumentQuestion): Promise<DocumentReply> 
   // What a file is stands in its first bytes; its name may be wrong.
   const beginning = Buffer.from(content.subarray(0, 8))
   if (beginning.length === 0) return { fault: 'empty' }
-  if (beginning.toString('latin1').startsWith('{\\rtf')) return { text: await readOffice(content, 'rtf') }
+  if (beginning.toString('latin1').startsWith('{\\rtf')) return { text: await readPages(content, 'rtf') }
   if (ext === 'pdf') return { text: await (await import('./readers/pdf.ts')).readPdf(content) }
 
   if (beginning.toString('hex') === 'd0cf11e0a1b11ae1') return readOldFormat(ext, content)
@@ -44,13 +44,14 @@ async function read({ ext, content }: DocumentQuestion): Promise<DocumentReply> 
       return { text: await (await import('./readers/word.ts')).readWord(content) }
     case 'xlsx':
     case 'xls':
+    case 'ods':
       return { text: (await import('./readers/sheets.ts')).readSheets(content) }
     case 'pptx':
-    case 'odt':
-    case 'ods':
     case 'odp':
+      return { text: await (await import('./readers/office.ts')).readSlides(content, ext) }
+    case 'odt':
     case 'epub':
-      return { text: await readOffice(content, ext) }
+      return { text: await readPages(content, ext) }
     default:
       return { fault: 'unsupported' }
   }
@@ -69,8 +70,8 @@ async function readText(ext: string, content: string): Promise<string> {
   return (await import('../../core/htmlToMarkdown.ts')).htmlToMarkdown(content)
 }
 
-const readOffice = async (...args: Parameters<typeof import('./readers/office.ts').readOffice>) =>
-  (await import('./readers/office.ts')).readOffice(...args)
+const readPages = async (...args: Parameters<typeof import('./readers/office.ts').readPages>) =>
+  (await import('./readers/office.ts')).readPages(...args)
 
 parentPort!.on('message', async (question: DocumentQuestion) =>
   parentPort!.postMessage(await answer(question)),

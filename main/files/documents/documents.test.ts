@@ -88,6 +88,8 @@ function wordWithFormulas(): Buffer {
   const text = (words: string) => `<w:r><w:t xml:space="preserve">${words}</w:t></w:r>`
   return zip({
     '[Content_Types].xml': '<Types/>',
+    'word/header1.xml': `<w:hdr><w:p>${text('IBAN DE89')}</w:p></w:hdr>`,
+    'word/footer1.xml': `<w:ftr><w:p>${text('Page ')}<w:r><w:instrText>PAGE</w:instrText></w:r></w:p></w:ftr>`,
     'word/document.xml':
       '<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" ' +
       'xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><w:body>' +
@@ -97,7 +99,7 @@ function wordWithFormulas(): Buffer {
   })
 }
 
-function makeSheets(bookType: 'xlsx' | 'biff8'): Buffer {
+function makeSheets(bookType: 'xlsx' | 'biff8' | 'ods'): Buffer {
   const sheet = utils.aoa_to_sheet([
     ['Name', 'Price'],
     ['Tea', 12.5],
@@ -111,10 +113,11 @@ function makeSheets(bookType: 'xlsx' | 'biff8'): Buffer {
 
 const sheetOfNumbers = () => {
   const sheet = utils.aoa_to_sheet([[4006381333931, 0.1 + 0.2]])
-  for (const [at, z] of ['m/d/yy', 'dd.mm.yyyy', 'dd.mm.yyyy hh:mm'].entries()) {
+  sheet.F1 = { t: 'e', v: 23 }
+  for (const [at, z] of ['m/d/yy', 'dd/mm/yyyy', 'dd.mm.yyyy hh:mm'].entries()) {
     sheet[`${'CDE'[at]}1`] = { t: 'n', v: at === 2 ? 46086.5625 : 46086, z }
   }
-  sheet['!ref'] = 'A1:E1'
+  sheet['!ref'] = 'A1:F1'
   return write({ SheetNames: ['Stock'], Sheets: { Stock: sheet } }, { type: 'buffer' }) as Buffer
 }
 
@@ -141,6 +144,7 @@ const presentation = () => {
   })
 }
 
+/** With who wrote it in the margin of its pages. */
 const openDocument = () =>
   zip({
     mimetype: 'application/vnd.oasis.opendocument.text',
@@ -148,6 +152,13 @@ const openDocument = () =>
       '<office:document-meta xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" ' +
       'xmlns:dc="http://purl.org/dc/elements/1.1/"><office:meta><dc:creator>Ann</dc:creator></office:meta>' +
       '</office:document-meta>',
+    'styles.xml':
+      '<office:document-styles xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" ' +
+      'xmlns:style="urn:oasis:names:tc:opendocument:xmlns:style:1.0" ' +
+      'xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"><office:master-styles>' +
+      '<style:master-page style:name="Standard"><style:header><text:p>Ann &amp; Sons</text:p></style:header>' +
+      '<style:footer><text:p>Page <text:page-number>1</text:page-number></text:p></style:footer></style:master-page>' +
+      '</office:master-styles></office:document-styles>',
     'content.xml':
       '<office:document-content xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" ' +
       'xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"><office:body><office:text>' +
@@ -180,16 +191,22 @@ describe('the text of a document', () => {
     [
       'docx',
       wordWithFormulas,
-      'The angle is $\\frac{1}{x_1}{(a\\vert b)}^{2}$.\n\n$$\\sqrt{5}∑_{i}^{n} i$$\n\n東京と京都',
+      'IBAN DE89\n\nThe angle is $\\frac{1}{x_1}{(a\\vert b)}^{2}$.\n\n$$\\sqrt{5}∑_{i}^{n} i$$\n\n東京と京都',
     ],
     ['xlsx', () => makeSheets('xlsx'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
     ['xls', () => makeSheets('biff8'), /^## Prices\n\nName\tPrice\nTea\t12.5/],
+    // No empty cell is left out: the others would stand in wrong columns.
+    ['ods', () => makeSheets('ods'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
     ['xlsx', sheetFromPortugal, '## Faturas\n\n2026-041\t1,234.50 €\t1,234.50\t23%'],
-    ['xlsx', sheetOfNumbers, '## Stock\n\n4006381333931\t0.3\t2026-03-05\t2026-03-05\t2026-03-05 13:30'],
+    [
+      'xlsx',
+      sheetOfNumbers,
+      '## Stock\n\n4006381333931\t0.3\t2026-03-05\t2026-03-05\t2026-03-05 13:30\t#REF!',
+    ],
     ['pptx', presentation, /First slide[^]*Second slide/],
-    ['odt', openDocument, /^# Heading\s+Some words$/],
+    ['odt', openDocument, 'Ann & Sons\n\n# Heading\n\nSome words'],
     ['epub', book, /^# Chapter\s+The vixen sleeps$/],
-    ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\par}'), /Rich \**text/],
+    ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\line here\\par}'), 'Rich **text**  \nhere'],
     ['doc', () => Buffer.from('{\\rtf1\\ansi Really rich text\\par}'), 'Really rich text'],
     [
       'html',

@@ -1,16 +1,65 @@
-import { parseOffice } from 'officeparser/slim'
+import { type OfficeContentNode, parseOffice } from 'officeparser/slim'
 
-type Format = 'pptx' | 'odt' | 'ods' | 'odp' | 'rtf' | 'epub'
+import { htmlToMarkdown } from '../../../core/htmlToMarkdown.ts'
 
 const WORDS_ONLY = { ignoreInternalLinks: true, generateIds: false, includeImages: 'none' } as const
 
-/** Who wrote the document, and when, stands before it. */
+/** Who made the slides, and when, stands before them. */
 const FACTS = /^---\n(?:\S.*\n|[ \t]+\S.*\n)+---\n+/
 
-/** Presentations, OpenDocument, rich text and books. */
-export async function readOffice(bytes: Uint8Array, fileType: Format): Promise<string> {
+export async function readSlides(bytes: Uint8Array, fileType: 'pptx' | 'odp'): Promise<string> {
   const document = await parseOffice(bytes, { allowRemoteAssets: false, fileType })
   const { value } = await document.to('md', WORDS_ONLY)
-  const text = typeof value === 'string' ? value : new TextDecoder().decode(value as Uint8Array)
-  return text.replace(FACTS, '')
+  return toText(value).replace(FACTS, '')
+}
+
+/** OpenDocument, rich text and books. */
+export async function readPages(
+  bytes: Uint8Array,
+  fileType: 'docx' | 'odt' | 'rtf' | 'epub',
+): Promise<string> {
+  const document = await parseOffice(bytes, { allowRemoteAssets: false, fileType })
+  const { headers = [], footers = [] } = document.auxiliary ?? {}
+  document.content = [...readEdge(headers), ...document.content, ...readEdge(footers)]
+  const { value } = await document.to('html', {
+    ...WORDS_ONLY,
+    // Rich text has the lines of an address within its words.
+    onNode: (node) => {
+      if (fileType === 'rtf') node.text = node.text?.replaceAll('\n', LINE)
+    },
+    htmlConfig: { standalone: false, footnoteBackLinks: false },
+  })
+  return nameNotes(htmlToMarkdown(markNotes(toText(value))))
+}
+
+const toText = (value: string | Uint8Array) =>
+  typeof value === 'string' ? value : new TextDecoder().decode(value)
+
+/** Who wrote a letter often stands in the margins of its pages alone. The first one and the others may say the same. */
+function readEdge(parts: readonly OfficeContentNode[]): OfficeContentNode[] {
+  const known = new Set<string | undefined>()
+  return parts
+    .flatMap(({ children = [] }) => children)
+    .filter((node) => !isNumberOfPage(node) && !known.has(node.text) && known.add(node.text))
+}
+
+const isNumberOfPage = ({ metadata, children = [] }: OfficeContentNode): boolean =>
+  (metadata as { field?: string } | undefined)?.field === 'page' || children.some(isNumberOfPage)
+
+/** Signs that no font has. */
+const [NOTE, TEXT, END, LINE] = ['\uF8F0', '\uF8F1', '\uF8F2', '\uF8F3']
+
+const markNotes = (html: string): string =>
+  html
+    .replaceAll(LINE, '<br>')
+    .replace(/<sup data-footnote-ref="([^"]*)"[^]*?<\/sup>/g, `${NOTE}$1${END}`)
+    .replace(/(<div[^>]* data-footnote-id="([^"]*)"[^>]*>\s*(?:<p[^>]*>)?)/g, `$1${TEXT}$2${END}`)
+
+function nameNotes(markdown: string): string {
+  const names: string[] = []
+  const nameOf = (key: string) => (names.includes(key) ? names.indexOf(key) + 1 : names.push(key))
+  return markdown.replace(
+    new RegExp(`([${NOTE}${TEXT}])([^${END}]*)${END}`, 'g'),
+    (_, kind: string, key: string) => `[^${nameOf(key)}]${kind === TEXT ? ': ' : ''}`,
+  )
 }

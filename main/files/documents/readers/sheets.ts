@@ -26,11 +26,16 @@ export function readSheets(bytes: Uint8Array): string {
   return workbook.SheetNames.map((name) => {
     const rows = (workbook.Sheets[name] as { '!data'?: Cell[][] })['!data'] ?? []
     const text = rowsToText(shownRows(rows))
-    return text && `## ${name}\n\n${text}`
+    return text && `## ${decode(name)}\n\n${text}`
   })
     .filter(Boolean)
     .join('\n\n')
 }
+
+const SIGNS: Record<string, string> = { amp: '&', quot: '"', apos: "'", lt: '<', gt: '>' }
+
+/** Names of OpenDocument come as they stand in the file. */
+const decode = (name: string) => name.replace(/&(amp|quot|apos|lt|gt);/g, (_, sign: string) => SIGNS[sign]!)
 
 /** In cells; beyond it nobody lines up columns. */
 const WIDEST_GAP = 50
@@ -54,7 +59,10 @@ function show(cell: Cell): string {
   const { v = '', z } = cell
   const w = showAbroad(cell) ?? cell.w
   // A barcode is a number without a format, and no use without its last digits.
-  if (w !== undefined && !(typeof v === 'number' && z === 'General' && w.includes('E'))) return w
+  const isCut = typeof v === 'number' && z === 'General' && /\dE/.test(w ?? '')
+  // Nobody else knows whether 05/03/26 is in March.
+  const isUnclear = v instanceof Date && /^\d+\/\d+\/\d/.test(w ?? '')
+  if (w !== undefined && !isCut && !isUnclear) return w
   if (!(v instanceof Date)) return String(v)
   const [day, time] = v.toISOString().slice(0, 16).split('T')
   return time === '00:00' ? day! : `${day} ${time}`
@@ -63,7 +71,7 @@ function show(cell: Cell): string {
 /** In "[$-816]0 %" the reader takes the country for dollars, and doesn't know a percent sign after a blank. */
 function showAbroad(cell: Cell): string | undefined {
   if (cell.v instanceof Date || typeof cell.z !== 'string') return undefined
-  const z = cell.z.replaceAll(/\[\$-[^\]]*\]/g, '').replaceAll(/\\?[\s\u00a0]%/g, '%')
+  const z = cell.z.replaceAll(/\[\$-[^\]]*\]/g, '').replaceAll(/(?<!")\\?[\s\u00a0]%/g, '%')
   return z === cell.z ? undefined : utils.format_cell({ ...cell, z, w: undefined } as CellObject)
 }
 

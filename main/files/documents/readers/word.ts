@@ -28,5 +28,16 @@ function markNotes(markdown: string): string {
 
 /** The format before 2007. */
 export async function readOldWord(bytes: Uint8Array): Promise<string> {
-  return (await new WordExtractor().extract(Buffer.from(bytes))).getBody()
+  const document = await new WordExtractor().extract(Buffer.from(bytes))
+  return [
+    document.getHeaders({ includeFooters: false }),
+    document.getBody(),
+    document.getTextboxes({ includeHeadersAndFooters: false }),
+    document.getFootnotes(),
+    document.getEndnotes(),
+    document.getFooters(),
+  ]
+    .map((part) => part.trim())
+    .filter(Boolean)
+    .join('\n\n')
 }

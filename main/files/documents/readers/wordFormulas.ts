@@ -1,9 +1,11 @@
 import JSZip from 'jszip'
 import { DOMParser } from 'linkedom'
 
+import { takeInMargins } from './wordMargins.ts'
+
 /**
- * The reader of Word files leaves out formulas and words with reading aids above them. So both are put in as plain text
- * before it looks: of such a word what stands below, of a formula a mark that `fillIn` exchanges for LaTeX.
+ * The reader of Word files leaves out formulas, words with reading aids above them, and the margins of pages. So all are put in as
+ * plain text before it looks: of such a word what stands below, of a formula a mark that `fillIn` exchanges for LaTeX.
  */
 export async function mendWord(bytes: Uint8Array): Promise<MendedWord> {
   const formulas: string[] = []
@@ -11,7 +13,8 @@ export async function mendWord(bytes: Uint8Array): Promise<MendedWord> {
   let isChanged = false
   for (const part of archive.file(/^word\/(?:document|footnotes|endnotes)\d*\.xml$/)) {
     const xml = await part.async('string')
-    const mended = xml.replace(AIDED_WORD, '$1').replace(FORMULA, (formula) => {
+    const whole = part.name === 'word/document.xml' ? await takeInMargins(xml, archive) : xml
+    const mended = whole.replace(AIDED_WORD, '$1').replace(FORMULA, (formula) => {
       const { firstElementChild: root } = new DOMParser().parseFromString(formula, 'text/xml')
       const latex = toLatex(root as unknown as Element).trim()
       if (!latex) return ''
