@@ -12,6 +12,7 @@ import { documentEndShortcuts } from './blocks/documentEnds'
 import { leaveNode } from './blocks/goOnBehind'
 import { insertParagraphAfter } from './blocks/insertParagraphAfter'
 import { joinShortcuts } from './blocks/joinBlocks'
+import { JoinLists } from './blocks/joinLists'
 import { TabKey } from './blocks/tabKey'
 import { typedTask } from './blocks/typedTask'
 import { typedWideMarks } from './blocks/typedWideMarks'
@@ -123,6 +124,7 @@ export function createRichEditorExtensions(
     CommandMenu,
     OutlineIds,
     UndoSteps,
+    JoinLists,
     createTyping(() => surroundings.checksSpelling === true),
   ].map(keepOutOfCells)
 }
