@@ -100,6 +100,14 @@ it.each([
     'b\n\n$$\nx\n$$\n\nd\n',
   ],
   ['a list whose first words are brought up', 'b\n\n- c\n  - d\n', '{Delete}!', 'b!c\n\n- \n  - d\n'],
+  [
+    'a list after Enter by mistake',
+    '1. a\n2. b\n3. c\n',
+    '{Enter}{Backspace}{Backspace}!',
+    '1. a\n2. b!\n3. c\n',
+  ],
+  ['a text within a numbered list', '1. a\n2. b\n3. c\n', '{Enter}{Enter}d', '1. a\n2. b\n\nd\n\n3. c\n'],
+  ['a text brought up into a list', '1. a\n2. b\n\nc\n\n3. d\n', '{Delete}!', '1. a\n2. b!c\n3. d\n'],
   ['a quote whose paragraphs are joined', '> a\n>\n> b\n>\n> c\n', '{Home}{Backspace}!', '> a!b\n>\n> c\n'],
   [
     'the properties above the text',

@@ -32,8 +32,8 @@ const joinBlocks =
     // The framework would part a quote there.
     const isInQuote = edge.parent.type.name === 'blockquote' && node?.isTextblock
     if (direction < 0) return !!isInQuote && joinTextblockBackward(state, view.dispatch)
-    // It would select a whole list, which the next press deletes.
-    return !!node && !node.isTextblock && !node.isLeaf && joinTextblockForward(state, view.dispatch)
+    // It would select a whole list, which the next press deletes, and take the text below one in as another item.
+    return !node?.isTextblock && !node?.isLeaf && joinTextblockForward(state, view.dispatch)
   }
 
 export const joinShortcuts = { Backspace: joinBlocks(-1), Delete: joinBlocks(1) }
