@@ -31,12 +31,15 @@ async function read({ ext, content }: DocumentQuestion): Promise<DocumentReply> 
   if (typeof content === 'string') return { text: await readText(ext, content) }
   // What a file is stands in its first bytes; its name may be wrong.
   const beginning = Buffer.from(content.subarray(0, 8))
+  const letters = beginning.toString('latin1')
   if (beginning.length === 0) return { fault: 'empty' }
-  if (beginning.toString('latin1').startsWith('{\\rtf')) return { text: await readPages(content, 'rtf') }
-  if (ext === 'pdf') return { text: await (await import('./readers/pdf.ts')).readPdf(content) }
+  if (letters.startsWith('{\\rtf')) return { text: await readPages(content, 'rtf') }
+  if (letters.startsWith('<?xml') && ext.startsWith('xls')) return { text: await readSheets(content) }
+  if (ext === 'pdf' || letters.startsWith('%PDF'))
+    return { text: await (await import('./readers/pdf.ts')).readPdf(content) }
 
   if (beginning.toString('hex') === 'd0cf11e0a1b11ae1') return readOldFormat(ext, content)
-  if (beginning.toString('latin1', 0, 2) !== 'PK') return { fault: 'damaged', message: 'No document at all' }
+  if (!letters.startsWith('PK')) return { fault: 'damaged', message: 'No document at all' }
   if (!unpacksSafely(content)) return { fault: 'too-large', message: 'The archive unpacks to too much' }
   switch (ext) {
     case 'docx':
@@ -45,7 +48,7 @@ async function read({ ext, content }: DocumentQuestion): Promise<DocumentReply> 
     case 'xlsx':
     case 'xls':
     case 'ods':
-      return { text: (await import('./readers/sheets.ts')).readSheets(content) }
+      return { text: await readSheets(content) }
     case 'pptx':
     case 'odp':
       return { text: await (await import('./readers/office.ts')).readSlides(content, ext) }
@@ -61,7 +64,7 @@ async function read({ ext, content }: DocumentQuestion): Promise<DocumentReply> 
 async function readOldFormat(ext: string, content: Uint8Array): Promise<DocumentReply> {
   if (Buffer.from(content).includes(Buffer.from('EncryptedPackage', 'utf16le'))) return { fault: 'locked' }
   if (ext.startsWith('doc')) return { text: await (await import('./readers/word.ts')).readOldWord(content) }
-  if (ext.startsWith('xls')) return { text: (await import('./readers/sheets.ts')).readSheets(content) }
+  if (ext.startsWith('xls')) return { text: await readSheets(content) }
   return { fault: 'unsupported' }
 }
 
@@ -69,6 +72,8 @@ async function readText(ext: string, content: string): Promise<string> {
   if (ext === 'csv' || ext === 'tsv') return (await import('./readers/sheets.ts')).readCsv(content)
   return (await import('../../core/htmlToMarkdown.ts')).htmlToMarkdown(content)
 }
+
+const readSheets = async (content: Uint8Array) => (await import('./readers/sheets.ts')).readSheets(content)
 
 const readPages = async (...args: Parameters<typeof import('./readers/office.ts').readPages>) =>
   (await import('./readers/office.ts')).readPages(...args)

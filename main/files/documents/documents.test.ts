@@ -197,6 +197,8 @@ describe('the text of a document', () => {
     ['xls', () => makeSheets('biff8'), /^## Prices\n\nName\tPrice\nTea\t12.5/],
     // No empty cell is left out: the others would stand in wrong columns.
     ['ods', () => makeSheets('ods'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
+    ['xls', () => Buffer.from('<html><table><tr><td>Tea<td>\u20AC</table>'), /^\| Tea \| € \|/],
+    ['xls', () => Buffer.from('Name\tPrice\nTea\t12.5'), 'Name\tPrice\nTea\t12.5'],
     ['xlsx', sheetFromPortugal, '## Faturas\n\n2026-041\t1,234.50 €\t1,234.50\t23%'],
     [
       'xlsx',

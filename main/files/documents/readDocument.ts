@@ -57,14 +57,24 @@ export async function readDocument(
   const reply = await oneAtATime.runExclusive('', async () => {
     signal?.throwIfAborted()
     const bytes = typeof source === 'string' ? await fs.readFile(source) : source
-    const content = TEXT.has(ext) ? await decodeTextWithAutoEncoding(bytes) : bytes
-    return askWorker({ ext, content }, signal)
+    const textFormat = TEXT.has(ext) ? ext : findTextFormat(ext, bytes)
+    return textFormat
+      ? askWorker({ ext: textFormat, content: await decodeTextWithAutoEncoding(bytes) }, signal)
+      : askWorker({ ext, content: bytes }, signal)
   })
   if ('text' in reply && reply.text) return reply.text
   const fault = 'text' in reply ? 'empty' : reply.fault
   const detail = 'message' in reply ? reply.message : undefined
   logger.info(`Document gives no text: ${fault}`, { ext, detail })
   throw new DocumentError(fault, { cause: detail })
+}
+
+/** What banks and web programs save for Word and Excel is often a page or a list with such a name. */
+function findTextFormat(ext: string, bytes: Uint8Array): 'html' | 'tsv' | undefined {
+  if (!/^(?:doc|xls)x?$/.test(ext)) return undefined
+  const beginning = Buffer.from(bytes.subarray(0, 1000)).toString('latin1')
+  if (/^\W*<(?:!doctype html|html|head|meta|style|table)\b/i.test(beginning)) return 'html'
+  return ext.startsWith('xls') && /^[^\0\n]*\t[^\0]*$/.test(beginning) ? 'tsv' : undefined
 }
 
 const oneAtATime = new KeyedMutex()
