@@ -31,13 +31,12 @@ export function attachFiles(
   const isSupported = ({ name }: { name: string }) => mayBeSupported(extensionOf(name), supportedExts)
   const supported = files.filter(isSupported)
   tellRefused(files.filter((file) => !isSupported(file)).map(({ name }) => name))
-  attach(
-    editor,
-    supported.map((file) => {
-      const preview = file instanceof File ? previewOf(file) : { ...toComposerAttachment(file) }
-      return [preview, locate(file, preview, supportedExts)]
-    }),
-  )
+  const unreadable: string[] = []
+  const located = supported.map((file) => {
+    const preview = file instanceof File ? previewOf(file) : { ...toComposerAttachment(file) }
+    return [preview, locate(file, preview, supportedExts, unreadable)] as const
+  })
+  void attach(editor, located).then(() => tellRefused(unreadable))
 }
 
 /** A text that is too long to read in a composer becomes a file. */
@@ -52,21 +51,31 @@ export function attachText(editor: ComposerEditor, text: string): void {
     type: FILE_TYPE.TEXT,
     composerFileKind: 'pasted-text',
   }
-  attach(editor, [[preview, keep(preview, content)]])
+  void attach(editor, [[preview, keep(preview, content)]])
 }
 
-function attach(editor: ComposerEditor, files: readonly (readonly [AttachmentPreview, Readying])[]): void {
+/** Ends when all are ready. What went wrong is told once: a whole folder may have been on a drive that is gone. */
+async function attach(
+  editor: ComposerEditor,
+  files: readonly (readonly [AttachmentPreview, Readying])[],
+): Promise<void> {
   editor.insertTokens(files.map(([preview]) => toFileToken(preview)))
-  for (const [preview, ready] of files) {
-    const settled = ready
-      .catch((error: unknown) => {
-        logger.error('A file could not be attached', error as Error)
-        void toast.error({ title: i18n.t('chat.input.file_error'), description: preview.name })
-        return undefined
-      })
-      .then((attachment) => attachment && { payload: attachment })
-    editor.settleToken(chatComposerTokenId.file(preview), settled)
-  }
+  const failed: string[] = []
+  await Promise.all(
+    files.map(([preview, ready]) => {
+      const settled = ready
+        .catch((error: unknown) => {
+          logger.error('A file could not be attached', error as Error)
+          failed.push(preview.name)
+          return undefined
+        })
+        .then((attachment) => attachment && { payload: attachment })
+      editor.settleToken(chatComposerTokenId.file(preview), settled)
+      return settled
+    }),
+  )
+  if (failed.length > 0)
+    void toast.error({ title: i18n.t('chat.input.file_error'), description: listNames(failed) })
 }
 
 function previewOf(file: File): AttachmentPreview {
@@ -80,6 +89,7 @@ async function locate(
   file: File | FileMetadata,
   preview: AttachmentPreview,
   supportedExts: readonly string[],
+  unreadable: string[],
 ): Readying {
   const path = file instanceof File ? await window.api.file.getPathForFile(file) : file.path
   if (!path) return keep(preview, file as File)
@@ -87,7 +97,7 @@ async function locate(
   if (!metadata) throw new Error(`No file at ${path}`)
   // Its name says nothing, so its content decides.
   const isReadable = supportedExts.includes(preview.ext) || metadata.type === FILE_TYPE.TEXT
-  if (!isReadable) tellRefused([preview.name])
+  if (!isReadable) unreadable.push(preview.name)
   return isReadable ? toComposerAttachment({ ...preview, ...metadata }) : undefined
 }
 
