@@ -23,12 +23,15 @@ interface Picture {
 /** By the first bytes: people rename pictures. */
 const MEDIA_TYPES: Record<string, string> = { jpg: 'image/jpeg', png: 'image/png', webp: 'image/webp' }
 
-/** The picture as it is, if it is small and of a common kind; undefined if it has to be made smaller. */
+/**
+ * The picture as it is, if it is small, upright and of a common kind; undefined if it has to be made anew. Models don't turn the
+ * photos of phones, which lie on their side with a word on it.
+ */
 export function findFitting({ data }: Picture, limits: PictureLimits): Picture | undefined {
-  const { width, height, type = '' } = measure(data) ?? {}
+  const { width, height, type = '', orientation = 1 } = measure(data) ?? {}
   const mediaType = MEDIA_TYPES[type]
   const isSmall = data.length * 0.75 <= limits.bytes && Math.max(width ?? 0, height ?? 0) <= limits.side
-  return mediaType && isSmall ? { data, mediaType } : undefined
+  return mediaType && isSmall && orientation === 1 ? { data, mediaType } : undefined
 }
 
 const MAX_PIXELS = 150_000_000

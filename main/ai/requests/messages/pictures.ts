@@ -39,7 +39,7 @@ export async function fitPicturePart(
   const file = await load()
   const { isBase64, data } = parseDataUrl(file?.url ?? '') ?? {}
   // Others are asked for it by its address.
-  if (!file || !isBase64 || !data) return file
+  if (!file || !isBase64 || data === undefined) return file
   const picture = { mediaType: file.mediaType, data }
   const fitting = findFitting(picture, limits)
   if (fitting) return toUrl(fitting)
