@@ -44,6 +44,8 @@ export function createMarkdownSanitizeSchema(schema: Schema = defaultSchema): Sc
   return {
     ...schema,
     tagNames: merge(schema.tagNames, ['span', 'u', 'mark'], SVG_ELEMENTS),
+    // Anywhere else it would become that of the window.
+    ancestors: { ...schema.ancestors, title: ['svg'] },
     strip: merge(schema.strip, ['style', 'foreignObject']),
     attributes: {
       ...attributes,
