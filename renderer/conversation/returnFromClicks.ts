@@ -1,13 +1,12 @@
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
 import { isLooseKey } from '@renderer/components/composer/looseKeys'
 
-const CONVERSATION = '[data-ui="chat.conversation-stage-center"]'
 const COMPOSER = '[data-ui="chat.composer-core"]'
 /** What they open takes the keyboard, or closes without it. */
 const OPENERS = '[aria-haspopup], [aria-expanded]'
 /** They scroll, lead on from where the click was, or press the same button again. */
 const KEYS_OF_PLACE = new Set(
-  'ArrowUp ArrowDown ArrowLeft ArrowRight Home End Tab Enter'.split(' ').concat(' '),
+  'ArrowUp ArrowDown ArrowLeft ArrowRight Home End Tab Enter F2 Delete ContextMenu'.split(' ').concat(' '),
 )
 const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
 
@@ -15,7 +14,7 @@ let hasInputMethod = false
 
 /**
  * Input methods get only what is typed into a field, so the letter that leads back to the composer would be missing from its
- * word. Who writes with one is led back by the click into the messages already. Keys that are no text still go to where the
+ * word. Who writes with one is led back by the click already. Keys that are no text still go to where the
  * click was. Answers the function that ends this.
  */
 export function returnFromClicks(editor: ComposerEditor): () => void {
@@ -30,7 +29,7 @@ export function returnFromClicks(editor: ComposerEditor): () => void {
   const onClick = (event: MouseEvent) => {
     const target = event.target as Element
     if (!hasInputMethod || !event.detail || !isLooseKey(event)) return
-    if (!target.closest(CONVERSATION) || target.closest(COMPOSER)) return
+    if (target.closest(COMPOSER)) return
     // By then the click has done all that it does, and has ended what was selected.
     setTimeout(() => returnFrom(target))
   }

@@ -128,13 +128,22 @@ const isSaidAnyway = (control: HTMLElement, last: Place): boolean =>
   last.control.matches(':disabled') ||
   last.control.closest(PAGE)?.isConnected === false
 
-/** A button that the mouse presses for its menu doesn't get the keyboard. Who was writing writes on, others go on there. */
+/**
+ * A button that the mouse presses for its menu doesn't get the keyboard, another one takes it from a message. Who was writing
+ * writes on, others go on there.
+ */
 function findOpener(layer: Element, last: Place | undefined): Place | undefined {
+  if (last?.control.matches(FIELDS)) return last
+  const before = places.at(-2)
+  if (!isByKeyboard && !last?.layer && before && isMessage(before.control)) return before
   const button = document.getElementById(layer.getAttribute('aria-labelledby') ?? '')
-  const isWriting = last?.control.matches(FIELDS)
-  if (isWriting || !button?.matches(CONTROLS) || layer.contains(button)) return last
+  if (!button?.matches(CONTROLS) || layer.contains(button)) return last
   return { control: button, layer: button.closest(LAYERS) }
 }
+
+/** One that can be written on. */
+const isMessage = (control: HTMLElement): boolean =>
+  control.isContentEditable && control.closest(COMPOSER) !== null && control.checkVisibility()
 
 /** Whether one is just going on by Tab. Screen readers that lead through a text move the focus, too. */
 export const isTabPressed = (): boolean => isKeyDown && pressed === 'Tab'
