@@ -70,6 +70,14 @@ describe('texts', () => {
     ['zh-TW', 'Big5', '日期,備註\n2026-01-03,午餐\n'],
     ['ja', 'Shift_JIS', '氏名,部署\n田中,営業\n鈴木,経理\n'],
     ['zh-CN', 'windows-1251', 'Сегодня хорошая погода, и мы идём гулять.'],
+    ['de-DE', 'windows-1252', 'Name;Ort\nHeinz Becker;Bonn\nBernd Groß'],
+    ['en-US', 'windows-1252', 'Name,Place\nJohn Doe,London\nRené Smith,Café'],
+    ['en-US', 'windows-1251', 'Имя;Город\nИван Петров;Москва\n'],
+    ['ru-RU', 'windows-1251', 'Nr;Amount\n1;12.50\nСыр\n'],
+    ['ru-RU', 'windows-1252', 'Jörg Müller'],
+    ['ro-RO', 'windows-1250', 'Nume;Oraş\nIon Popescu;Braşov\n'],
+    ['el-GR', 'windows-1253', 'Όνομα;Πόλη\nΆννα;Αθήνα\n'],
+    ['vi-VN', 'windows-1258', 'Táo\nCam\n'],
   ])(
     'that are short are read as people with a system in %s write them: %s',
     async (locale, encoding, text) => {

@@ -19,7 +19,7 @@ export async function decodeTextBufferIfText(bytes: Uint8Array): Promise<string 
     const text = await decodeWithoutSuspiciousCharacters(bytes, 'UTF-8')
     if (text !== null) return text
   }
-  const [guess] = chardet.analyse(findTellingPart(sample))
+  const [guess] = guessEncodings(sample)
   if (!guess || guess.confidence < MIN_CONFIDENCE || !RELIABLE.has(guess.name.toUpperCase())) return null
   return decodeWithoutSuspiciousCharacters(bytes, guess.name)
 }
@@ -85,38 +85,78 @@ const hasUtf16Mark = ([first, second]: Uint8Array) =>
   (first === 0xff && second === 0xfe) || (first === 0xfe && second === 0xff)
 
 function detectEncoding(bytes: Uint8Array): string {
-  const guesses = chardet.analyse(findTellingPart(bytes.subarray(0, SAMPLE)))
-  // An English text with one "é" looks more like an old encoding, yet is hardly valid UTF-8 by chance.
-  const isUtf8 = guesses.some(({ name, confidence }) => name === 'UTF-8' && confidence >= 80)
+  const sample = bytes.subarray(0, SAMPLE)
+  const guesses = guessEncodings(sample)
+  // An English text with one "é" looks more like an old encoding, yet is hardly valid UTF-8 by chance. And ASCII so far
+  // is UTF-8: what follows the sample may hold more.
+  const isUtf8 = guesses.some(
+    ({ name, confidence }) => (name === 'UTF-8' || name === 'ASCII') && confidence >= 80,
+  )
   const [best] = guesses
-  // ASCII so far: what follows the sample may hold more, and UTF-8 holds both.
-  if (isUtf8 || !best || best.name === 'ASCII') return 'UTF-8'
-  const home = best.confidence < UNSURE && homeEncoding()
-  return home && guesses.some(({ name }) => name === home) ? home : best.name
+  if (isUtf8 || !best) return 'UTF-8'
+  const home = homeEncoding()
+  if (best.confidence < UNSURE) return readBest(sample, [home, ...guesses.map(({ name }) => name)])
+  // The detector takes one Greek encoding for the other, and "Άννα" became "’ννα".
+  return readBest(sample, [best.name.replace('ISO-8859-7', GREEK), best.name, home])
 }
 
 /** A list with a few names tells the detector little, and Chinese would become Hebrew. */
 const UNSURE = 50
+const GREEK = 'windows-1253'
 const HOME_ENCODINGS: readonly (readonly [RegExp, encoding: string])[] = [
   [/^zh-(?:TW|HK|MO|Hant)/, 'Big5'],
   [/^zh/, 'GB18030'],
   [/^ja/, 'Shift_JIS'],
   [/^ko/, 'EUC-KR'],
+  [/^(?:be|bg|mk|ru|sr|uk)\b/, 'windows-1251'],
+  [/^el/, GREEK],
+  [/^(?:cs|hr|hu|pl|ro|sk|sl)\b/, 'windows-1250'],
+  [/^tr/, 'windows-1254'],
+  [/^vi/, 'windows-1258'],
 ]
 
 /** What programs on a system of this language write when they don't write UTF-8. */
-function homeEncoding(): string | undefined {
+function homeEncoding(): string {
   const encodingOf = (name: string) => HOME_ENCODINGS.find(([language]) => language.test(name))?.[1]
-  return encodingOf(app.getLocale()) ?? encodingOf(getAppLanguage())
+  return encodingOf(app.getLocale()) ?? encodingOf(getAppLanguage()) ?? 'windows-1252'
 }
 
+/** The first encoding in which the text looks least like one that was read wrongly. */
+function readBest(sample: Uint8Array, encodings: readonly string[]): string {
+  const part = findTellingPart(sample, WORD)
+  const faults = encodings.map((encoding) => {
+    const text = new TextDecoder(encoding).decode(part, { stream: true })
+    return MISREADINGS.reduce((sum, pattern) => sum + (text.match(pattern)?.length ?? 0), 0)
+  })
+  return encodings[faults.indexOf(Math.min(...faults))]!
+}
+
+/** What words hold in no language. */
+const MISREADINGS = [
+  /[\p{Ll}--[a-z]]\p{Lu}|\p{Ll}[\p{Lu}--[A-Z]]/gv, // "нПУЛЧБ" for "Москва"
+  /(?<!\p{L})[\p{Script=Latin}--[A-Za-z]]{3,}(?!\p{L})/gv, // "Ìîñêâà" for the same
+  /[A-Za-z][\p{L}--\p{Script=Latin}][A-Za-z]/gv, // "M黮ler" for "Müller"
+  /[A-Za-z][[\p{Ll}\p{Lu}]--\p{Script=Latin}]|[[\p{Ll}\p{Lu}]--\p{Script=Latin}][A-Za-z]/gv, // "GroЯ" for "Groß"
+  /(?:¶|\p{L}[¡-¬®-¶¸-¿ˆ˜†‡‰™]+)\p{L}/gv, // "Braºov" for "Braşov"
+  /[\p{Cc}--\s]|\uFFFD/gv,
+]
+
+/** The likeliest first. */
+const guessEncodings = (sample: Uint8Array) =>
+  chardet.analyse(findTellingPart(sample)).filter(({ name }) => !UNKNOWN.test(name))
+
+/** Nobody writes texts in these, and `TextDecoder` can't read them. A last "ß" looks like one. */
+const UNKNOWN = /^(?:UTF-32|ISO-2022-(?:CN|KR))/
+
 /** The detector takes its time, and the letters of ASCII tell it nothing: it gets what begins at the first other. */
-function findTellingPart(sample: Uint8Array): Uint8Array {
+function findTellingPart(sample: Uint8Array, before = 0): Uint8Array {
   const start = sample.findIndex((byte) => byte >= 0x80 || byte === ESCAPE)
-  return sample.subarray(Math.max(0, start)).subarray(0, TELLING_BYTES)
+  return sample.subarray(Math.max(0, start - before)).subarray(0, TELLING_BYTES)
 }
 
 const TELLING_BYTES = 16 * 1024
+/** The beginning of the word in which the first other letter stands. */
+const WORD = 32
 /** Begins the foreign characters of the Japanese and Korean encodings that are made of ASCII bytes. */
 const ESCAPE = 0x1b
 
