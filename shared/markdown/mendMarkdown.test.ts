@@ -29,6 +29,7 @@ it.each([
   ],
   ['1. Mai:\n   - a\n1. Juli: b\n3. Juli', '1. Mai:\n   - a\n1) Juli: b\n3. Juli'],
   ['1. Mai 2027\n2. Mai 2027', '1. Mai 2027\n2. Mai 2027'],
+  ['1. Mai 2027\n18.30 Uhr', '1\\. Mai 2027\n18.30 Uhr'],
   ['1. a\n2. b\n2. c\n4. d\n\n# e\n1. f', '1. a\n2. b\n2) c\n4. d\n\n# e\n1. f'],
   [
     '12. Mai 2027\n\nAnn Weber\n2. Vorsitzende\n\nVorstand\n1. Vorsitzender Bo\n2. Vorsitzende Ann',

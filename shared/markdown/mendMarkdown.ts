@@ -203,7 +203,7 @@ function mendLinks(text: string): string {
 
 /** "12. Januar 2027" at the beginning of a paragraph, as in German and Danish. Where it is a step, details or the next one follow. */
 const DATE = new RegExp(
-  String.raw`(?<=(?<![^])|\n[ \t]*\n)\d{1,2}(?=\. (?:${MONTHS}) \d{4}[ \t]*\n(?![ \t]+\S|\d))`,
+  String.raw`(?<=(?<![^])|\n[ \t]*\n)\d{1,2}(?=\. (?:${MONTHS}) \d{4}[ \t]*\n(?![ \t]+\S|\d+[.)][ \t]))`,
   'giu',
 )
 /** "1. Vorsitzender" right below a name, with which letters of German clubs end. */
