@@ -22,6 +22,8 @@ export function withFirstBox(range: Range): Range {
   return whole
 }
 
+const lettersOf = (text: string) => text.replaceAll(/\s/g, '')
+
 const numberOf = (item: Element): number =>
   (item.parentElement as HTMLOListElement).start + [...item.parentElement!.children].indexOf(item)
 
@@ -49,9 +51,12 @@ export function writeListMarks(range: Range): { first: string; restore: () => vo
   const items = found.filter(
     (item) =>
       range.intersectsNode(item) &&
-      !(item.contains(endContainer) && isEmptyUpTo(item, endContainer, endOffset)),
+      !(item.contains(endContainer) && isEmptyUpTo(item, endContainer, endOffset)) &&
+      (!item.contains(startContainer) || isEmptyUpTo(item, startContainer, startOffset)),
   )
-  const isAlone = items.length === 1 && range.toString().trim() === items[0]!.textContent.trim()
+  // The range may reach over buttons that nobody can select.
+  const isAlone =
+    items.length === 1 && lettersOf(getSelection()!.toString()) === lettersOf(items[0]!.textContent)
   let first = ''
   const written: Text[] = []
   for (const item of isAlone ? [] : items) {
@@ -65,7 +70,7 @@ export function writeListMarks(range: Range): { first: string; restore: () => vo
       const text = document.createTextNode(box ? mark.trim() : mark) // A blank follows the box.
       place.prepend(text)
       written.push(text)
-    } else if (isEmptyUpTo(item, startContainer, startOffset)) first += mark
+    } else first += mark
   }
   return {
     first,
