@@ -105,6 +105,16 @@ new MutationObserver((changes) => {
   if (!isKeyDown) goOn()
 }).observe(document, { childList: true, subtree: true })
 
+/** On the panel of a layer that gives the keyboard back while it fades: Orca is silent about where it is once that is gone. */
+export const LEAVES_EARLY = { 'data-leaves-early': '' }
+new MutationObserver((changes) => {
+  for (const { target } of isByKeyboard ? changes : []) {
+    const layer = target as Element
+    if (layer.matches('[data-leaves-early][data-state=closed]') && layer.contains(document.activeElement))
+      leaveLayer(layer)
+  }
+}).observe(document, { attributeFilter: ['data-state'], subtree: true })
+
 /** Screen readers are silent if the control that led to another one is gone. */
 function hear(): void {
   const [from, to] = [heard, places.at(-1)]
@@ -188,7 +198,9 @@ export function leaveLayer(layer: Element): boolean {
   if (activeElement !== document.body && !layer.contains(activeElement)) return true
   // A menu that was left by a press beside it gives nothing back.
   const isLeft = !isByKeyboard && layer.matches('[role=menu]')
-  return !isLeft && goBack(openers.get(layer))
+  if (isLeft || !goBack(openers.get(layer))) return false
+  if (!layer.isConnected) sayButton()
+  return true
 }
 
 /** For what covers a part of the page: the answer gives the keyboard back to where it is now. */
@@ -200,8 +212,8 @@ export function keepKeyboardPlace(): () => void {
 function goBack(place: Place | undefined): boolean {
   if (!place) return false
   const { control, gap } = place
-  if (control.isConnected && withAncestors(control).some(takesFocus)) {
-    // Some buttons are there only while the keyboard is in their row.
+  // Some buttons are there only while the keyboard is in their row.
+  if (control.isConnected && withAncestors(control).some((around) => controlsOf(around).some(takesFocus))) {
     control.focus()
     return true
   }

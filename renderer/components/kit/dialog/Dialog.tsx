@@ -268,7 +268,7 @@ interface OpenLayerProps {
 function OpenLayer({ level, panel, leavesEarly }: OpenLayerProps) {
   const page = useTabPageElement()
   const isFading = useIsClosing(panel)
-  const isLeft = isFading && leavesEarly && page !== null
+  const isLeft = isFading && leavesEarly && (page !== null || STAYS_HEARD)
   const isPageFree = isLeft || (STAYS_HEARD && isFading)
   useOpenDialogLayer(level, page !== null)
   useInertPage(isPageFree ? null : page)

@@ -3,7 +3,7 @@ import { ContextMenu as Primitive } from 'radix-ui'
 import { type ComponentProps, type ReactNode, useContext, useEffect, useState } from 'react'
 
 import { cn } from '../classes'
-import { returnKeyboard } from '../keyboardPlace'
+import { LEAVES_EARLY, returnKeyboard } from '../keyboardPlace'
 import { layers, LayerScope, useLayer, usePortalContainer, useTabPageElement } from '../layers'
 import { mergeUiProps } from '../uiProps'
 import { menuPanelLook } from './looks'
@@ -70,6 +70,7 @@ export function ContextMenuContent({
         data-slot="context-menu-content"
         className={cn(menuPanelLook, panelRoom['context-menu'], className)}
         {...mergeUiProps(rest, 'part:context-menu-content')}
+        {...(!onCloseAutoFocus && LEAVES_EARLY)}
         style={{ zIndex: level, ...style }}
         onPointerUpCapture={useGuardedPointerUp(onPointerUpCapture)}
         onCloseAutoFocus={(event) => {

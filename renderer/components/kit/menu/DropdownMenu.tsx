@@ -2,7 +2,7 @@ import { DropdownMenu as Primitive } from 'radix-ui'
 import type { ComponentProps } from 'react'
 
 import { cn } from '../classes'
-import { returnKeyboard } from '../keyboardPlace'
+import { LEAVES_EARLY, returnKeyboard } from '../keyboardPlace'
 import { layers, LayerScope, useLayer, usePortalContainer, useTabPageElement } from '../layers'
 import { mergeUiProps } from '../uiProps'
 import { menuItemVariants, menuMarkLook, menuPanelLook } from './looks'
@@ -50,6 +50,7 @@ export function DropdownMenuContent({
         sideOffset={sideOffset}
         className={cn(menuPanelLook, panelRoom['dropdown-menu'], className)}
         {...mergeUiProps(rest, 'part:dropdown-menu-content')}
+        {...(!onCloseAutoFocus && LEAVES_EARLY)}
         style={{ zIndex: level, ...style }}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event)

@@ -2,6 +2,7 @@ import { Popover as Primitive } from 'radix-ui'
 import { Activity, type ComponentProps, createContext, useContext, useEffect, useState } from 'react'
 
 import { cn } from '../classes'
+import { LEAVES_EARLY } from '../keyboardPlace'
 import { layers, LayerScope, useLayer, usePortalContainer } from '../layers'
 import { panelLook } from '../looks'
 import { mergeUiProps } from '../uiProps'
@@ -112,6 +113,7 @@ function Panel({
           className,
         )}
         {...mergeUiProps(rest, 'part:popover-content')}
+        {...(!rest.onCloseAutoFocus && LEAVES_EARLY)}
         style={{ zIndex: level, ...style }}
       >
         <LayerScope level={level}>{children}</LayerScope>
