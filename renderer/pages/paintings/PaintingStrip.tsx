@@ -108,6 +108,7 @@ function PaintingStripItem({
   deleteLabel,
 }: PaintingStripItemProps) {
   const preview = painting.files.find(({ path }) => path)
+  const named = (label: string) => (painting.prompt ? labelled(label, painting.prompt) : label)
   return (
     <div
       data-ui="paintings.painting-strip-item"
@@ -126,7 +127,7 @@ function PaintingStripItem({
       )}
       <button
         type="button"
-        aria-label={painting.prompt ? labelled(selectLabel, painting.prompt) : selectLabel}
+        aria-label={named(selectLabel)}
         aria-current={selected}
         title={painting.prompt}
         className="absolute inset-0 rounded-lg"
@@ -134,7 +135,7 @@ function PaintingStripItem({
       />
       <button
         type="button"
-        aria-label={deleteLabel}
+        aria-label={named(deleteLabel)}
         className="absolute top-0.5 right-0.5 rounded-md bg-overlay p-1 text-white opacity-0 group-focus-within:opacity-100 group-hover:opacity-100"
         onClick={onDelete}
       >

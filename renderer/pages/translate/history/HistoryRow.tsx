@@ -1,6 +1,6 @@
 import type { TranslateHistory, UpdateTranslateHistory } from '@shared/data/translate'
 import { ArrowRightIcon, StarIcon, Trash2Icon } from 'lucide-react'
-import type { KeyboardEvent } from 'react'
+import { type KeyboardEvent, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
@@ -29,6 +29,7 @@ interface HistoryRowProps {
 
 export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowProps) {
   const { t } = useTranslation()
+  const textId = useId()
   // Texts that come from documents have headings and the like.
   const preview = usePreview()
   const handleKey = (event: KeyboardEvent) => {
@@ -53,14 +54,16 @@ export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowPro
       >
         <span className={cn('flex items-center gap-1 text-xs text-muted-foreground', item.star && 'pr-7')}>
           <span className="min-w-0 truncate">
-            {item._sourceEmoji} {item._sourceLabel}
+            <span aria-hidden>{item._sourceEmoji}</span> {item._sourceLabel}
           </span>
           <ArrowRightIcon aria-hidden className="size-3 shrink-0" />
           <span className="min-w-0 truncate">
-            {item._targetEmoji} {item._targetLabel}
+            <span aria-hidden>{item._targetEmoji}</span> {item._targetLabel}
           </span>
         </span>
-        <span className="truncate">{preview(cut(item.sourceText))}</span>
+        <span id={textId} className="truncate">
+          {preview(cut(item.sourceText))}
+        </span>
         <span className="flex items-baseline gap-2 text-muted-foreground">
           <span className="min-w-0 flex-1 truncate">{preview(cut(item.targetText))}</span>
           <time className="shrink-0 text-xs" dateTime={item.createdAt}>
@@ -76,6 +79,7 @@ export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowPro
       >
         <IconButton
           aria-label={t('common.delete')}
+          aria-describedby={textId}
           className="hidden group-focus-within:flex group-hover:flex"
           onClick={remove}
         >
@@ -86,6 +90,7 @@ export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowPro
           active={item.star}
           aria-pressed={item.star}
           aria-label={t('translate.history.star')}
+          aria-describedby={textId}
           onClick={toggleStar}
         >
           <StarIcon aria-hidden className={item.star ? 'fill-current' : undefined} />
