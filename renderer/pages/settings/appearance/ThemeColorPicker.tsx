@@ -1,8 +1,19 @@
 import { useState } from 'react'
+import { useTranslation } from 'react-i18next'
 
 import { cn, Input } from '@renderer/components/kit'
 
 import { normalizeHexColor } from './normalizeHexColor'
+
+/** Of those that are offered. */
+const NAMES: Record<string, string> = {
+  '#2563EB': 'blue',
+  '#0F766E': 'teal',
+  '#7C3AED': 'violet',
+  '#DB2777': 'pink',
+  '#EA580C': 'orange',
+  '#334155': 'slate',
+}
 
 interface ThemeColorPickerProps {
   value: string
@@ -15,6 +26,7 @@ interface ThemeColorPickerProps {
 
 /** A colour: one of a few, any from the system's dialog, or typed. */
 export function ThemeColorPicker({ value, presets, onChange, ariaLabel, className }: ThemeColorPickerProps) {
+  const { t } = useTranslation()
   const current = normalizeHexColor(value) ?? '#000000'
   /** What is being typed; absent: the colour itself. */
   const [draft, setDraft] = useState<string>()
@@ -36,6 +48,7 @@ export function ThemeColorPicker({ value, presets, onChange, ariaLabel, classNam
           key={preset}
           type="button"
           aria-label={normalizeHexColor(preset)}
+          title={NAMES[preset] && t(`settings.theme.colors.${NAMES[preset]}`)}
           aria-pressed={normalizeHexColor(preset) === current}
           className="size-5 rounded-full ring-offset-2 ring-offset-card aria-pressed:ring-2 aria-pressed:ring-ring"
           style={{ background: preset }}
