@@ -4,17 +4,18 @@
  */
 export function selectWhatIsRead(): void {
   let text: HTMLElement | null = null
-  let isFromList = false
+  let aroundList: EventTarget[] = []
   // What lay under the pointer may be gone by then, as in a long conversation that was scrolled.
-  const remember = ({ target }: Event) => {
-    text = (target as Element).closest<HTMLElement>('[data-select-all]')
-    isFromList = !!(target as Element).closest('[role="tree"]')
+  const remember = (event: Event) => {
+    const clicked = event.target as Element
+    text = clicked.closest<HTMLElement>('[data-select-all]')
+    aroundList = clicked.closest('[role="tree"]') ? event.composedPath() : []
   }
   window.addEventListener('pointerdown', remember, { capture: true })
   window.addEventListener('selectstart', (event) => {
     // What the mouse selects begins at what lies under it, and all of a page at the body, whatever key the keyboard has for it.
     if (event.target !== document.body) return
-    const shown = isFromList ? findShown() : text
+    const shown = text ?? findNearest(aroundList)
     if (!shown?.checkVisibility()) return
     event.preventDefault()
     // Only there does an editor know what is selected in it.
@@ -23,5 +24,15 @@ export function selectWhatIsRead(): void {
   })
 }
 
-const findShown = (): HTMLElement | undefined =>
-  [...document.querySelectorAll<HTMLElement>('[data-select-all]')].find((text) => text.checkVisibility())
+/** The text that was opened: the list may have made room for it. */
+function findNearest(places: readonly EventTarget[]): HTMLElement | undefined {
+  for (const place of places) {
+    const texts =
+      place instanceof Element && place.isConnected
+        ? place.querySelectorAll<HTMLElement>('[data-select-all]')
+        : []
+    const shown = [...texts].find((each) => each.checkVisibility())
+    if (shown) return shown
+  }
+  return undefined
+}
