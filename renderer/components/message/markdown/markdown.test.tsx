@@ -359,6 +359,34 @@ it.each([
   expect(tasks.map(([, isDone]) => isDone)).toEqual(content.includes('[x]') ? ['true', 'false'] : [])
 })
 
+it('copies what a selection shows, and nothing that it only touches', async () => {
+  const table = '| | a | b |\n|-|-|-|\n| one | 5 | 6 |'
+  await render(
+    <Answer content={`Boils at 100[^1]\n\n$$c^2$$\n\n${table}\n\n1. $d$\n2. end\n\n[^1]: As said.`} />,
+  )
+  await vi.waitFor(() => expect(document.querySelectorAll('.katex')).toHaveLength(2))
+  const walker = document.createTreeWalker(markdown(), NodeFilter.SHOW_TEXT)
+  const texts: Text[] = []
+  while (walker.nextNode()) texts.push(walker.currentNode as Text)
+  const find = (word: string) => texts.findLast(({ data }) => data.trim() === word)!
+  const copy = (from: string, start: number, to: string, end: number) => {
+    getSelection()!.setBaseAndExtent(find(from), start, find(to), end)
+    const clipboardData = new DataTransfer()
+    copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
+    const html = clipboardData.getData('text/html').replaceAll(/\n| data-note-copy=""/g, '')
+    return [clipboardData.getData('text/plain'), html]
+  }
+  const formula = '<div data-type="block-math" latex="c^2">c²</div>'
+  expect(copy('Boils at 100', 9, '1', 1)[0]).toBe('100[1]')
+  expect(copy('c', 0, '2', 1)).toEqual(['$$c^2$$', formula])
+  // From the end of the line above to the beginning of the one below.
+  expect(copy('1', 1, 'a', 0)).toEqual(['$$c^2$$', formula])
+  expect(copy('a', 0, 'one', 3)[1]).toMatch(
+    /<th><\/th><th>a<\/th><th>b<\/th>.*<td>one<\/td><td><\/td><td><\/td>/,
+  )
+  expect(copy('d', 0, 'end', 3)[0]).toBe('1. $d$\n2. end')
+})
+
 it('selects a whole paragraph by three clicks, whatever formulas it has', async () => {
   await render(<Answer content={'Take $\\frac{1}{2}$ of it\n\nnow'} />)
   await vi.waitFor(() => expect(document.querySelector('.katex')).not.toBeNull())

@@ -5,59 +5,65 @@ import {
   toFormulaLines,
 } from '../markdown/elements/formulaSources'
 import { withPlainBlanks } from '@shared/markdown/figures'
+import { fitToContent, isPartOfFormula, toElement, TOOLS } from './fitToContent'
 import { keepDigits } from './keepDigits'
-import { keepNumbers, withFirstBox, writeListMarks } from './listMarks'
+import { keepFirstMarks, writeListMarks } from './listMarks'
 import { sayDirections } from './sayDirections'
 import { writeTicks } from './writeTicks'
 
 /** Says in the HTML of a copy that it comes from this program, and that notes may take it as it is. */
 export const OWN_COPY = 'data-note-copy'
 
-/** Belongs to the page, not to what was said. */
-const TOOLS =
-  'button, svg, style, script, .code-bar, .line-number, [aria-hidden=true], [data-ui~="chat.message-toolbar"], [data-ui="chat.speaker"]'
 /** What a text keeps of its look wherever it is put. */
 const MEANING = new Set(
   'href src alt colspan rowspan start dir align data-type data-checked latex'.split(' '),
 )
-const MARKS = new Set(['A', 'B', 'CODE', 'DEL', 'EM', 'I', 'PRE', 'S', 'STRONG', 'SUB', 'SUP'])
+const MARKS = new Set('A B CODE DEL EM I KBD MARK PRE S STRONG SUB SUP U'.split(' '))
+const BLOCKS = new Set('P H1 H2 H3 H4 H5 H6 LI'.split(' '))
 const FRAMES = new Set(['OL', 'UL', 'TABLE', 'TBODY', 'THEAD', 'TR'])
 
 /**
  * What is selected, formatted and without the colours and letters of this page: in a mail the browser's own copy would be
- * white on black.
+ * white on black. `range` is what can be seen of `selected`.
  */
-function selectionHtml(selection: Selection): string {
-  const range = selection.getRangeAt(0)
-  let content: Node = withFirstBox(range).cloneContents()
-  const common = range.commonAncestorContainer
-  const inner = common instanceof Element ? common : common.parentElement
-  // A part of a bold word is bold, and some rows of a table are a table.
+function selectionHtml(range: Range, selected: Range): string {
+  let content: Node = range.cloneContents()
+  const [inner, outer] = [range, selected].map((part) => toElement(part.commonAncestorContainer))
+  // A part of a bold word is bold, some rows of a table are a table, and a heading is one that was selected with its end.
   for (let element = inner; element; element = element.parentElement) {
-    const isFrame = FRAMES.has(element.tagName) && (element === inner || isPartOfTable(content))
-    if (!isFrame && !MARKS.has(element.tagName)) continue
+    const isFrame = FRAMES.has(element.tagName) && (element === inner || needsFrame(content))
+    const isWhole =
+      BLOCKS.has(element.tagName) && element !== outer && outer!.contains(element) && !isList(content)
+    if (!isFrame && !isWhole && !MARKS.has(element.tagName)) continue
     const shell = element.cloneNode(false)
     shell.appendChild(content)
     content = shell
   }
   const copy = document.createElement('div')
   copy.append(content)
-  keepNumbers(copy, range, inner)
-  dropEmptyEnd(copy)
+  keepFirstMarks(copy, range)
+  keepColumns(copy, range)
   return formatCopy(copy)
 }
 
-const MEANT_EMPTY = new Set(['BR', 'HR', 'IMG', 'INPUT', 'TD', 'TH'])
+const isList = (node: Node): boolean => node instanceof HTMLOListElement || node instanceof HTMLUListElement
 
-/** Three clicks select a paragraph and the very beginning of the next one. */
-function dropEmptyEnd(copy: Element): void {
-  for (;;) {
-    let last: ChildNode | Element = copy
-    while (last.lastChild) last = last.lastChild
-    // Between the items of a list stand line ends that nobody sees.
-    if (last === copy || /[^\n]/.test(last.textContent ?? '') || MEANT_EMPTY.has(last.nodeName)) return
-    ;(last as ChildNode).remove()
+const needsFrame = (node: Node): boolean =>
+  node instanceof HTMLLIElement ||
+  node instanceof HTMLTableRowElement ||
+  node instanceof HTMLTableSectionElement
+
+/** The rows where a selection begins and ends keep their columns, though it has only some of their cells. */
+function keepColumns(copy: Element, range: Range): void {
+  const rows = copy.querySelectorAll('tr')
+  const fill = (place: Node, copied: HTMLTableRowElement | undefined, side: 'append' | 'prepend') => {
+    const row = toElement(place)?.closest('tr')
+    if (!row || !copied || row.contains(range.commonAncestorContainer)) return
+    const missing = row.cells.length - copied.cells.length
+    copied[side](...Array.from({ length: missing }, () => row.cells[0]!.cloneNode()))
   }
+  fill(range.startContainer, rows[0], 'prepend')
+  fill(range.endContainer, [...rows].at(-1), 'append')
 }
 
 /** The HTML of a copied part of the page, with no more than its meaning. */
@@ -94,8 +100,8 @@ function nameBlocks(copy: Element): void {
     named.append(...toFormulaLines(signs))
     named.dataset.type = isBlock ? 'block-math' : 'inline-math'
     named.setAttribute('latex', source.replaceAll(/^\$+|\$+$/g, ''))
-    const isAlone = isBlock && formula.parentElement?.childNodes.length === 1
-    ;(isAlone ? formula.parentElement! : formula).replaceWith(named)
+    formula.replaceWith(named)
+    if (isBlock && named.parentElement instanceof HTMLParagraphElement) takeOut(named, named.parentElement)
   }
   for (const block of copy.querySelectorAll('.code-block')) {
     const lines = [...block.querySelectorAll('.line-content')]
@@ -131,8 +137,15 @@ function nameBlocks(copy: Element): void {
   for (const link of copy.querySelectorAll('a')) if (!isOpen(link.href)) link.removeAttribute('href')
 }
 
-const isPartOfTable = (node: Node): boolean =>
-  node instanceof HTMLTableRowElement || node instanceof HTMLTableSectionElement
+/** Whoever reads the copy would end the paragraph here, and have an empty one behind the rest. */
+function takeOut(block: Element, paragraph: HTMLParagraphElement): void {
+  const rest = document.createRange()
+  rest.setStartAfter(block)
+  rest.setEndAfter(paragraph)
+  const behind = rest.extractContents().firstElementChild!
+  paragraph.after(block, behind)
+  for (const part of [paragraph, behind]) if (!part.hasChildNodes()) part.remove()
+}
 
 /** For the copying of a selection in messages. */
 export function copySelection(
@@ -140,26 +153,30 @@ export function copySelection(
 ): void {
   const selection = getSelection()
   if (event.defaultPrevented || !event.clipboardData || !selection || selection.isCollapsed) return
-  const range = selection.getRangeAt(0)
-  if (isField(range.commonAncestorContainer)) return
-  const formulas = findFormulas(range)
-  // Whoever selects a part of a formula wants just that.
-  if (formulas[0]?.contains(range.commonAncestorContainer)) return
-  const restore = showSources(formulas, range.startContainer)
+  if (isField(selection.getRangeAt(0).commonAncestorContainer) || isPartOfFormula(selection)) return
+  const selected = selection.getRangeAt(0).cloneRange()
+  const range = fitToContent(selected)
+  if (!range) return
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+  const restore = showSources(findFormulas(range))
   const restoreNumbers = bracketNumbers(range)
   const restoreReadings = bracketReadings(range)
   const restoreTokens = writeTokens(range)
   const marks = writeListMarks(range)
+  // What was written into the page is selected, too.
+  selection.removeAllRanges()
+  selection.addRange(range)
   const said = selection.toString()
   const text = marks.first ? marks.first + said.trimStart() : said
   marks.restore()
-  event.clipboardData.setData('text/plain', withPlainBlanks(text).replace(/\n+$/, ''))
+  event.clipboardData.setData('text/plain', withPlainBlanks(text).replaceAll(/^\n+|\n+$/g, ''))
   restoreTokens()
   restoreReadings()
-  event.clipboardData.setData('text/html', selectionHtml(selection))
+  event.clipboardData.setData('text/html', selectionHtml(range, selected))
   event.preventDefault()
   restoreNumbers()
   restore()
+  selection.setBaseAndExtent(anchorNode!, anchorOffset, focusNode!, focusOffset)
 }
 
 /** Two numbers of sources and footnotes would be one, "31", and "1200" with its source "12001". */
@@ -208,5 +225,4 @@ function putBrackets(range: Range, selector: string, brackets: string): () => vo
 }
 
 const isField = (node: Node): boolean =>
-  (node instanceof Element ? node : node.parentElement)?.closest('input, textarea, [contenteditable=true]') !=
-  null
+  toElement(node)?.closest('input, textarea, [contenteditable=true]') != null

@@ -9,14 +9,12 @@ export const findFormulas = (range: Range): Element[] =>
  * The sources take the place of the formulas until the answered function is called. What the browser would copy are their
  * letters, each on a line of its own, and twice.
  */
-export function showSources(formulas: readonly Element[], start?: Node): () => void {
+export function showSources(formulas: readonly Element[]): () => void {
   const sources = formulas.map((formula) => {
     const source = document.createElement('span')
     source.textContent = sourceOf(formula)
     source.dataset['signs'] = writeInSigns(formula.querySelector('semantics > :first-child')!)
-    // Behind where the selection begins, or it would not be selected.
-    if (start && formula.contains(start)) formula.append(source)
-    else formula.prepend(source)
+    formula.prepend(source)
     formula.toggleAttribute('data-copied', true)
     return source
   })
