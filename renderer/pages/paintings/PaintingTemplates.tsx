@@ -18,15 +18,18 @@ export function PaintingTemplates({ onChoose }: { onChoose: (prompt: string) => 
   useEffect(() => {
     if (known?.language === language) return undefined
     let isCurrent = true
-    loadPaintingTemplateCatalog(language).then(
-      (templates) => isCurrent && setLoaded((known = { language, templates })),
-      // The page works as well without them.
-      (error: unknown) => logger.error('Failed to load painting templates', error as Error),
-    )
+    const show = (templates: readonly PaintingTemplate[]) =>
+      isCurrent && setLoaded((known = { language, templates }))
+    loadPaintingTemplateCatalog(language).then(show, (error: unknown) => {
+      logger.error('Failed to load painting templates', error as Error)
+      show([]) // The page works as well without them.
+    })
     return () => {
       isCurrent = false
     }
   }, [language])
+  // The words stand above the pictures: alone they would be in the middle, and jump.
+  if (!known) return null
   return (
     <div className="max-h-full w-full overflow-y-auto p-6">
       <div className="mx-auto flex max-w-[800px] flex-col gap-4">
@@ -35,7 +38,7 @@ export function PaintingTemplates({ onChoose }: { onChoose: (prompt: string) => 
           <p className="text-sm text-muted-foreground">{t('paintings.empty.description')}</p>
         </div>
         <div className="grid grid-cols-3 gap-3 sm:grid-cols-4">
-          {known?.templates.map(({ id, imageUrl, label, prompt }) => (
+          {known.templates.map(({ id, imageUrl, label, prompt }) => (
             <button
               key={id}
               type="button"

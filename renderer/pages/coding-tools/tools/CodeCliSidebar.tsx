@@ -49,7 +49,7 @@ export function CodeCliSidebar({
               type="button"
               aria-current={isSelected ? 'page' : undefined}
               className={cn(
-                'flex min-h-11 w-full items-center gap-2.5 rounded-md px-2 py-1.5 text-left -outline-offset-2',
+                'flex min-h-13 w-full items-center gap-2.5 rounded-md px-2 py-1.5 text-left -outline-offset-2',
                 isSelected ? 'bg-sidebar-accent' : 'hover:bg-sidebar-accent/60',
               )}
               onClick={() => onSelectTool(id)}
@@ -88,9 +88,13 @@ export function SidebarStatusTag({ status, isBusy }: StatusTagProps) {
   const { t } = useTranslation()
   const spinner = <LoaderIcon size={12} aria-hidden className="animate-spin motion-reduce:animate-none" />
   if (status?.operation?.status === 'removing') return spinner
-  if (!isBusy && (!status || status.installed)) return null
+  if (!isBusy && status?.installed) return null
   return (
-    <span data-ui="code.sidebar-status-tag" className="flex shrink-0 items-center gap-1">
+    <span
+      data-ui="code.sidebar-status-tag"
+      // Until it is known it holds the place, so that the names stay where they are.
+      className={cn('flex shrink-0 items-center gap-1', !isBusy && !status && 'invisible')}
+    >
       {isBusy && spinner}
       {t(isBusy ? 'code.installing' : 'code.not_installed')}
     </span>

@@ -47,16 +47,17 @@ export function ToolRow({
   const words = [
     purpose,
     tool !== name && tool,
-    t(`settings.dependencies.source.${source}`),
+    // What is known at once holds the place until the rest comes.
+    snapshot && t(`settings.dependencies.source.${source}`),
     hasUpdate ? `${version} → ${latest}` : version,
-  ]
+  ].filter(Boolean)
   return (
     <SettingRow
       label={name}
       help={
-        snapshot && (
+        words.length > 0 && (
           <span title={systemPath} className="select-text">
-            {words.filter(Boolean).join(' · ')}
+            {words.join(' · ')}
           </span>
         )
       }

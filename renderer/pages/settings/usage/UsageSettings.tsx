@@ -150,7 +150,8 @@ export function UsageSettings() {
       </UsageResponsiveShell>
     )
   }
-  if (!stats.data) {
+  // Both come within a moment, and what stands below would move.
+  if (!stats.data || previous.isLoading) {
     return (
       <UsageResponsiveShell>
         {controls}

@@ -1,7 +1,7 @@
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button } from '@renderer/components/kit'
+import { Button, cn } from '@renderer/components/kit'
 import { SettingGroup, SettingRow, SettingSwitch } from '@renderer/components/settings'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
 import { formatErrorMessage } from '@renderer/services/errors'
@@ -60,7 +60,12 @@ function Passphrase() {
   return (
     <SettingRow
       label={t('settings.data.backup.passphrase.title')}
-      help={isSet !== undefined && t(`settings.data.backup.passphrase.${isSet ? 'is_set' : 'is_unset'}`)}
+      help={
+        // Unseen, it holds the place until it is known which of them is true.
+        <span className={cn(isSet === undefined && 'invisible')}>
+          {t(`settings.data.backup.passphrase.${isSet ? 'is_set' : 'is_unset'}`)}
+        </span>
+      }
       error={error && formatErrorMessage(error)}
     >
       {(field) =>

@@ -40,7 +40,8 @@ export function ApiKeys({ provider, onKeyAdded }: ApiKeyProps) {
   const [error, setError] = useState<string>()
   const keys = data?.keys ?? []
   const isAdding = editedId === 'new' || (keys.length === 0 && editedId === undefined)
-  if (isLoading) return <div className="min-h-12" />
+  // As high as what will stand here.
+  if (isLoading) return <div className={provider.apiKeys.length > 0 ? 'min-h-24' : 'min-h-12'} />
 
   const edit = (id: string | undefined, next: ApiKeyDraft = EMPTY_DRAFT) => {
     setEditedId(id)
