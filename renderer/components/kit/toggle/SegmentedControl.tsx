@@ -53,7 +53,7 @@ export function SegmentedControl<Value extends string = string>({
       data-size={size}
       aria-disabled={disabled}
       className={cn(
-        'inline-flex w-fit items-center rounded-[10px] bg-secondary p-0.5',
+        'inline-flex w-fit max-w-full shrink-0 flex-wrap items-center rounded-[10px] bg-secondary p-0.5',
         disabled && 'pointer-events-none opacity-50',
         className,
       )}

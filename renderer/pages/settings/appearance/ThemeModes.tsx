@@ -43,7 +43,7 @@ export function ThemeModes() {
           </span>
           <span className="flex min-w-0 items-center justify-center gap-1.5">
             <Glyph aria-hidden size={14} className="shrink-0" />
-            <span className="truncate">{t(labelKey)}</span>
+            <span className="min-w-0 text-balance">{t(labelKey)}</span>
           </span>
         </button>
       ))}

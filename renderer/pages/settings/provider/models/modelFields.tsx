@@ -245,10 +245,12 @@ export function ModelPurposeFields({
         onValueChange={(value) => onPurposeChange(value as Purpose)}
       >
         {PURPOSES.map((option) => (
-          <label key={option} className="flex items-center gap-2 text-sm">
-            <RadioGroupItem value={option} />
+          <label key={option} className="flex items-start gap-2 text-sm leading-5">
+            <RadioGroupItem value={option} className="mt-0.5" />
             <span className="shrink-0">{t(PURPOSE_LABEL_KEYS[option].label)}</span>
-            <span className="text-xs text-muted-foreground">{t(PURPOSE_LABEL_KEYS[option].description)}</span>
+            <span className="text-xs leading-5 text-muted-foreground">
+              {t(PURPOSE_LABEL_KEYS[option].description)}
+            </span>
           </label>
         ))}
       </RadioGroup>
