@@ -170,7 +170,7 @@ function ShortcutField({ label, binding, isRecording, isDimmed, onRecord, onChoo
       className={cn(
         'flex h-8 min-w-24 items-center justify-end gap-1 rounded-md px-2 text-xs text-muted-foreground hover:bg-accent',
         'aria-pressed:bg-field aria-pressed:ring-1 aria-pressed:ring-primary',
-        isDimmed && !isRecording && 'opacity-75',
+        isDimmed && shown.length > 0 && !isRecording && 'opacity-75',
       )}
       onClick={() => changeRecording(!isRecording)}
       onKeyDown={handleKeyDown}
