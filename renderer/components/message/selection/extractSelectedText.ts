@@ -1,6 +1,5 @@
-import { withPlainBlanks } from '@shared/markdown/figures'
-
-import { bracketNumbers, bracketReadings, writeTokens } from './selectionHtml'
+import { fitToContent, TOOLS } from './fitToContent'
+import { readWritten } from './readWritten'
 
 const BLOCK =
   /^(?:address|article|aside|blockquote|dd|details|div|dl|dt|figcaption|figure|footer|h[1-6]|header|hr|li|main|ol|p|pre|section|summary|table|tr|ul)$/
@@ -8,25 +7,16 @@ const BLOCK =
 /** The selected text as a person would type it: formulas by their source, code without the numbers of its lines. */
 export function extractSelectedText(selection: Selection | null): string {
   if (!selection || selection.rangeCount === 0 || selection.isCollapsed) return ''
-  const range = selection.getRangeAt(0)
-  const restores = [bracketNumbers(range), bracketReadings(range), writeTokens(range)]
-  const text = readText(selection, range.cloneRange())
-  for (const restore of restores) restore()
-  return withPlainBlanks(text)
+  const range = fitToContent(selection.getRangeAt(0))
+  return range ? readWritten(selection, range, () => readText(selection, range)) : ''
 }
 
 function readText(selection: Selection, range: Range): string {
-  const formulaAt = (node: Node) => (node instanceof Element ? node : node.parentElement)?.closest('.katex')
-  const [first, last] = [formulaAt(range.startContainer), formulaAt(range.endContainer)]
-  if (first) range.setStartBefore(first)
-  if (last) range.setEndAfter(last)
-
   const fragment = range.cloneContents()
   if (!fragment.querySelector('.line-number, .katex-mathml')) return selection.toString()
   // The names of tokens stand before them.
-  for (const unread of fragment.querySelectorAll('.line-number, [data-composer-token-kind]')) unread.remove()
+  for (const unread of fragment.querySelectorAll(`${TOOLS}, [data-composer-token-kind]`)) unread.remove()
   for (const source of fragment.querySelectorAll('.katex-mathml')) {
-    if (source.nextElementSibling?.classList.contains('katex-html')) source.nextElementSibling.remove()
     const tex = source.querySelector('annotation')?.textContent
     if (tex) source.replaceWith(tex)
   }
@@ -38,6 +28,7 @@ function readText(selection: Selection, range: Range): string {
     else if (node instanceof Element) {
       const isLine = BLOCK.test(node.localName) || node.classList.contains('line')
       if (node.localName === 'br' || (isLine && text && !text.endsWith('\n'))) text += '\n'
+      else if (/^t[dh]$/.test(node.localName) && text && !text.endsWith('\n')) text += '\t'
     }
   }
   return text

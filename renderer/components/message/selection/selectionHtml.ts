@@ -4,10 +4,10 @@ import {
   showSources,
   toFormulaLines,
 } from '../markdown/elements/formulaSources'
-import { withPlainBlanks } from '@shared/markdown/figures'
 import { fitToContent, isPartOfFormula, toElement, TOOLS } from './fitToContent'
 import { keepDigits } from './keepDigits'
-import { keepFirstMarks, writeListMarks } from './listMarks'
+import { keepFirstMarks } from './listMarks'
+import { bracketNumbers, isField, readWritten } from './readWritten'
 import { sayDirections } from './sayDirections'
 import { writeTicks } from './writeTicks'
 
@@ -157,72 +157,11 @@ export function copySelection(
   const selected = selection.getRangeAt(0).cloneRange()
   const range = fitToContent(selected)
   if (!range) return
-  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
   const restore = showSources(findFormulas(range))
+  event.clipboardData.setData('text/plain', readWritten(selection, range))
   const restoreNumbers = bracketNumbers(range)
-  const restoreReadings = bracketReadings(range)
-  const restoreTokens = writeTokens(range)
-  const marks = writeListMarks(range)
-  // What was written into the page is selected, too.
-  selection.removeAllRanges()
-  selection.addRange(range)
-  const said = selection.toString()
-  const text = marks.first ? marks.first + said.trimStart() : said
-  marks.restore()
-  event.clipboardData.setData('text/plain', withPlainBlanks(text).replaceAll(/^\n+|\n+$/g, ''))
-  restoreTokens()
-  restoreReadings()
   event.clipboardData.setData('text/html', selectionHtml(range, selected))
   event.preventDefault()
   restoreNumbers()
   restore()
-  selection.setBaseAndExtent(anchorNode!, anchorOffset, focusNode!, focusOffset)
 }
-
-/** Two numbers of sources and footnotes would be one, "31", and "1200" with its source "12001". */
-export const bracketNumbers = (range: Range): (() => void) =>
-  putBrackets(range, 'sup[data-citation], [data-footnote-ref]', '[]')
-
-/** How a word is read stands above it on the page, and behind it in a plain text. */
-export const bracketReadings = (range: Range): (() => void) => putBrackets(range, 'rt', '()')
-
-/** The files and conversations that a question names are chips, which no selection takes along. */
-export function writeTokens(range: Range): () => void {
-  const root = range.commonAncestorContainer
-  const tokens =
-    root instanceof Element ? [...root.querySelectorAll<HTMLElement>('[data-composer-token-kind]')] : []
-  const written = tokens
-    .filter((token) => range.intersectsNode(token) && !isField(token))
-    .map((token) => {
-      const name = document.createTextNode(token.textContent)
-      token.before(name)
-      token.style.display = 'none'
-      return { token, name }
-    })
-  return () => {
-    for (const { token, name } of written) {
-      name.remove()
-      token.style.display = ''
-    }
-  }
-}
-
-/** Around the texts of these elements, for as long as they are copied. */
-function putBrackets(range: Range, selector: string, brackets: string): () => void {
-  const root = range.commonAncestorContainer
-  const found = root instanceof Element ? root.querySelectorAll(selector) : []
-  const texts = Array.from(found, (element) => element.firstChild).filter(
-    (text): text is Text =>
-      text instanceof Text &&
-      range.intersectsNode(text) &&
-      text !== range.startContainer &&
-      text !== range.endContainer,
-  )
-  for (const text of texts) text.data = brackets[0] + text.data + brackets[1]
-  return () => {
-    for (const text of texts) text.data = text.data.slice(1, -1)
-  }
-}
-
-const isField = (node: Node): boolean =>
-  toElement(node)?.closest('input, textarea, [contenteditable=true]') != null

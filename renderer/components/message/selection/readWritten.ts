@@ -1,0 +1,65 @@
+import { withPlainBlanks } from '@shared/markdown/figures'
+
+import { toElement } from './fitToContent'
+import { writeListMarks } from './listMarks'
+
+/**
+ * The text of a range with all that the page draws beside it: numbers of steps and sources, readings and the names of files.
+ * It is written into the page while `read` takes the text.
+ */
+export function readWritten(selection: Selection, range: Range, read = () => selection.toString()): string {
+  const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
+  const restores = [bracketNumbers(range), bracketReadings(range), writeTokens(range)]
+  const marks = writeListMarks(range)
+  selection.removeAllRanges()
+  selection.addRange(range)
+  const said = read()
+  for (const restore of [marks.restore, ...restores]) restore()
+  selection.setBaseAndExtent(anchorNode!, anchorOffset, focusNode!, focusOffset)
+  const text = marks.first ? marks.first + said.trimStart() : said
+  return withPlainBlanks(text).replaceAll(/^\n+|\n+$/g, '')
+}
+
+/** Two numbers of sources and footnotes would be one, "31", and "1200" with its source "12001". */
+export const bracketNumbers = (range: Range): (() => void) =>
+  putBrackets(range, 'sup[data-citation], [data-footnote-ref]', '[]')
+
+/** How a word is read stands above it on the page, and behind it in a plain text. */
+const bracketReadings = (range: Range): (() => void) => putBrackets(range, 'rt', '()')
+
+/** The files and conversations that a question names are chips, which no selection takes along. */
+function writeTokens(range: Range): () => void {
+  const root = range.commonAncestorContainer
+  const tokens =
+    root instanceof Element ? [...root.querySelectorAll<HTMLElement>('[data-composer-token-kind]')] : []
+  const written = tokens
+    .filter((token) => range.intersectsNode(token) && !isField(token))
+    .map((token) => {
+      const name = document.createTextNode(token.textContent)
+      token.before(name)
+      token.style.display = 'none'
+      return { token, name }
+    })
+  return () => {
+    for (const { token, name } of written) {
+      name.remove()
+      token.style.display = ''
+    }
+  }
+}
+
+/** Around the texts of these elements, for as long as they are copied. */
+function putBrackets(range: Range, selector: string, brackets: string): () => void {
+  const root = range.commonAncestorContainer
+  const found = root instanceof Element ? root.querySelectorAll(selector) : []
+  const texts = Array.from(found, (element) => element.firstChild).filter(
+    (text): text is Text => text instanceof Text && range.intersectsNode(text),
+  )
+  for (const text of texts) text.data = brackets[0] + text.data + brackets[1]
+  return () => {
+    for (const text of texts) text.data = text.data.slice(1, -1)
+  }
+}
+
+export const isField = (node: Node): boolean =>
+  toElement(node)?.closest('input, textarea, [contenteditable=true]') != null
