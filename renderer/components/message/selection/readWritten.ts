@@ -22,10 +22,10 @@ export function readWritten(selection: Selection, range: Range, read = () => sel
 
 /** Two numbers of sources and footnotes would be one, "31", and "1200" with its source "12001". */
 export const bracketNumbers = (range: Range): (() => void) =>
-  putBrackets(range, 'sup[data-citation], [data-footnote-ref]', '[]')
+  putBrackets(range, 'sup[data-citation], [data-footnote-ref]', ['[', ']'])
 
 /** How a word is read stands above it on the page, and behind it in a plain text. */
-const bracketReadings = (range: Range): (() => void) => putBrackets(range, 'rt', '()')
+const bracketReadings = (range: Range): (() => void) => putBrackets(range, 'rt', ['(', ')'])
 
 /** The files and conversations that a question names are chips, which no selection takes along. */
 function writeTokens(range: Range): () => void {
@@ -48,16 +48,20 @@ function writeTokens(range: Range): () => void {
   }
 }
 
-/** Around the texts of these elements, for as long as they are copied. */
-function putBrackets(range: Range, selector: string, brackets: string): () => void {
+/** Around these elements, for as long as they are copied. */
+function putBrackets(range: Range, selector: string, brackets: readonly [string, string]): () => void {
   const root = range.commonAncestorContainer
-  const found = root instanceof Element ? root.querySelectorAll(selector) : []
-  const texts = Array.from(found, (element) => element.firstChild).filter(
-    (text): text is Text => text instanceof Text && range.intersectsNode(text),
-  )
-  for (const text of texts) text.data = brackets[0] + text.data + brackets[1]
+  const found = root instanceof Element ? [...root.querySelectorAll(selector)] : []
+  const written = found
+    .filter((element) => range.intersectsNode(element))
+    .flatMap((element) => {
+      const [opening, closing] = [new Text(brackets[0]), new Text(brackets[1])]
+      element.prepend(opening)
+      element.append(closing)
+      return [opening, closing]
+    })
   return () => {
-    for (const text of texts) text.data = text.data.slice(1, -1)
+    for (const bracket of written) bracket.remove()
   }
 }
 
