@@ -68,16 +68,25 @@ export function useAddSources(baseId: string) {
     }
     return supported
   }
+  /** A file that is gone, or a link that leads nowhere, would keep out all others. */
+  const toFileInputs = async (files: readonly { path: string; name: string }[]) => {
+    const isThere = await Promise.all(
+      files.map(({ path }) => window.api.file.get(path).then(Boolean, () => false)),
+    )
+    const lost = files.filter((_, at) => !isThere[at])
+    if (lost.length > 0) {
+      const description = listNames(lost.map(({ name }) => name))
+      void toast.error({ title: t('chat.input.file_error'), description })
+    }
+    return files.filter((_, at) => isThere[at]).map(({ path, name }) => toFileInput(path, name))
+  }
   const chooseFiles = async () => {
     const chosen = await window.api.file.select({
       properties: ['openFile', 'multiSelections'],
       filters: [{ name: 'Knowledge', extensions: knowledgeFilePickerExtensions }],
     })
     const files = (chosen ?? []).map(({ path, name, origin_name }) => ({ path, name: origin_name || name }))
-    await submit(
-      'file',
-      keepSupported(files).map(({ path, name }) => toFileInput(path, name)),
-    )
+    await submit('file', await toFileInputs(keepSupported(files)))
   }
   const chooseFolder = async () => {
     const folder = await window.api.file.selectFolder()
@@ -104,14 +113,12 @@ export function useAddSources(baseId: string) {
       })
       const address = data.getData('text/uri-list').split(/\r?\n/)[0]!
       return telling(async () => {
-        const folders = dropped.filter(({ isFolder }) => isFolder)
-        const files = keepSupported(dropped.filter(({ isFolder }) => !isFolder))
-        const inputs = await Promise.all(
-          [...folders, ...files].map(async ({ file, name, isFolder }) => {
-            const path = await window.api.file.getPathForFile(file)
-            return isFolder ? toDirectoryInput(path) : toFileInput(path, name)
-          }),
+        const placed = await Promise.all(
+          dropped.map(async (one) => ({ ...one, path: await window.api.file.getPathForFile(one.file) })),
         )
+        const folders = placed.filter(({ isFolder }) => isFolder)
+        const files = await toFileInputs(keepSupported(placed.filter(({ isFolder }) => !isFolder)))
+        const inputs = [...folders.map(({ path }) => toDirectoryInput(path)), ...files]
         if (dropped.length > 0) await submit(folders.length > 0 ? 'directory' : 'file', inputs)
         else await submit('url', toUrlInputs(address) ?? [])
       })()
