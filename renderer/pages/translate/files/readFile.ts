@@ -39,7 +39,12 @@ async function readOrTell({ path, size, ext }: Pick<FileMetadata, 'path' | 'size
     }
     if (!isText) {
       logger.error('Unsupported file type.', { extension })
-      toast.error(i18n.t('common.file.not_supported', { type: extension }))
+      // Folders and many programs have none.
+      toast.error(
+        extension
+          ? i18n.t('common.file.not_supported', { type: extension })
+          : i18n.t('chat.input.file_not_supported_count', { count: 1 }),
+      )
       return undefined
     }
   }
