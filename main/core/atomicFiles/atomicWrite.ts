@@ -138,7 +138,11 @@ export class TemporaryFile {
 
   static async create(target: string, mode?: number): Promise<TemporaryFile> {
     const temporary = temporaryPathFor(target)
-    return new TemporaryFile(target, temporary, await fs.open(temporary, 'wx', mode))
+    const handle = await fs.open(temporary, 'wx', mode).catch((error: Error) => {
+      // Pages name the file, and people know only theirs.
+      throw Object.assign(error, { path: target })
+    })
+    return new TemporaryFile(target, temporary, handle)
   }
 
   async write(bytes: Uint8Array): Promise<void> {
