@@ -2,6 +2,7 @@ import { toFileUrl } from '@shared/data/file'
 
 import { compressImage } from './compressImage'
 import i18n from '@renderer/i18n'
+import { loadImage } from '@renderer/services/images/loadImage'
 import { loggerService } from '@renderer/services/LoggerService'
 
 const logger = loggerService.withContext('RichEditor')
@@ -29,6 +30,7 @@ const shouldCompressImage = ({ size, type }: Blob): boolean =>
 
 /** Keeps a picture among the managed files, and says how a note refers to it. One that was pasted has no name. */
 export async function storeImage(file: File, name = 'Pasted Image'): Promise<{ src: string; alt: string }> {
+  await assertVisible(file)
   let image: Blob = file
   if (shouldCompressImage(file)) {
     logger.info('Image needs compression, compressing...', { size: file.size, name: file.name })
@@ -49,6 +51,14 @@ export async function storeImage(file: File, name = 'Pasted Image'): Promise<{ s
   const path = await window.api.file.getPhysicalPath({ id: entry.id })
   logger.info('Image pasted and saved:', entry.id)
   return { src: toFileUrl(path), alt: entry.ext ? `${entry.name}.${entry.ext}` : entry.name }
+}
+
+/** The photos of some phones would be but a broken sign in the note. */
+async function assertVisible(image: Blob): Promise<void> {
+  const address = URL.createObjectURL(image)
+  await loadImage(address, i18n.t('message.error.image_process_failed')).finally(() =>
+    URL.revokeObjectURL(address),
+  )
 }
 
 /** The name of a file without its ending. */
