@@ -74,6 +74,19 @@ function createDialect(): Dialect {
     },
   }
   for (const instance of [manager.instance, plain]) instance.use({ tokenizer })
+  manager.instance.use({
+    tokenizer: {
+      // To-dos are a list of their own. The framework parts them itself, but takes their further lines for paragraphs.
+      list(this: InstanceType<typeof plain.Tokenizer>, source: string) {
+        const list = tokenizer.list.call(this, source)
+        const task = list && !list.ordered ? list.items.findIndex((item) => item.task) : 0
+        if (!list || task < 1) return list
+        const items = list.items.slice(0, task)
+        const { length } = items.map(({ raw }) => raw).join('')
+        return { ...list, items, raw: list.raw.slice(0, length) }
+      },
+    },
+  })
   const renderer = ({ type, text }: { type: string; text?: string }) => `<code ${type}>${text?.trim()}</code>`
   plain.use({
     extensions: [
@@ -198,8 +211,12 @@ const indentOf = (line = ''): number => line.search(/\S|$/)
 function emptyItems(text: string): string {
   if (!text.includes('&nbsp;')) return text
   const lines = text.split('\n')
-  const isEmpty = (line: string | undefined, index: number) =>
-    line !== undefined && /^\s*(?:-|\d+\.) &nbsp;$/.test(line) && indentOf(lines[index - 1]) >= indentOf(line)
+  const isText = (line = '') => !/^\s*(?:[-*+]|\d+[.)])(?:\s|$)/.test(line)
+  const isEmpty = (line: string | undefined, index: number) => {
+    if (line === undefined || !/^\s*(?:-|\d+\.) &nbsp;$/.test(line)) return false
+    const distance = indentOf(lines[index - 1]) - indentOf(line)
+    return distance > 0 || (distance === 0 && !isText(lines[index - 1]))
+  }
   return lines
     .map((line, index) => (isEmpty(line, index) ? line.replace(' &nbsp;', '') : line))
     .filter((line, index) => {
@@ -215,9 +232,21 @@ const isFilled = ([only, ...rest]: JSONContent[] = []): boolean =>
 
 const VERBATIM = new Set(['codeBlock', 'sourceBlock'])
 
+/** To-dos with empty lines between them are one list, as other items are. */
+function joinTasks(nodes: JSONContent[]): JSONContent[] {
+  const joined: JSONContent[] = []
+  for (const node of nodes) {
+    const last = joined.at(-1)
+    if (node.type === 'taskList' && last?.type === 'taskList')
+      joined.splice(-1, 1, { ...last, content: [...last.content!, ...node.content!] })
+    else joined.push(node)
+  }
+  return joined
+}
+
 /** The editor would take a line feed within a text for a blank. */
 function breakLines(nodes: JSONContent[]): JSONContent[] {
-  return nodes.flatMap((node) => {
+  return joinTasks(nodes).flatMap((node) => {
     if (VERBATIM.has(node.type!)) return [node]
     if (node.type === 'listItem' && isFilled(node.content?.[0]?.content)) {
       return [{ ...node, content: [{ type: 'paragraph' }, ...breakLines(node.content!.slice(1))] }]

@@ -350,6 +350,11 @@ it.each([
     'bulletList(listItem(paragraph("a"), orderedList(listItem(paragraph("b"))), orderedList(listItem(paragraph("c")))))',
   ],
   ['- a\n  - &nbsp;\n', 'bulletList(listItem(paragraph("a"), bulletList(listItem(paragraph))))'],
+  [
+    '- a\n  - [ ] b\n\n    c\n',
+    'bulletList(listItem(paragraph("a"), taskList(taskItem(paragraph("b"), paragraph("c")))))',
+  ],
+  ['- [ ] a\n\n- [x] b\n', 'taskList(taskItem(paragraph("a")), taskItem(paragraph("b")))'],
   ['1. ![a](b.png) 2\\. c\n', 'orderedList(listItem(paragraph(image, " 2. c")))'],
   [
     '1. Run\n   ```\n   a\n   ```\n   then\n',
@@ -363,14 +368,15 @@ it.each([
   expect(new NoteText(text, schema).doc.firstChild!.toString()).toBe(shown)
 })
 
-it.each(['- [ ] a\n\n  | b |\n  | --- |\n  | c |\n', '- a\n  > b\n\n  $$\n  x\n  $$\n'])(
-  'writes the blocks of an item so that they stay what they are: %j',
-  (text) => {
-    const { doc } = new NoteText(text, schema)
-    expect(doc.firstChild!.firstChild!.childCount).toBeGreaterThan(1)
-    expect(new NoteText('', schema).write(doc)).toBe(text)
-  },
-)
+it.each([
+  '- [ ] a\n\n  | b |\n  | --- |\n  | c |\n',
+  '- a\n  > b\n\n  $$\n  x\n  $$\n',
+  '- a\n  1. b\n\n  c\n\n  2. d\n',
+])('writes the blocks of an item so that they stay what they are: %j', (text) => {
+  const { doc } = new NoteText(text, schema)
+  expect(doc.firstChild!.firstChild!.childCount).toBeGreaterThan(1)
+  expect(new NoteText('', schema).write(doc)).toBe(text)
+})
 
 it('finds the lines of a text in the editor, and where they are written', () => {
   const text =
@@ -387,9 +393,9 @@ it('shows as source what lies too deep in itself to be read, and writes it back'
   expect(note.write(note.doc)).toBe(text)
 })
 
-it('keeps the empty box of tasks below a list', () => {
-  const text = '- a\n- [ ] b\n- [ ]\n'
+it('keeps the lines and the empty box of tasks below a list', () => {
+  const text = '- a\n- [ ] b\n  c\n- [ ]\n'
   expect(new NoteText(text, schema).doc.child(1).toString()).toBe(
-    'taskList(taskItem(paragraph("b")), taskItem(paragraph))',
+    'taskList(taskItem(paragraph("b", softBreak, "c")), taskItem(paragraph))',
   )
 })

@@ -46,13 +46,22 @@ const NoteCode = Code.extend({ excludes: '' })
 /** Stands in a line that is empty for good: the framework would fill it with blanks. */
 export const EMPTY_LINE = '\uE015'
 
+/** A text below an empty line stands outside of the item, so it begins with it. */
+function dropEmptyStart(item: JSONContent): JSONContent {
+  const [first, second] = item.content ?? []
+  const isKept = first?.content?.length || second?.type !== 'paragraph'
+  return isKept ? item : dropEmptyStart({ ...item, content: item.content!.slice(1) })
+}
+
 /** Formulas, tables and the like stand apart from what is above them in an item, of which they would be another line. */
 function partBlocks(item: JSONContent, helpers: MarkdownRendererHelpers): MarkdownRendererHelpers {
   const isOwn = ({ type = '' }: JSONContent) => type !== 'paragraph' && !type.endsWith('List')
   const renderChild = (child: JSONContent, index: number) => {
     const text = helpers.renderChild?.(child, index) ?? helpers.renderChildren([child])
-    const isBelowText = item.content![index - 1]?.type === 'paragraph'
-    const isApart = isOwn(child) && (item.type === 'taskItem' || !isBelowText)
+    const above = item.content![index - 1]
+    // A list that goes on counting would be more words of the text above it.
+    const goesOn = child.type === 'orderedList' && Number(child.attrs?.start) > 1 && !!above?.content?.length
+    const isApart = goesOn || (isOwn(child) && (item.type === 'taskItem' || above?.type !== 'paragraph'))
     return isApart ? `${EMPTY_LINE}\n${text}` : text
   }
   return { ...helpers, renderChild }
@@ -82,19 +91,20 @@ function beginsList({ selection: { $from } }: EditorState, number: number): bool
   return !!list && Number(list.attrs.start) + list.childCount === number
 }
 
+const isText = ({ type }: MarkdownToken): boolean => type === 'text'
 /** In an item whose lines stand close together, the framework takes the text below some code or a formula for no paragraph. */
+const toParagraphs = (tokens: readonly MarkdownToken[]): MarkdownToken[] =>
+  tokens.map((part) => (isText(part) ? { ...part, type: 'paragraph' } : part))
+
 const NoteListItem = ListItem.extend({
   parseMarkdown(token, helpers) {
-    const isText = ({ type }: MarkdownToken) => type === 'text'
     const { tokens = [] } = token
-    const items =
-      tokens.findLastIndex(isText) > 0
-        ? tokens.map((part) => (isText(part) ? { ...part, type: 'paragraph' } : part))
-        : tokens
+    const items = tokens.findLastIndex(isText) > 0 ? toParagraphs(tokens) : tokens
     return this.parent!({ ...token, tokens: items }, helpers)
   },
   // An address or a tag at the beginning of a line further to the left would end the list.
-  renderMarkdown(node, helpers, context) {
+  renderMarkdown(given, helpers, context) {
+    const node = dropEmptyStart(given)
     const { parentType, index, meta } = context
     const number = Number(meta?.parentAttrs?.start ?? 1) + index
     const indent = ' '.repeat(parentType === 'orderedList' ? `${number}. `.length : 2)
@@ -109,7 +119,12 @@ export const NoteTaskItem = TaskItem.extend({
   parseHTML() {
     return [{ tag: 'span[data-tick]', ignore: true }, ...(this.parent?.() ?? [])]
   },
-  renderMarkdown(node, helpers, context) {
+  parseMarkdown(token, helpers) {
+    const nested = token.nestedTokens as MarkdownToken[] | undefined
+    return this.parent!({ ...token, nestedTokens: nested && toParagraphs(nested) }, helpers)
+  },
+  renderMarkdown(given, helpers, context) {
+    const node = dropEmptyStart(given)
     return this.parent!(node, partBlocks(node, helpers), context)
   },
 })
