@@ -123,7 +123,10 @@ export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice):
   const isOfficeText = text.trim() !== '' && isFromOffice(html)
   if (html.includes(` ${OWN_COPY}=`) || (isOfficeText && readOfficeCopy(html))) {
     if (!isInTable(editor.state)) {
-      const content = keepFootnotesApart(editor, writeProperties(editor, copied.content))
+      const content = keepFootnotesApart(
+        editor,
+        writeProperties(editor, takeIntoList(editor, copied.content)),
+      )
       const whole = closeTable(new Slice(content, copied.openStart, copied.openEnd), editor.schema)
       if (insertItems(editor, whole) || insertAbove(editor, whole)) return true
       if (isClosed(whole)) return insertWithLine(editor, whole)
@@ -149,6 +152,22 @@ function writeProperties({ state: { selection }, schema }: Editor, copied: Fragm
   const properties = String(copied.firstChild!.attrs.content).trimEnd()
   const code = properties ? schema.text(properties) : null
   return copied.replaceChild(0, codeBlock!.create({ language: 'yaml' }, code))
+}
+
+/** To-dos that come into another list are items of it, and the other way round: they would be a list within its item. */
+function takeIntoList({ state: { selection } }: Editor, copied: Fragment): Fragment {
+  const { $from } = selection
+  const list = $from.depth > 2 && $from.index(-1) === 0 ? $from.node(-2) : $from.parent
+  const given = copied.firstChild
+  const areLists = [list, given].every((node) => node?.type.name.endsWith('List'))
+  if (!given || !areLists || copied.childCount > 1 || list.type === given.type) return copied
+  const item = list.firstChild!.type
+  return Fragment.from(
+    list.type.create(
+      null,
+      given.children.map(({ content }) => item.create(null, content)),
+    ),
+  )
 }
 
 /** Each chapter that comes from an answer counts its footnotes from 1; below others they would be those of the first. */
