@@ -14,7 +14,7 @@ import { insertParagraphAfter } from './blocks/insertParagraphAfter'
 import { joinShortcuts } from './blocks/joinBlocks'
 import { JoinLists } from './blocks/joinLists'
 import { TabKey } from './blocks/tabKey'
-import { typedTask } from './blocks/typedTask'
+import { typedItems } from './blocks/typedItems'
 import { typedWideMarks } from './blocks/typedWideMarks'
 import { createNoteImage } from './images/NoteImage'
 import type { RemoteImages } from './images/remoteImages'
@@ -109,7 +109,7 @@ export function createRichEditorExtensions(
     Extension.create({
       name: 'blocks',
       addCommands: () => ({ insertParagraphAfter }),
-      addInputRules: () => [typedTask, ...typedWideMarks],
+      addInputRules: () => [...typedItems, ...typedWideMarks],
       // Before the framework's own.
       priority: 200,
       addKeyboardShortcuts: () => ({
