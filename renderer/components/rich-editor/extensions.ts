@@ -13,6 +13,7 @@ import { leaveNode } from './blocks/goOnBehind'
 import { insertParagraphAfter } from './blocks/insertParagraphAfter'
 import { joinShortcuts } from './blocks/joinBlocks'
 import { JoinLists } from './blocks/joinLists'
+import { LeaveItem } from './blocks/leaveItem'
 import { TabKey } from './blocks/tabKey'
 import { typedItems } from './blocks/typedItems'
 import { typedWideMarks } from './blocks/typedWideMarks'
@@ -125,6 +126,7 @@ export function createRichEditorExtensions(
     OutlineIds,
     UndoSteps,
     JoinLists,
+    LeaveItem,
     createTyping(() => surroundings.checksSpelling === true),
   ].map(keepOutOfCells)
 }
