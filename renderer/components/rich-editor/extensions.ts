@@ -14,6 +14,7 @@ import { insertParagraphAfter } from './blocks/insertParagraphAfter'
 import { joinShortcuts } from './blocks/joinBlocks'
 import { JoinLists } from './blocks/joinLists'
 import { LeaveItem } from './blocks/leaveItem'
+import { ListKeys } from './blocks/listKeys'
 import { TabKey } from './blocks/tabKey'
 import { typedItems } from './blocks/typedItems'
 import { typedWideMarks } from './blocks/typedWideMarks'
@@ -120,6 +121,7 @@ export function createRichEditorExtensions(
         'Mod-Enter': breakLine,
       }),
     }),
+    ListKeys,
     TabKey,
     PortalStore,
     CommandMenu,

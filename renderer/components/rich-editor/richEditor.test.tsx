@@ -108,6 +108,25 @@ it.each([
   ],
   ['a text within a numbered list', '1. a\n2. b\n3. c\n', '{Enter}{Enter}d', '1. a\n2. b\n\nd\n\n3. c\n'],
   ['a text brought up into a list', '1. a\n2. b\n\nc\n\n3. d\n', '{Delete}!', '1. a\n2. b!c\n3. d\n'],
+  [
+    'tasks below a numbered point',
+    '1. b\n2. c\n',
+    '{Enter}{Tab}[[ ] d{Enter}{Enter}e',
+    '1. b\n   - [ ] d\n2. e\n3. c\n',
+  ],
+  [
+    'points below a task',
+    '- [x] a\n  - b\n  - c\n',
+    '{Shift>}{Tab}{Tab}{/Shift}!',
+    '- [x] a\n- [ ] b!\n  - c\n',
+  ],
+  ['a task among points', '- a\n- b\n', '{Enter}[[ ] c', '- a\n- b\n\n- [ ] c\n'],
+  [
+    'a list of which all words are deleted',
+    '- a\n- b\n\nc\n',
+    '{Shift>}{Control>}{Home}{/Control}{/Shift}{Backspace}d',
+    '- d\n\nc\n',
+  ],
   ['a quote whose paragraphs are joined', '> a\n>\n> b\n>\n> c\n', '{Home}{Backspace}!', '> a!b\n>\n> c\n'],
   [
     'the properties above the text',

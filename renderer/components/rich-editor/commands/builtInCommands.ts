@@ -32,6 +32,7 @@ import {
 
 import i18n from '@renderer/i18n'
 
+import { leaveList, leaveNextLine } from '../blocks/listKeys'
 import { leaveSelection } from '../blocks/leaveSelection'
 import { insertBlockFormula, insertInlineFormula } from '../formulas/requests'
 import { insertImage } from '../images/requests'
@@ -68,13 +69,28 @@ function add(
 
 const chained = (run: Run) => (editor: Editor) => void run(editor.chain().focus()).run()
 
+const forLists = (run: Run) => (editor: Editor) => {
+  leaveNextLine(editor)
+  chained(run)(editor)
+}
+
+const forTexts = (run: Run) => (editor: Editor) => {
+  leaveList(editor)
+  forLists(run)(editor)
+}
+
 /** In the order of the menu. */
 export function registerBuiltInCommands(): void {
   add(
     ['paragraph', PilcrowIcon, TEXT, 'text'],
     undefined,
     'paragraph plain',
-    chained((chain) => chain.setParagraph()),
+    // The framework would leave several items as they are, if it isn't told all that a paragraph has.
+    forTexts((chain) =>
+      chain.command(({ commands, state: { schema } }) =>
+        commands.setNode('paragraph', schema.nodes.paragraph!.create().attrs),
+      ),
+    ),
   )
   const headings = [Heading1Icon, Heading2Icon, Heading3Icon, Heading4Icon, Heading5Icon, Heading6Icon]
   headings.forEach((icon, index) => {
@@ -83,38 +99,41 @@ export function registerBuiltInCommands(): void {
       [`heading${level}`, icon, TEXT, level <= 3 ? 'text' : undefined],
       '#'.repeat(level),
       `h${level} title section`,
-      chained((chain) => chain.toggleHeading({ level })),
+      forTexts((chain) => chain.toggleHeading({ level })),
     )
   })
   add(
     ['bulletList', ListIcon, LISTS, 'blocks'],
     '-',
     'unordered ul points',
-    chained((chain) => chain.toggleBulletList()),
+    forLists((chain) => chain.toggleBulletList()),
   )
   add(
     ['orderedList', ListOrderedIcon, LISTS, 'blocks'],
     '1.',
     'ol numbers',
-    chained((chain) => chain.toggleOrderedList()),
+    forLists((chain) => chain.toggleOrderedList()),
   )
   add(
     ['taskList', ListTodoIcon, LISTS, 'blocks'],
     '[ ]',
     'task checkbox checklist',
-    chained((chain) => chain.toggleTaskList()),
+    forLists((chain) => chain.toggleTaskList()),
   )
   add(['blockquote', TextQuoteIcon, BLOCKS, 'blocks'], '>', 'citation', (editor) => {
-    const chain = editor.chain().focus()
+    leaveNextLine(editor)
     // An item begins with a text, so it leaves its list.
-    if (!editor.can().toggleBlockquote()) chain.clearNodes()
+    const isHeld = !editor.can().toggleBlockquote()
+    if (isHeld) leaveList(editor)
+    const chain = editor.chain().focus()
+    if (isHeld) chain.clearNodes()
     chain.toggleBlockquote().run()
   })
   add(
     ['codeBlock', SquareCodeIcon, BLOCKS, 'blocks'],
     '```',
     'program source',
-    chained((chain) => chain.toggleCodeBlock()),
+    forTexts((chain) => chain.toggleCodeBlock()),
   )
   add(
     ['table', TableIcon, STRUCTURE, 'structure'],

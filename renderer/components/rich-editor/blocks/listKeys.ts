@@ -1,0 +1,107 @@
+import { type Editor, Extension, type KeyboardShortcutCommand } from '@tiptap/core'
+import { Fragment } from '@tiptap/pm/model'
+import { Selection, TextSelection } from '@tiptap/pm/state'
+import { isInTable } from '@tiptap/pm/tables'
+
+const isItem = (name = ''): boolean => name.endsWith('Item')
+
+/** Whoever selects lines down to the beginning of the next one doesn't mean that one. */
+export function leaveNextLine({ state: { doc, selection, tr }, view }: Editor): void {
+  const { $anchor, $head, $from, $to } = selection
+  if (!(selection instanceof TextSelection) || $to.parentOffset > 0 || $from.sameParent($to)) return
+  const end = Selection.findFrom(doc.resolve($to.before()), -1, true)
+  if (!end || end.to < $from.pos) return
+  const [from, to] = $head === $to ? [$anchor, end.$to] : [end.$to, $head]
+  view.dispatch(tr.setSelection(TextSelection.between(from, to)))
+}
+
+/** An item that has a list or more texts below its first one is made nothing else: that one must leave them behind. */
+export function leaveList(editor: Editor): void {
+  const isHeld = () => {
+    const { $from, $to } = editor.state.selection
+    if ($from.depth < 2 || !$from.sameParent($to) || $from.index(-1) > 0) return false
+    return isItem($from.node(-1).type.name) && $from.node(-1).childCount > 1
+  }
+  while (isHeld() && editor.commands.liftListItem(editor.state.selection.$from.node(-1).type));
+}
+
+/** The items of a selection one level further out. The framework does it only where both lists are of the same kind. */
+function moveOut(editor: Editor): boolean {
+  const { selection, tr } = editor.state
+  const { $from, $to } = selection
+  const items = $from.blockRange($to, ({ firstChild }) => isItem(firstChild?.type.name))
+  if (!items) return false
+  const { depth, parent: list, startIndex, endIndex } = items
+  const outer = $from.node(depth - 1)
+  if (!isItem(outer.type.name)) return false
+  if (outer.type === list.firstChild!.type) return editor.commands.liftListItem(outer.type)
+  const [above, moved, below] = [
+    list.children.slice(0, startIndex),
+    list.children.slice(startIndex, endIndex),
+    list.children.slice(endIndex),
+  ]
+  const at = $from.index(depth - 1)
+  const kept = [
+    ...outer.children.slice(0, at),
+    ...(above.length > 0 ? [list.copy(Fragment.from(above))] : []),
+  ]
+  // What stands below them belongs to the last one, as it is further in.
+  const rest = [...(below.length > 0 ? [list.type.create(null, below)] : []), ...outer.children.slice(at + 1)]
+  const first = outer.copy(Fragment.from(kept))
+  const others = moved.map(({ children }, index) =>
+    outer.type.create(null, index === moved.length - 1 ? [...children, ...rest] : children),
+  )
+  const start = $from.before(depth - 1)
+  tr.replaceWith(start, start + outer.nodeSize, [first, ...others])
+  const shift = start + first.nodeSize - items.start
+  const [anchor, head] = [selection.anchor, selection.head].map((place) => tr.doc.resolve(place + shift))
+  editor.view.dispatch(tr.setSelection(TextSelection.between(anchor!, head!)).scrollIntoView())
+  return true
+}
+
+const isAtStart = ({ $from, empty }: Selection): boolean =>
+  empty &&
+  $from.depth > 2 &&
+  $from.parentOffset === 0 &&
+  $from.index(-1) === 0 &&
+  isItem($from.node(-1).type.name)
+
+const handleEnter: KeyboardShortcutCommand = ({ editor }) => {
+  const { selection } = editor.state
+  const { $from, $to } = selection
+  const item = $from.depth > 1 ? $from.node(-1) : undefined
+  if (!isItem(item?.type.name)) return false
+  if (isAtStart(selection) && item!.content.size === 2) return moveOut(editor)
+  if ($from.sameParent($to)) return false
+  // The framework would begin another paragraph of the first item.
+  editor.chain().deleteSelection().splitListItem(item!.type).run()
+  return true
+}
+
+const handleBackspace: KeyboardShortcutCommand = ({ editor }) =>
+  isAtStart(editor.state.selection) && (editor.commands.undoInputRule() || moveOut(editor))
+
+const indent: KeyboardShortcutCommand = ({ editor }) => {
+  leaveNextLine(editor)
+  return false
+}
+
+/** Once too often would take the outermost items out of their list, and the next time the cursor out of the text. */
+const outdent: KeyboardShortcutCommand = ({ editor }) => {
+  leaveNextLine(editor)
+  const { $from, $to } = editor.state.selection
+  if (isInTable(editor.state) || $from.parent.type.spec.code) return false
+  return moveOut(editor) || !!$from.blockRange($to, ({ firstChild }) => isItem(firstChild?.type.name))
+}
+
+export const ListKeys = Extension.create({
+  name: 'listKeys',
+  // Before the framework's own.
+  priority: 150,
+  addKeyboardShortcuts: () => ({
+    Enter: handleEnter,
+    Backspace: handleBackspace,
+    Tab: indent,
+    'Shift-Tab': outdent,
+  }),
+})
