@@ -120,6 +120,7 @@ it.each([
     '{Shift>}{Tab}{Tab}{/Shift}!',
     '- [x] a\n- [ ] b!\n  - c\n',
   ],
+  ['marks that are there already', 'b\n', '{Enter}- [[ ] c{Enter}- [[x] d', 'b\n\n- [ ] c\n- [x] d\n'],
   ['a task among points', '- a\n- b\n', '{Enter}[[ ] c', '- a\n- b\n\n- [ ] c\n'],
   [
     'a list of which all words are deleted',

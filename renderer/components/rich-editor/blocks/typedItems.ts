@@ -9,6 +9,24 @@ function findList({ selection: { $from } }: EditorState): Node | undefined {
   return list?.type.name.endsWith('List') ? list : undefined
 }
 
+/** Many go on typing the mark of each item, which is there already. */
+const typedAgain = new InputRule({
+  find: /^(?:(\d+)\.|\[[ x]?\]|[-+*])\s$/i,
+  handler({ state, range, match: [mark, number] }) {
+    const { $from } = state.selection
+    const list = findList(state)
+    const isEmpty = $from.parent.content.size === range.to - range.from
+    const kind = list?.type.name
+    const isOwn = number
+      ? kind === 'orderedList' && Number(list!.attrs.start) + $from.index(-2) === Number(number)
+      : kind === 'taskList' || (kind === 'bulletList' && !mark.startsWith('['))
+    if (!isEmpty || !isOwn) return null
+    state.tr.delete(range.from, range.to)
+    if (/x/i.test(mark)) state.tr.setNodeAttribute($from.before(-1), 'checked', true)
+    return undefined
+  },
+})
+
 /** Most type "- [ ] ", which is an item of a list already when the box comes. The other items may have none, as in files. */
 const typedTask = new InputRule({
   find: /^\[([ x]?)\]\s$/i,
@@ -54,6 +72,7 @@ const typedKind = (
   })
 
 export const typedItems = [
+  typedAgain,
   typedTask,
   typedKind(/^[-+*]\s$/, 'bulletList', (chain) => chain.toggleBulletList()),
   typedKind(/^1\.\s$/, 'orderedList', (chain) => chain.toggleOrderedList()),
