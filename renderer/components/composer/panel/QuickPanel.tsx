@@ -28,7 +28,7 @@ export function QuickPanel({ panel, anchorName }: QuickPanelProps) {
       ref={box}
       popover="manual"
       data-ui="ui.quick-panel"
-      className="window-no-drag mx-0 my-2 flex max-h-[min(22rem,calc(100%-3.5rem))] flex-col overflow-hidden rounded-xl border bg-popover p-0 text-popover-foreground shadow-lg"
+      className="window-no-drag mx-0 my-2 flex max-h-[min(23rem,calc(100%-3.5rem))] flex-col overflow-hidden rounded-xl border bg-popover p-0 text-popover-foreground shadow-lg"
       style={{
         positionAnchor: anchorName,
         positionArea: 'top',
