@@ -49,6 +49,7 @@ export function FileSidebar({ filter, onFilterChange, fileCounts }: FileSidebarP
         key={own.value}
         icon={<Glyph aria-hidden />}
         label={t(labelKey)}
+        title={t(labelKey)}
         suffix={fileCounts[own.value] || undefined}
         active={isActive}
         aria-current={isActive ? 'page' : undefined}

@@ -105,7 +105,9 @@ export function FilesPage() {
             }}
           >
             <div className="flex h-(--navbar-height) shrink-0 items-center gap-2 pr-3 pl-5">
-              <h1 className="min-w-0 flex-1 truncate text-sm font-semibold">{t(labelKeyOf(filter))}</h1>
+              <h1 title={t(labelKeyOf(filter))} className="min-w-0 flex-1 truncate text-sm font-semibold">
+                {t(labelKeyOf(filter))}
+              </h1>
               {selection.selected.length > 0 ? (
                 <FileToolbar
                   isTrash={isTrash}

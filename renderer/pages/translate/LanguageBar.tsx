@@ -86,7 +86,9 @@ export function LanguageBar({ detectedLanguage, target, onSwap, children }: Lang
         renderValue={() => (
           <span className="flex min-w-0 flex-1 items-center gap-2">
             {icon}
-            <span className="truncate">{option?.label ?? getLabel(language)}</span>
+            <span title={option?.label ?? getLabel(language)} className="truncate">
+              {option?.label ?? getLabel(language)}
+            </span>
           </span>
         )}
       />

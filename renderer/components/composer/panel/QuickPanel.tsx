@@ -96,8 +96,8 @@ function QuickPanelRow({
       onClick={() => panel.choose(item)}
     >
       <span className="inline-flex size-4 shrink-0 items-center justify-center">{icon}</span>
-      <span className="max-w-[68%] shrink-0 truncate">{label}</span>
-      <span className="min-w-0 flex-1 truncate text-xs text-muted-foreground">{shortly}</span>
+      <span className={cn('truncate', shortly ? 'max-w-[68%] shrink-0' : 'flex-1')}>{label}</span>
+      {shortly && <span className="min-w-0 flex-1 truncate text-xs text-muted-foreground">{shortly}</span>}
       {suffix ??
         (isActive ? (
           <CheckIcon aria-hidden />

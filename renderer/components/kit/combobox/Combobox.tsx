@@ -190,7 +190,9 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
     return (
       <span data-ui="ui.render-trigger-content" className="flex min-w-0 flex-1 items-center gap-2">
         {option.icon}
-        <span className="truncate">{option.label}</span>
+        <span title={option.label} className="truncate">
+          {option.label}
+        </span>
       </span>
     )
   }

@@ -30,7 +30,12 @@ export function PageHeader({
       )}
       {...mergeUiProps(rest, 'ui.page-header part:page-header')}
     >
-      <h2 className={cn('min-w-0 flex-1 truncate text-sm font-semibold', titleClassName)}>{title}</h2>
+      <h2
+        title={typeof title === 'string' ? title : undefined}
+        className={cn('min-w-0 flex-1 truncate text-sm font-semibold', titleClassName)}
+      >
+        {title}
+      </h2>
       {action}
     </div>
   )

@@ -53,11 +53,11 @@ export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowPro
         onKeyDown={handleKey}
       >
         <span className={cn('flex items-center gap-1 text-xs text-muted-foreground', item.star && 'pr-7')}>
-          <span className="min-w-0 truncate">
+          <span title={item._sourceLabel} className="min-w-0 truncate">
             <span aria-hidden>{item._sourceEmoji}</span> {item._sourceLabel}
           </span>
           <ArrowRightIcon aria-hidden className="size-3 shrink-0" />
-          <span className="min-w-0 truncate">
+          <span title={item._targetLabel} className="min-w-0 truncate">
             <span aria-hidden>{item._targetEmoji}</span> {item._targetLabel}
           </span>
         </span>
