@@ -139,7 +139,7 @@ export function EmptyState({
       {description && (
         <p
           className={cn(
-            'text-xs text-pretty text-muted-foreground',
+            'text-xs text-muted-foreground',
             compact ? 'mb-3 max-w-80' : 'mb-5 max-w-md leading-relaxed',
           )}
         >

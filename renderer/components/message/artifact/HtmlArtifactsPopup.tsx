@@ -18,6 +18,7 @@ import {
   useTemporaryValue,
 } from '@renderer/components/kit'
 import { useMessageRenderConfig } from '@renderer/components/message-list'
+import { formatPercent } from '@renderer/i18n/formats'
 
 import { useCodeDraft } from '../code/codeDrafts'
 import { CodeViewer } from '../code/CodeViewer'
@@ -81,7 +82,9 @@ export default function HtmlArtifactsPopup({ session }: { session: ArtifactSessi
             >
               <MinusIcon aria-hidden />
             </Button>
-            <span className="w-11 text-center text-xs text-muted-foreground tabular-nums">{zoom}%</span>
+            <span className="w-11 text-center text-xs text-muted-foreground tabular-nums">
+              {formatPercent(zoom / 100)}
+            </span>
             <Button
               variant="ghost"
               size="icon-sm"
