@@ -133,10 +133,11 @@ export class ResourceListUiService {
   // ---- changing -------------------------------------------------------------------------------------------------
 
   setSelectedId(selectedId: string | null): void {
-    const previous = this.state.selectedId
+    const { selectedId: previous, activeId } = this.state
     if (selectedId === previous) return
     const groupOf = (itemId: string | null) => (itemId === null ? undefined : this.groupOfItem.get(itemId))
-    this.change({ selectedId }, [previous, selectedId])
+    // Who comes to the list by keyboard begins at what is open now.
+    this.change({ selectedId, activeId: null }, [previous, selectedId, activeId])
     this.tellGroups([groupOf(previous), groupOf(selectedId)])
     this.tellListbox()
   }
