@@ -138,6 +138,8 @@ it('takes in pictures of this computer, and names the others', async () => {
   const shown = `<img alt="it" src="data:image/png;base64,${PICTURE}" />`
   expect(await read('![it](a%20b.png)', note)).toBe(`<p>${shown}</p>`)
   expect(await read(`![it](data:image/png;base64,${PICTURE})`)).toBe(`<p>${shown}</p>`)
+  writeFileSync(path.join(folder, 'a.svg'), '<svg xmlns="http://www.w3.org/2000/svg" width="9" height="9"/>')
+  expect(await read('![it](a.svg)', note)).toContain('src="data:image/png;')
   const others = '![gone](gone.png) ![far](https://a.example/b.png)'
   expect(await read(others, note)).toBe('<p>gone <a href="https://a.example/b.png">far</a></p>')
 })

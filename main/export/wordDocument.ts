@@ -1,6 +1,3 @@
-import { readFileSync, statSync } from 'node:fs'
-import { pathToFileURL } from 'node:url'
-
 import {
   AlignmentType,
   BorderStyle,
@@ -24,7 +21,6 @@ import {
   TextRun,
   WidthType,
 } from 'docx'
-import { imageSize } from 'image-size'
 import type {
   FootnoteDefinition,
   List,
@@ -45,6 +41,7 @@ import { readWithoutHtml } from '../../shared/markdown/withoutHtml.ts'
 import { beginsAtRight, LETTERS_FROM_RIGHT } from '../../shared/utils/beginsAtRight.ts'
 import { showDrawings } from './drawings.ts'
 import { centerFormula, writeWordFormula } from './wordFormula.ts'
+import { readPictures, type WordPicture } from './wordPictures.ts'
 
 export interface WordPayload {
   markdown: string
@@ -103,8 +100,8 @@ const ALIGNMENTS = { left: AlignmentType.LEFT, center: AlignmentType.CENTER, rig
 // oxlint-disable-next-line no-control-regex -- they are what it is about.
 const FORBIDDEN = /[\0-\x08\v\f\x0E-\x1F\uFFFE\uFFFF]/g
 
-export function buildWordDocument(payload: WordPayload): Promise<Buffer> {
-  const { elements, numberings } = convertMarkdownToDocxElements(payload)
+export async function buildWordDocument(payload: WordPayload): Promise<Buffer> {
+  const { elements, numberings } = await convertMarkdownToDocxElements(payload)
   const { language = '' } = payload
   const eastAsia = OTHER_FONTS[language] ?? CHINESE_FONT
   const run = { font: { ascii: 'Arial', hAnsi: 'Arial', cs: 'Arial', eastAsia }, size: TEXT_SIZE }
@@ -120,7 +117,8 @@ export function buildWordDocument(payload: WordPayload): Promise<Buffer> {
 
 /** What the parts of one text share. */
 interface Text {
-  sourcePath?: string
+  /** By their addresses. */
+  pictures: ReadonlyMap<string, WordPicture>
   notes: Map<string, FootnoteDefinition>
   /** Notes in the order in which the text names them. */
   named: string[]
@@ -133,12 +131,12 @@ interface Text {
 }
 type Numbering = INumberingOptions['config'][number]
 
-export function convertMarkdownToDocxElements({ markdown, sourcePath, drawings }: WordPayload) {
+export async function convertMarkdownToDocxElements({ markdown, sourcePath, drawings }: WordPayload) {
   const root = joinFigures(
     showDrawings(readWithoutHtml(markdown.toWellFormed().replace(FORBIDDEN, '')), drawings),
   )
   const text: Text = {
-    sourcePath,
+    pictures: await readPictures(root, sourcePath),
     notes: new Map(),
     named: [],
     isInNote: false,
@@ -313,7 +311,7 @@ function convertTable(table: TableNode, text: Text): Table {
  */
 function measureColumns(
   rows: TableNode['children'],
-  { sourcePath }: Text,
+  { pictures }: Text,
 ): { widths: number[]; letters: IRunOptions } {
   const texts = rows.map(({ children }) => children.map(readCell))
   const columns = Array.from({ length: Math.max(...texts.map(({ length }) => length)) }, (_, column) => {
@@ -322,7 +320,7 @@ function measureColumns(
       LETTER * Math.min(MOST_LETTERS, Math.max(...parts.map(countLetters)))
     // No line ends within "12 300,50".
     const words = cells.flatMap((cell) => cell.split(/[^\S\u00A0\u202F]+/))
-    const picture = Math.max(...rows.map(({ children }) => measurePictures(children[column], sourcePath)))
+    const picture = Math.max(...rows.map(({ children }) => measurePictures(children[column], pictures)))
     return {
       word: Math.max(longest(words), Math.min(picture, LEAST_PICTURE)),
       text: Math.max(longest(cells), Math.min(picture, MOST_LETTERS * LETTER)),
@@ -355,13 +353,12 @@ function readCell(cell: Parents): string {
 }
 
 /** The width of the widest. */
-function measurePictures(cell: Parents | undefined, sourcePath?: string): number {
+function measurePictures(cell: Parents | undefined, pictures: Text['pictures']): number {
   let widest = 0
   if (cell)
     forEachNode(cell, (node) => {
       if (node.type !== 'image') return
-      const data = readPicture(node.url, sourcePath)
-      const { width = 0 } = data ? measure(data) : {}
+      const { width = 0 } = pictures.get(node.url) ?? {}
       widest = Math.max(widest, PIXEL * (Number(node.data?.hProperties?.['width']) || width))
     })
   return widest
@@ -465,25 +462,17 @@ function convertNote(name: string, text: Text): ParagraphChild[] {
   return runs
 }
 
-const PICTURE_TYPES: Record<string, 'png' | 'jpg' | 'gif' | 'bmp'> = {
-  png: 'png',
-  jpg: 'jpg',
-  gif: 'gif',
-  bmp: 'bmp',
-}
-
 /** Pictures of this computer come into the document; of all others it names the place. */
 function picture(
   address: string,
   name: string,
   style: IRunOptions,
-  { sourcePath, room }: Text,
+  { pictures, room }: Text,
   wantedWidth?: number,
 ): ParagraphChild {
-  const data = readPicture(address, sourcePath)
-  const { type: kind = '', width, height } = data ? measure(data) : {}
-  const type = PICTURE_TYPES[kind]
-  if (data && type && width && height) {
+  const found = pictures.get(address)
+  if (found) {
+    const { type, data, width, height } = found
     const scale = Math.min((wantedWidth || width) / width, room / width, MOST_HIGH / height)
     const transformation = { width: Math.round(width * scale), height: Math.round(height * scale) }
     return new ImageRun({ type, data, transformation, altText: { name, title: name, description: name } })
@@ -494,25 +483,4 @@ function picture(
     link: address,
     children: [new TextRun({ ...style, ...LINK, text: name || address })],
   })
-}
-
-function readPicture(address: string, sourcePath?: string): Buffer | undefined {
-  try {
-    const base = sourcePath && pathToFileURL(sourcePath)
-    const url = new URL(address, base)
-    // A model may have written the address. Devices never end, and other computers learn who asks them.
-    if (url.protocol === 'file:') return !url.host && statSync(url).isFile() ? readFileSync(url) : undefined
-    const [, data] = url.protocol === 'data:' ? (/;base64,(.*)$/s.exec(url.href) ?? []) : []
-    return data === undefined ? undefined : Buffer.from(data, 'base64')
-  } catch {
-    return undefined // It has gone, or never was there: its name stands in its place.
-  }
-}
-
-function measure(data: Buffer): { type?: string; width?: number; height?: number } {
-  try {
-    return imageSize(data)
-  } catch {
-    return {} // No picture, whatever its name says.
-  }
 }
