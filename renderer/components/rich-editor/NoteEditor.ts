@@ -57,6 +57,8 @@ export class NoteEditor {
       injectCSS: false,
       // It looks at each letter for nodes that are gone, and nobody asks for them.
       enableCoreExtensions: { delete: false },
+      // What is pasted has been read already, and "Array.map" in code is no address.
+      enablePasteRules: false,
       editorProps: {
         attributes: () => ({ 'aria-label': this.surroundings.label ?? '', 'data-select-all': '' }),
         clipboardTextSerializer: ({ content }, { state }) => toPlainText(content, state.selection.$from),

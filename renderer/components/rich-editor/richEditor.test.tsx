@@ -477,6 +477,15 @@ it('pastes formulas and lists as models write them', async () => {
     .toMatch(/^So \$x\$ is \[1\]:\n\n\$\$\ny\n\$\$\n\n- Salt\n\nSteps:\n\n1\. Boil\n?$/)
 })
 
+it('finds nothing in what is pasted that was not there', async () => {
+  const { onChange } = await open('')
+  const clipboard = new DataTransfer()
+  const text = '见https://example.com/docs。然后用`Array.map()`，谢谢。'
+  clipboard.setData('text/plain', text)
+  withClipboard(clipboard, 'paste')
+  await expect.poll(() => onChange.mock.lastCall?.[0]().trim()).toBe(text)
+})
+
 it('keeps the footnotes of several answers apart', async () => {
   const { onChange } = await open('')
   const clipboard = new DataTransfer()

@@ -29,8 +29,6 @@ export function asNoteFormat(extension: AnyExtension): AnyExtension {
     addInputRules() {
       return signs.map((sign) => markInputRule({ find: findTyped(sign), type: this.type }))
     },
-    // Pasted text has been read as Markdown.
-    addPasteRules: () => [],
     markdownTokenizer: {
       name: token,
       level: 'inline',
