@@ -336,7 +336,7 @@ it('copies some steps of a list with their numbers', async () => {
     '2. two\n3. three:\n- a',
     '<ol start="2"><li>two</li><li><em>three</em>:<ul><li>a</li></ul></li></ol>',
   ])
-  expect(copy(two!.firstChild!, two!.firstChild!, 3)).toEqual(['two', 'two'])
+  expect(copy(two!.firstChild!, two!.firstChild!, 3)).toEqual(['two', '<span>two</span>'])
   // The end may lie beside the last words instead of in them.
   expect(copy(two!.firstChild!, a!, 1)[0]).toContain('a')
   expect(markdown().innerHTML).toBe(before)
@@ -385,6 +385,18 @@ it('copies what a selection shows, and nothing that it only touches', async () =
     /<th><\/th><th>a<\/th><th>b<\/th>.*<td>one<\/td><td><\/td><td><\/td>/,
   )
   expect(copy('d', 0, 'end', 3)[0]).toBe('1. $d$\n2. end')
+})
+
+it('copies lines of code with their blanks', async () => {
+  await render(<Answer content={'```py\ndef f(x):\n    return x\n```'} />)
+  await vi.waitFor(isComplete)
+  const [first, last] = document.querySelectorAll('.line-content')
+  getSelection()!.setBaseAndExtent(first!, 0, last!, last!.childNodes.length)
+  const clipboardData = new DataTransfer()
+  copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
+  expect(clipboardData.getData('text/html')).toMatch(
+    /^<pre[^>]*><code>def f\(x\):\n    return x<\/code><\/pre>$/,
+  )
 })
 
 it('selects a whole paragraph by three clicks, whatever formulas it has', async () => {

@@ -1,9 +1,4 @@
-import {
-  findFormulas,
-  readShownSource,
-  showSources,
-  toFormulaLines,
-} from '../markdown/elements/formulaSources'
+import { findFormulas, readShownSource, showSources, toLines } from '../markdown/elements/formulaSources'
 import { fitToContent, isPartOfFormula, toElement, TOOLS } from './fitToContent'
 import { keepDigits } from './keepDigits'
 import { keepFirstMarks } from './listMarks'
@@ -19,6 +14,8 @@ const MEANING = new Set(
   'href src alt colspan rowspan start dir align data-type data-checked latex'.split(' '),
 )
 const MARKS = new Set('A B CODE DEL EM I KBD MARK PRE S STRONG SUB SUP U'.split(' '))
+/** What is shown as it was typed. */
+const TYPED = '.whitespace-pre-wrap'
 const BLOCKS = new Set('P H1 H2 H3 H4 H5 H6 LI'.split(' '))
 const FRAMES = new Set(['OL', 'UL', 'TABLE', 'TBODY', 'THEAD', 'TR'])
 
@@ -27,28 +24,41 @@ const FRAMES = new Set(['OL', 'UL', 'TABLE', 'TBODY', 'THEAD', 'TR'])
  * white on black. `range` is what can be seen of `selected`.
  */
 function selectionHtml(range: Range, selected: Range): string {
-  let content: Node = range.cloneContents()
+  const copy = document.createElement('div')
+  copy.append(range.cloneContents())
   const [inner, outer] = [range, selected].map((part) => toElement(part.commonAncestorContainer))
   // A part of a bold word is bold, some rows of a table are a table, and a heading is one that was selected with its end.
   for (let element = inner; element; element = element.parentElement) {
-    const isFrame = FRAMES.has(element.tagName) && (element === inner || needsFrame(content))
+    const first = copy.firstChild
+    const isFrame = FRAMES.has(element.tagName) && (element === inner || needsFrame(first))
     const isWhole =
-      BLOCKS.has(element.tagName) && element !== outer && outer!.contains(element) && !isList(content)
-    if (!isFrame && !isWhole && !MARKS.has(element.tagName)) continue
-    const shell = element.cloneNode(false)
-    shell.appendChild(content)
-    content = shell
+      BLOCKS.has(element.tagName) && element !== outer && outer!.contains(element) && !isList(first)
+    const isCode = element.matches('.code-block')
+    if (!isFrame && !isWhole && !isCode && !MARKS.has(element.tagName)) continue
+    const isPartOfLine = isCode && !copy.querySelector('.line-content')
+    const shell = isPartOfLine ? document.createElement('code') : (element.cloneNode(false) as Element)
+    shell.append(...copy.childNodes)
+    copy.append(shell)
   }
-  const copy = document.createElement('div')
-  copy.append(content)
   keepFirstMarks(copy, range)
   keepColumns(copy, range)
-  return formatCopy(copy)
+  // What people type themselves is Markdown to notes.
+  const isTyped = inner?.closest(TYPED) != null
+  for (const typed of isTyped ? [copy] : copy.querySelectorAll(TYPED)) writeLineBreaks(typed)
+  return formatCopy(copy, !isTyped)
 }
 
-const isList = (node: Node): boolean => node instanceof HTMLOListElement || node instanceof HTMLUListElement
+function writeLineBreaks(typed: Element): void {
+  const walker = document.createTreeWalker(typed, NodeFilter.SHOW_TEXT)
+  const texts: Text[] = []
+  while (walker.nextNode()) texts.push(walker.currentNode as Text)
+  for (const text of texts) text.replaceWith(...toLines(text.data))
+}
 
-const needsFrame = (node: Node): boolean =>
+const isList = (node: Node | null): boolean =>
+  node instanceof HTMLOListElement || node instanceof HTMLUListElement
+
+const needsFrame = (node: Node | null): boolean =>
   node instanceof HTMLLIElement ||
   node instanceof HTMLTableRowElement ||
   node instanceof HTMLTableSectionElement
@@ -67,7 +77,7 @@ function keepColumns(copy: Element, range: Range): void {
 }
 
 /** The HTML of a copied part of the page, with no more than its meaning. */
-export function formatCopy(copy: Element): string {
+export function formatCopy(copy: Element, isOwn = true): string {
   nameBlocks(copy)
   for (const tool of copy.querySelectorAll(TOOLS)) tool.remove()
   for (const element of copy.querySelectorAll('*')) {
@@ -79,7 +89,10 @@ export function formatCopy(copy: Element): string {
   sayDirections(copy)
   keepDigits(copy)
   writeTicks(copy)
-  copy.firstElementChild?.setAttribute(OWN_COPY, '')
+  if (isOwn) {
+    if (!copy.firstElementChild) copy.innerHTML = `<span>${copy.innerHTML}</span>`
+    copy.firstElementChild!.setAttribute(OWN_COPY, '')
+  }
   return copy.innerHTML
 }
 
@@ -97,7 +110,7 @@ function nameBlocks(copy: Element): void {
     const isBlock = 'display' in formula.dataset
     const named = document.createElement(isBlock ? 'div' : 'span')
     // Notes take the source, and other programs show the text.
-    named.append(...toFormulaLines(signs))
+    named.append(...toLines(signs))
     named.dataset.type = isBlock ? 'block-math' : 'inline-math'
     named.setAttribute('latex', source.replaceAll(/^\$+|\$+$/g, ''))
     formula.replaceWith(named)

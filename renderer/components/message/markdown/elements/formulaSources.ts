@@ -32,9 +32,9 @@ export function readShownSource(formula: Element): { source: string; signs: stri
   return { source: shown?.textContent ?? '', signs: shown?.dataset['signs'] ?? '' }
 }
 
-/** A formula has a line for each equation. */
-export const toFormulaLines = (signs: string): (Node | string)[] =>
-  signs.split('\n').flatMap((line, index) => (index ? [document.createElement('br'), line] : [line]))
+/** As an element shows them; a formula has one for each equation. */
+export const toLines = (text: string): (Node | string)[] =>
+  text.split('\n').flatMap((line, index) => (index ? [document.createElement('br'), line] : [line]))
 
 /** Other programs show the text of a copied note: what its formulas say, as long as they are drawn. */
 export function writeDrawnFormulas(copy: ParentNode): void {
@@ -44,7 +44,7 @@ export function writeDrawnFormulas(copy: ParentNode): void {
   for (const formula of copied) {
     const tex = mendTex(formula.getAttribute('latex')!)
     const source = drawn.find(({ textContent }) => textContent === tex)
-    if (source) formula.replaceChildren(...toFormulaLines(writeInSigns(source.previousElementSibling!)))
+    if (source) formula.replaceChildren(...toLines(writeInSigns(source.previousElementSibling!)))
   }
 }
 
