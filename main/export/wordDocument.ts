@@ -157,7 +157,7 @@ export async function convertMarkdownToDocxElements({ markdown, sourcePath, draw
 type Frame = Pick<IParagraphOptions, 'indent' | 'border' | 'style' | 'spacing'>
 
 function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}, gap = GAP): FileChild[] {
-  return blocks.flatMap(setFormulasApart).flatMap((block): FileChild[] => {
+  return blocks.flatMap(setFormulasApart).flatMap((block, index): FileChild[] => {
     switch (block.type) {
       case 'heading': {
         const heading = HEADINGS[block.depth - 1]
@@ -195,8 +195,11 @@ function convertBlocks(blocks: RootContent[], text: Text, frame: Frame = {}, gap
         return [convertTable(block, text), paragraph([])]
       case 'math':
         return [paragraph([convertFormula(block, text)], frame)]
-      case 'thematicBreak':
-        return [new Paragraph({ border: { bottom: LINE }, spacing: { after: GAP } })]
+      case 'thematicBreak': {
+        // Of equal ones below each other, such as those to write on, only the last would be drawn.
+        const bottom = index % 2 ? LINE : { ...LINE, color: 'D8DEE5' }
+        return [new Paragraph({ indent: frame.indent, border: { bottom }, spacing: { after: GAP } })]
+      }
       default:
         return [] // Definitions stand where they are named.
     }
