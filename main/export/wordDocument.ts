@@ -66,7 +66,7 @@ const INDENT = 720
 const [TEXT_WIDTH, LETTER, CELL_GAP] = [9026, 150, 240]
 const WIDE_LETTER = /[\p{sc=Han}\p{sc=Hira}\p{sc=Kana}\p{sc=Hang}\u3000-\u303F\uFF01-\uFF60]/gu
 /** Longer words and texts in a table get no more room for it. */
-const MOST_LETTERS = 30
+const [LONGEST_WORD, LONGEST_TEXT] = [30, 100]
 /** Smaller than this, a picture in a table shows nothing. */
 const LEAST_PICTURE = 6 * LETTER
 /** Counted from 0. */
@@ -319,14 +319,14 @@ function measureColumns(
   const texts = rows.map(({ children }) => children.map(readCell))
   const columns = Array.from({ length: Math.max(...texts.map(({ length }) => length)) }, (_, column) => {
     const cells = texts.map((row) => row[column] ?? '')
-    const longest = (parts: readonly string[]) =>
-      LETTER * Math.min(MOST_LETTERS, Math.max(...parts.map(countLetters)))
+    const longest = (parts: readonly string[], most: number) =>
+      LETTER * Math.min(most, Math.max(...parts.map(countLetters)))
     // No line ends within "12 300,50".
     const words = cells.flatMap((cell) => cell.split(/[^\S\u00A0\u202F]+/))
     const picture = Math.max(...rows.map(({ children }) => measurePictures(children[column], pictures)))
     return {
-      word: Math.max(longest(words), Math.min(picture, LEAST_PICTURE)),
-      text: Math.max(longest(cells), Math.min(picture, MOST_LETTERS * LETTER)),
+      word: Math.max(longest(words, LONGEST_WORD), Math.min(picture, LEAST_PICTURE)),
+      text: Math.max(longest(cells, LONGEST_TEXT), Math.min(picture, LONGEST_WORD * LETTER)),
     }
   })
   const sum = (values: readonly number[]) => values.reduce((all, value) => all + value, 0)
