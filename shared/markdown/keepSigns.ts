@@ -18,6 +18,8 @@ const SIGNS = [
   String.raw`^>${AMOUNT}(?=[^\n]*\n${OTHERS}${COMPARISON})`,
   // "- Costs: 40" above "= Profit: 60".
   String.raw`^[-+](?=[ \t][^\n]*(?:\n[-+][ \t][^\n]*){0,20}\n=[ \t][^\n]*\d)`,
+  // "1. ______" has a place to write on, and no rule that stands above the number.
+  String.raw`(?<!_)_{3,}(?=[ \t]*$)(?<=^[ \t>]*${ITEM}_+)`,
 ]
 const MEANT = new RegExp(SIGNS.join('|'), 'gm')
 
@@ -25,7 +27,7 @@ const MEANT = new RegExp(SIGNS.join('|'), 'gm')
 const NAMES =
   /(?<![\w\\])__(?:init|main|name|file|dict|class|doc|str|repr|len|call|new|del|enter|exit|iter|next|getitem|setitem|eq|hash|slots|all|version|pycache|proto|dirname|filename)__(?!\w)(?<!:\/\/\S{0,200})/g
 
-/** Signs of comparisons and sums, which by the letter begin a quote or a list, and would be missing. */
+/** Signs that mean something else by the letter, such as those of comparisons and sums, which would be missing. */
 export function keepSigns(text: string): string {
   const patterns = [MEANT, NAMES].filter((pattern) => text.search(pattern) >= 0)
   if (patterns.length === 0) return text

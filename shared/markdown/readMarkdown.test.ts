@@ -119,6 +119,7 @@ ${LONG_LINE}.
 End/here`,
   ],
   ['$a$,\n**$b$**\nUS$5\nUS$ 6', '<a>,/**<b>**/US$5/US$ 6'],
+  ['1. ____\n2. a\n   - ___\n\n____', '____a___'],
 ])('begins a new line where a model did: %j is %j', (text, result) => {
   expect(outline(readMarkdown(toPlainMarkdown(text)))).toBe(result)
 })
