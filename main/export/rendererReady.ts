@@ -10,6 +10,8 @@ async function untilReady(timeoutMs: number): Promise<void> {
   const wait = (ms: number) => new Promise<void>((resolve) => setTimeout(resolve, ms))
   const nextFrame = () => new Promise<unknown>((resolve) => requestAnimationFrame(resolve))
   for (const hidden of document.querySelectorAll('details')) hidden.open = true
+  // On paper everybody can tick them.
+  for (const box of document.querySelectorAll('input')) box.disabled = false
   // A picture that doesn't come keeps no other from being seen.
   const pictures = Array.from(document.images, (image) => image.decode().catch(() => {}))
   await Promise.race([Promise.all([document.fonts.ready, ...pictures]), wait(timeoutMs)])
