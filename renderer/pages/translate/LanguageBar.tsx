@@ -101,6 +101,14 @@ export function LanguageBar({ detectedLanguage, target, onSwap, children }: Lang
       code === other ? [pair[1], pair[0]] : place === 0 ? [code, other] : [other, code]
     void setPair(next)
   }
+  const toggleTwoWay = () => {
+    const chosen = source === 'auto' ? detectedLanguage : source
+    const from = chosen && chosen !== 'unknown' && chosen !== target ? chosen : undefined
+    // It goes on with the languages at hand.
+    const isAtHand = pair.includes(target) && (!from || pair.includes(from))
+    if (!isTwoWay && !isAtHand) void setPair([from ?? pair[0], target])
+    void setIsTwoWay(!isTwoWay)
+  }
   return (
     <div className="flex min-w-0 items-center gap-1.5">
       {isTwoWay ? (
@@ -123,7 +131,7 @@ export function LanguageBar({ detectedLanguage, target, onSwap, children }: Lang
         active={isTwoWay}
         aria-pressed={isTwoWay}
         aria-label={t('translate.two_way')}
-        onClick={() => void setIsTwoWay(!isTwoWay)}
+        onClick={toggleTwoWay}
       >
         <RepeatIcon aria-hidden />
       </IconButton>
