@@ -95,7 +95,12 @@ export function FileTree({ workspace, onOpen }: FileTreeProps) {
           node.isFolder && expandedIds.has(id) && <FollowedFolder key={id} path={id} onChange={note} />,
       )}
       <div className="px-3">
-        <SearchInput value={search} placeholder={t('common.search')} onValueChange={setSearch} />
+        <SearchInput
+          value={search}
+          placeholder={t('common.search')}
+          onValueChange={setSearch}
+          onKeyDown={({ key }) => key === 'ArrowDown' && list.current?.focusRow(0)}
+        />
       </div>
       {isUnread && (
         <p className="px-4 text-sm break-words text-destructive">

@@ -35,6 +35,8 @@ import { ProviderListItemWithContextMenu } from './ProviderListItem'
 import { ProviderListSearchField } from './ProviderListSearchField'
 import { type ProviderActions, useProviderMenu } from './useProviderMenu'
 
+const ROWS = ':not([hidden]) > [data-provider] > button:first-child'
+
 interface ProviderListProps {
   providers: readonly Provider[]
   selectedId: string | undefined
@@ -101,6 +103,14 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
         <ProviderListSearchField
           value={search}
           onValueChange={setSearch}
+          // Down leads to what it has found, and Enter opens the first of it.
+          onKeyDown={(event) => {
+            const first = list.current?.querySelector<HTMLElement>(ROWS)
+            if (event.key === 'ArrowDown') first?.focus()
+            else if (event.key === 'Enter' && search.trim()) first?.click()
+            else return
+            event.preventDefault()
+          }}
           trailing={<ProviderListHeaderFilterMenu filterMode={filterMode} onFilterChange={setFilterMode} />}
         />
       </div>
@@ -112,12 +122,7 @@ export function ProviderList({ providers, selectedId, actions, onAdd }: Provider
         )}
         {/* One menu for all: each would listen to every key. */}
         <CommandContextMenu location="webcontents.context" extraItems={clicked && getMenu(clicked)}>
-          <div
-            onContextMenu={noteClicked}
-            onKeyDown={(event) =>
-              walkByArrows(event, ':not([hidden]) > [data-provider] > button:first-child')
-            }
-          >
+          <div onContextMenu={noteClicked} onKeyDown={(event) => walkByArrows(event, ROWS)}>
             <View value={view}>
               <SortableProviders
                 entries={entries}

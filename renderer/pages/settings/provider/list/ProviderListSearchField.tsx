@@ -1,4 +1,4 @@
-import type { ReactNode } from 'react'
+import type { KeyboardEventHandler, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { SearchInput } from '@renderer/components/kit'
@@ -7,6 +7,7 @@ interface ProviderListSearchFieldProps {
   value: string
   disabled?: boolean
   onValueChange: (value: string) => void
+  onKeyDown?: KeyboardEventHandler<HTMLInputElement>
   /** Stands at the right end of the field. */
   trailing?: ReactNode
 }
