@@ -12,7 +12,15 @@ import { registerBuiltInCommands } from './commands/builtInCommands'
 import { NoteText } from './document/noteText'
 import { createRichEditorExtensions, type EditorSurroundings } from './extensions'
 import { RemoteImages } from './images/remoteImages'
-import { CopySerializer, copyWhatIsRead, dropInto, pasteInto, readCopy, toPlainText } from './paste'
+import {
+  CopySerializer,
+  copyWhatIsRead,
+  dropInto,
+  keepNumbers,
+  pasteInto,
+  readCopy,
+  toPlainText,
+} from './paste'
 
 registerBuiltInCommands()
 
@@ -61,7 +69,8 @@ export class NoteEditor {
       enablePasteRules: false,
       editorProps: {
         attributes: () => ({ 'aria-label': this.surroundings.label ?? '', 'data-select-all': '' }),
-        clipboardTextSerializer: ({ content }, { state }) => toPlainText(content, state.selection.$from),
+        transformCopied: (copied, { state }) => keepNumbers(copied, state.selection.$from),
+        clipboardTextSerializer: ({ content }) => toPlainText(content),
         transformPastedHTML: readCopy,
         handlePaste: (_, event, slice) => pasteInto(this.tiptap, event, slice),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),

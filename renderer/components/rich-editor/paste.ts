@@ -70,29 +70,38 @@ export function readCopy(html: string): string {
   return body.innerHTML
 }
 
+/** Copied alone, the third step would be the first. */
+export function keepNumbers({ content, openStart, openEnd }: Slice, $from: ResolvedPos): Slice {
+  const renumber = (nodes: Fragment, depth: number): Fragment => {
+    const first = nodes.firstChild
+    if (!first || depth > openStart) return nodes
+    const isNumbered = first.type.name === 'orderedList'
+    const start = isNumbered && Number(first.attrs.start) + $from.index(depth)
+    const attrs = isNumbered ? { ...first.attrs, start } : first.attrs
+    return nodes.replaceChild(0, first.type.create(attrs, renumber(first.content, depth + 1), first.marks))
+  }
+  return new Slice(renumber(content, 1), openStart, openEnd)
+}
+
 /**
  * The copy for programs without formats: paragraphs stand apart as in a letter, and what belongs together has a line each, with the
  * cells of a table as spreadsheets part them. The words of a single item are no list.
  */
-export function toPlainText(copied: Fragment, $from: ResolvedPos): string {
-  const before = Array.from({ length: $from.depth }, (_, at) => $from.index(at + 1))
-  const blocks = copied.content
-    .map((block, at) => linesOf(block, at ? [] : before).join('\n'))
-    .filter(Boolean)
+export function toPlainText(copied: Fragment): string {
+  const blocks = copied.content.map((block) => linesOf(block).join('\n')).filter(Boolean)
   const text = blocks.join('\n\n')
   const isList = copied.firstChild?.type.name.endsWith('List')
   return isList && !text.includes('\n') ? text.replace(/^(?:[-☑☐]|\d+\.) /u, '') : text
 }
 
-/** `before` says how many children of the node, of its first child and so on were left out. */
-function linesOf(node: Node, [left = 0, ...before]: readonly number[]): string[] {
+function linesOf(node: Node): string[] {
   if (node.type.name === 'tableRow') {
     return [node.children.map((cell) => lineOf(cell).replaceAll('\n', ' ')).join('\t')]
   }
   if (node.isTextblock || node.isLeaf) return [lineOf(node)]
   return node.children.flatMap((child, at) => {
-    const lines = linesOf(child, at ? [] : before)
-    const mark = markOf(child, node, left + at)
+    const lines = linesOf(child)
+    const mark = markOf(child, node, at)
     return lines.map((line, index) => (index ? ' '.repeat(mark.length) : mark) + line)
   })
 }
