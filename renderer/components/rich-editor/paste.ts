@@ -132,10 +132,10 @@ export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice):
   const isOfficeText = text.trim() !== '' && isFromOffice(html)
   if (html.includes(` ${OWN_COPY}=`) || (isOfficeText && readOfficeCopy(html))) {
     if (!isInTable(editor.state)) {
-      const content = keepFootnotesApart(
-        editor,
-        writeProperties(editor, takeIntoList(editor, copied.content)),
-      )
+      const given = keepFootnotesApart(editor, writeProperties(editor, copied.content))
+      const areItems = $from.parent.childCount === 0 && given.firstChild!.childCount > 1
+      if (areItems && addItems(editor, given)) return true
+      const content = takeIntoList(editor, given)
       const whole = closeTable(new Slice(content, copied.openStart, copied.openEnd), editor.schema)
       if (insertItems(editor, whole) || insertAbove(editor, whole)) return true
       if (isClosed(whole)) return insertWithLine(editor, whole)
@@ -163,20 +163,28 @@ function writeProperties({ state: { selection }, schema }: Editor, copied: Fragm
   return copied.replaceChild(0, codeBlock!.create({ language: 'yaml' }, code))
 }
 
+const isList = (node?: Node | null): node is Node => !!node?.type.name.endsWith('List')
+
+/** The list at whose item somebody writes. */
+function findItems($from: ResolvedPos): Node | undefined {
+  const list = $from.depth > 2 && $from.index(-1) === 0 ? $from.node(-2) : undefined
+  return isList(list) ? list : undefined
+}
+
+function becomeLike(outer: Node, { children }: Node): Node {
+  const item = outer.firstChild!.type
+  return outer.type.create(
+    null,
+    children.map(({ content }) => item.create(null, content)),
+  )
+}
+
 /** To-dos that come into another list are items of it, and the other way round: they would be a list within its item. */
 function takeIntoList({ state: { selection } }: Editor, copied: Fragment): Fragment {
-  const { $from } = selection
-  const list = $from.depth > 2 && $from.index(-1) === 0 ? $from.node(-2) : $from.parent
+  const outer = findItems(selection.$from)
   const given = copied.firstChild
-  const areLists = [list, given].every((node) => node?.type.name.endsWith('List'))
-  if (!given || !areLists || copied.childCount > 1 || list.type === given.type) return copied
-  const item = list.firstChild!.type
-  return Fragment.from(
-    list.type.create(
-      null,
-      given.children.map(({ content }) => item.create(null, content)),
-    ),
-  )
+  const isOther = outer && isList(given) && copied.childCount === 1 && given.type !== outer.type
+  return isOther ? Fragment.from(becomeLike(outer, given)) : copied
 }
 
 /** Each chapter that comes from an answer counts its footnotes from 1; below others they would be those of the first. */
@@ -243,18 +251,50 @@ function readPaintedPictures(html: string): string {
   return Array.from(pictures, write).join('')
 }
 
+/** Lines that were taken with their end begin the next one, which is there already. Undefined for what ends within a line. */
+function takeWholeLines({ content, openEnd }: Slice): Fragment | undefined {
+  const last = content.lastChild
+  if (openEnd > 0 && last?.isTextblock && last.childCount === 0)
+    return content.cut(0, content.size - last.nodeSize)
+  if (!isList(last) || openEnd < 3 || last.childCount === 1 || last.lastChild!.content.size > 2)
+    return undefined
+  const items = last.copy(last.content.cut(0, last.content.size - last.lastChild!.nodeSize))
+  return content.replaceChild(content.childCount - 1, items)
+}
+
 /** Whole items that come to the beginning of one stand above it. Its own text would take their place, with its tick. */
-function insertItems({ view }: Editor, { content, openEnd }: Slice): boolean {
+function insertItems({ view }: Editor, copied: Slice): boolean {
   const { selection, tr } = view.state
   const { $from } = selection
-  const list = content.firstChild
-  const isAtStart = selection.empty && $from.parentOffset === 0 && $from.depth > 2 && $from.index(-1) === 0
-  if (!isAtStart || content.childCount !== 1 || list?.type !== $from.node(-2).type) return false
-  const last = list.lastChild
-  const isWhole =
-    openEnd > 2 && list.childCount > 1 && last?.childCount === 1 && last.firstChild!.childCount === 0
-  if (!isWhole || !last) return false
-  tr.insert($from.before(-1), list.content.cut(0, list.content.size - last.nodeSize))
+  const [list, ...others] = takeWholeLines(copied)?.content ?? []
+  const isAtStart = selection.empty && $from.parentOffset === 0
+  if (!isAtStart || !list || others.length > 0 || list.type !== findItems($from)?.type) return false
+  tr.insert($from.before(-1), list.content)
+  view.dispatch(tr.setMeta('uiEvent', 'paste').scrollIntoView())
+  return true
+}
+
+/**
+ * The items of a list that comes to the beginning of one stand above it, and in the place of an empty one. To-dos keep their ticks among
+ * points, and a new list within an item becomes what is pasted.
+ */
+function addItems({ view }: Editor, { firstChild: given, childCount }: Fragment): boolean {
+  const { selection, tr } = view.state
+  const { $from } = selection
+  const outer = findItems($from)
+  if (!selection.empty || $from.parentOffset > 0 || childCount !== 1 || !isList(given) || !outer) return false
+  const isEmpty = $from.node(-1).content.size === 2
+  const isNew = isEmpty && outer.childCount === 1
+  const list = isNew || given.type.name === 'taskList' ? given : becomeLike(outer, given)
+  const [start, end] = [$from.before(-1), isEmpty ? $from.after(-1) : $from.before(-1)]
+  if (list.type === outer.type) tr.replaceWith(start, end, list.content)
+  else {
+    const isThere = [$from.index(-2) > 0, !isEmpty || $from.index(-2) < outer.childCount - 1]
+    const [above, below] = isThere.map((hasItems) => (hasItems ? [outer.copy()] : []))
+    const lists = new Slice(Fragment.from([...above!, list, ...below!]), above!.length, below!.length)
+    tr.replace(start - 1 + above!.length, end + 1 - below!.length, lists)
+  }
+  tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(end)), -1))
   view.dispatch(tr.setMeta('uiEvent', 'paste').scrollIntoView())
   return true
 }
@@ -264,18 +304,15 @@ function insertAbove({ view }: Editor, copied: Slice): boolean {
   const { selection, tr } = view.state
   const { $from } = selection
   const { content, openEnd } = copied
-  const last = content.lastChild
-  // A line that was taken with its end: what stands there already is the next one.
-  const isWholeLine = openEnd > 0 && !!last?.isTextblock && last.childCount === 0
-  const hasText = isWholeLine || $from.parent.childCount > 0
+  const wholeLines = takeWholeLines(copied)
+  const hasText = !!wholeLines || $from.parent.childCount > 0
   const isAtStart = selection.empty && $from.depth === 1 && $from.parentOffset === 0 && hasText
-  const isBlock = content.childCount > 1 || copied.openStart + openEnd === 0
+  const isBlock = !!wholeLines || content.childCount > 1 || copied.openStart + openEnd === 0
   if (!isAtStart || !isBlock || !content.firstChild?.isBlock) return false
   const place = $from.before()
-  const lines = isWholeLine ? content.cut(0, content.size - last.nodeSize) : content
   // Closed at its start: the first item of a list would be a paragraph.
-  tr.replace(place, place, new Slice(lines, 0, isWholeLine ? 0 : openEnd))
-  const next = isWholeLine || isClosed(copied) ? 1 : -1
+  tr.replace(place, place, new Slice(wholeLines ?? content, 0, wholeLines ? 0 : openEnd))
+  const next = !!wholeLines || isClosed(copied) ? 1 : -1
   tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(place)), next))
   // The items of a list go on counting.
   const { nodeBefore, nodeAfter } = tr.doc.resolve(place)
@@ -351,10 +388,18 @@ function insertMarkdown(editor: Editor, text: string): boolean {
     return insert(editor, new Slice(Fragment.from(toLines(blocks, editor.schema)), 0, 0))
   }
   if (!isWithin || /[\r\n]/.test(text)) {
-    // Paragraphs at the ends go on with what stands there.
-    const [start, end] = [blocks[0], blocks.at(-1)].map((block) => (block?.type.name === 'paragraph' ? 1 : 0))
-    const slice = new Slice(Fragment.from(blocks), start!, end!)
-    return insertAbove(editor, slice) || (isClosed(slice) ? insertWithLine : insert)(editor, slice)
+    // Paragraphs at the ends go on with what stands there, and who writes on does so in the last item of a list.
+    const start = blocks[0]?.type.name === 'paragraph' ? 1 : 0
+    const last = blocks.at(-1)
+    const isAtEnd = $from.parentOffset === $from.parent.content.size
+    const goesOn = last?.type.name === 'paragraph' || (isList(last) && isAtEnd)
+    const content = Fragment.from(blocks)
+    const slice = new Slice(content, start, goesOn ? Slice.maxOpen(content).openEnd : 0)
+    return (
+      addItems(editor, content) ||
+      insertAbove(editor, slice) ||
+      (isClosed(slice) ? insertWithLine : insert)(editor, slice)
+    )
   }
   const inline = pickInlinePasteContent(blocks)
   if (!inline) return insertText(editor, text)
@@ -365,8 +410,12 @@ function insertMarkdown(editor: Editor, text: string): boolean {
   return insert(editor, new Slice(blank(/^\s*/).append(inline).append(blank(/\s*$/)), 0, 0))
 }
 
-/** An answer that is copied whole comes as its model wrote it. The editor keeps its lines by itself. */
-const readAnswer = (text: string): string => processLatexBrackets(beginBlocks(mendMarkdown(text)))
+/**
+ * An answer that is copied whole comes as its model wrote it. The editor keeps its lines by itself. Mails and PDF files have signs for
+ * the items of a list.
+ */
+const readAnswer = (text: string): string =>
+  processLatexBrackets(beginBlocks(mendMarkdown(text.replaceAll(/^([ \t]*)[•●▪◦‣][ \t]+/gm, '$1- '))))
 
 /** A table has room for lines of text alone. */
 function toLines(blocks: readonly Node[], { nodes: { blockMath, inlineMath } }: Schema): Node[] {

@@ -486,6 +486,17 @@ it('finds nothing in what is pasted that was not there', async () => {
   await expect.poll(() => onChange.mock.lastCall?.[0]().trim()).toBe(text)
 })
 
+it('takes a pasted list into the one in which somebody writes, and goes on behind it', async () => {
+  const { onChange } = await open('1. One\n2. Two\n')
+  await page.getByText('One').click()
+  await userEvent.keyboard('{End}{Enter}')
+  const clipboard = new DataTransfer()
+  clipboard.setData('text/plain', '• Salt\n• Pepper')
+  withClipboard(clipboard, 'paste')
+  await userEvent.keyboard('!')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('1. One\n2. Salt\n3. Pepper!\n4. Two\n')
+})
+
 it('keeps the footnotes of several answers apart', async () => {
   const { onChange } = await open('')
   const clipboard = new DataTransfer()
