@@ -2,12 +2,14 @@ import { type AutoBackupEvent, type BackupTarget, backupTargetSchema } from '@sh
 import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import { application } from '../core/application'
+import { t } from '../core/i18n'
 import { BaseService, DependsOn, Injectable } from '../core/lifecycle'
 import { loggerService } from '../core/logger'
 import { WindowType } from '../services/windows/windowTypes'
 import { backupManager, BackupOperationBusyError } from './BackupManager'
 import { findLastBackup, findLastBackupAnew, followBackup, readBackupState } from './backupState'
 import { codeOf } from './failures'
+import { readRestoreOutcome } from './restore/outcome'
 import { assertLocalFolderIsThere } from './targets/openTarget'
 
 const logger = loggerService.withContext('AutoBackupService')
@@ -93,6 +95,7 @@ export class AutoBackupService extends BaseService {
   protected override onReady(): void {
     this.active = true
     for (const type of AUTO_BACKUP_TYPES) this.restartSchedule(type)
+    void this.tellOfBrokenOne()
   }
 
   protected override async onStop(): Promise<void> {
@@ -206,6 +209,14 @@ export class AutoBackupService extends BaseService {
     }
     schedule.retryCount = 0
     this.scheduleNext(type, generation, readInterval(type))
+  }
+
+  private async tellOfBrokenOne(): Promise<void> {
+    const cache = application.get('CacheService')
+    if (!cache.getPersist('backup.is_awaited')) return
+    cache.setPersist('backup.is_awaited', false)
+    // In a restored backup stands that it is being made.
+    if (!(await readRestoreOutcome())) this.tell('local', 'failed', { errorMessage: t('backup.broken_off') })
   }
 
   private tell(

@@ -87,6 +87,8 @@ class BackupManager {
       const controller = new AbortController()
       const signal = AbortSignal.any([controller.signal, ...(options.signal ? [options.signal] : [])])
       const made = this.makeBackup(store, { ...options, signal })
+      // Those that are made by themselves begin anew by themselves, too.
+      if (!options.signal) void noteEnd(made)
       this.backup = { controller, ended: made.catch(() => {}) } // Who has asked for it hears why.
       return made.finally(() => (this.backup = undefined))
     })
@@ -228,6 +230,17 @@ async function assertApartFromData(folder: string): Promise<void> {
       'A backup cannot be kept inside application data or installation directory',
     )
   }
+}
+
+/** When the program ends before the backup does, the next start tells so. */
+async function noteEnd(backup: Promise<unknown>): Promise<void> {
+  const cache = application.get('CacheService')
+  cache.setPersist('backup.is_awaited', true)
+  const isBrokenOff = await backup.then(
+    () => false,
+    () => application.isQuitting,
+  )
+  cache.setPersist('backup.is_awaited', isBrokenOff)
 }
 
 const DAY_MS = 24 * 60 * 60_000

@@ -16,6 +16,7 @@ import Database from 'better-sqlite3'
 import { afterAll, beforeAll, expect, it } from 'vitest'
 
 import { application } from '@main/core/application'
+import { CacheService } from '@main/data/CacheService'
 import { DbService } from '@main/data/db/DbService'
 import { PreferenceService } from '@main/data/PreferenceService'
 import { bundleProgram } from '@tests/support/ownProcess'
@@ -37,7 +38,7 @@ beforeAll(async () => {
   folder = mkdtempSync(path.join(os.tmpdir(), 'vorelith-restores-'))
   staged = path.join(folder, 'staged')
   await bundleProgram(path.join(import.meta.dirname, 'fixtures/start.ts'), OUT_DIR)
-  await using app = await testApp({ services: { DbService, PreferenceService } })
+  await using app = await testApp({ services: { CacheService, DbService, PreferenceService } })
   const become = async ({ name, files }: typeof OLD | typeof NEW) => {
     await app.get('PreferenceService').set('app.user.name', name)
     const data = application.getPath('app.userdata.data')

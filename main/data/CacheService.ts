@@ -47,6 +47,8 @@ const DefaultMainPersistCache = {
     mode: string
     setting: string | undefined
   }[],
+  /** Somebody waits for a backup. */
+  'backup.is_awaited': false,
   /** See `ui.tabs.has_failed` of the shared tier. */
   'window.has_failed': false,
   /** By window type. */
