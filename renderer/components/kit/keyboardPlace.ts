@@ -110,8 +110,7 @@ export const LEAVES_EARLY = { 'data-leaves-early': '' }
 new MutationObserver((changes) => {
   for (const { target } of isByKeyboard ? changes : []) {
     const layer = target as Element
-    if (layer.matches('[data-leaves-early][data-state=closed]') && layer.contains(document.activeElement))
-      leaveLayer(layer)
+    if (layer.matches('[data-leaves-early][data-state=closed]')) leaveLayer(layer)
   }
 }).observe(document, { attributeFilter: ['data-state'], subtree: true })
 

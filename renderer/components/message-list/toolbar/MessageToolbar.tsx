@@ -89,17 +89,18 @@ function Toolbar({ message, isKept = false, isUnanswered = false, children }: Me
 }
 
 function MoreButton({ context }: { context: MessageActionContext }) {
-  const [isOpen, setIsOpen] = useState(false)
+  // They stay: the menu isn't empty while it fades.
+  const [hasOpened, setHasOpened] = useState(false)
   const offered = MENU_ACTIONS.filter((action) => action.isOffered(context))
   if (offered.length === 0) return null
   return (
     <CommandPopupMenu
       location="webcontents.context"
-      extraItems={isOpen ? toMenuItems(offered, context) : NO_ITEMS}
+      extraItems={hasOpened ? toMenuItems(offered, context) : NO_ITEMS}
       deferActionsUntilClosed
       side="top"
       align="end"
-      onOpenChange={setIsOpen}
+      onOpenChange={() => setHasOpened(true)}
     >
       <MessageButton icon={EllipsisIcon} label={context.t('common.more')} />
     </CommandPopupMenu>

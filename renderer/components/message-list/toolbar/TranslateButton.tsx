@@ -14,9 +14,9 @@ import { MessageButton } from './MessageButton'
 export function TranslateButton({ context }: { context: MessageActionContext }) {
   const { actions, message, parts, text, t } = context
   const isTranslating = useTranslationOverlayEntry(message.id) !== undefined
-  const [isOpen, setIsOpen] = useState(false)
-  // Only who opens the menu needs them.
-  const languages = useLanguages({ enabled: isOpen })
+  // Only who opens the menu needs them. They stay: it isn't empty while it fades.
+  const [hasOpened, setHasOpened] = useState(false)
+  const languages = useLanguages({ enabled: hasOpened })
   if (isTranslating) {
     return actions.abortMessageTranslation ? (
       <MessageButton
@@ -32,10 +32,10 @@ export function TranslateButton({ context }: { context: MessageActionContext }) 
   return (
     <CommandPopupMenu
       location="webcontents.context"
-      extraItems={isOpen ? resolveMessageMenuBarTranslationItems(context, languages) : NO_ITEMS}
+      extraItems={hasOpened ? resolveMessageMenuBarTranslationItems(context, languages) : NO_ITEMS}
       side="top"
       contentClassName="max-h-80"
-      onOpenChange={setIsOpen}
+      onOpenChange={() => setHasOpened(true)}
     >
       <MessageButton icon={LanguagesIcon} label={t('chat.message.actions.translate')} />
     </CommandPopupMenu>
@@ -61,20 +61,26 @@ function resolveMessageMenuBarTranslationItems(
   { languages = [], status, getLabel, refetch }: ReturnType<typeof useLanguages>,
 ): CommandMenuExtraItem[] {
   const { translateMessage, copyText, removeMessageTranslation, notifyWarning, notifySuccess } = actions
-  const item = (id: string, label: string, onSelect: () => unknown): CommandMenuExtraItem => ({
+  const item = (
+    id: string,
+    label: string,
+    onSelect: () => unknown,
+    emoji?: string,
+  ): CommandMenuExtraItem => ({
     type: 'item',
     id,
     label,
+    icon: emoji && <span aria-hidden>{emoji}</span>,
     enabled: id !== 'translate-loading',
     onSelect: () => void onSelect(),
   })
 
   const choices: CommandMenuExtraItem[] = []
   if (translateMessage && text) {
-    for (const language of languages)
-      choices.push(
-        item(language.langCode, getLabel(language), () => translateMessage(message.id, language, text)),
-      )
+    for (const language of languages) {
+      const translate = () => translateMessage(message.id, language, text)
+      choices.push(item(language.langCode, getLabel(language, false), translate, language.emoji))
+    }
     if (status === 'error') choices.push(item('translate-retry', t('common.retry'), refetch))
     if (status === 'loading') choices.push(item('translate-loading', t('common.loading'), () => {}))
   }
