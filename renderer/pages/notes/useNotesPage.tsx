@@ -2,8 +2,9 @@ import { fileUrlToPath, toFileUrl } from '@shared/data/file'
 import { createContext, type ReactNode, use, useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { toast } from '@renderer/components/kit'
+import { say, toast } from '@renderer/components/kit'
 import { useSteadyActions } from '@renderer/hooks/useLatest'
+import { labelled } from '@renderer/i18n/formats'
 import { EVENT_NAMES, EventEmitter } from '@renderer/services/EventEmitter'
 import { loggerService } from '@renderer/services/LoggerService'
 import { useStable } from '@renderer/shell/sources/useStable'
@@ -47,7 +48,11 @@ function useController() {
 
   const select = (node: NotesTreeNode) => {
     forgetText()
-    if (node.type === 'file') return openFile(node.id)
+    if (node.type === 'file') {
+      // It opens beside the list, which keeps the keyboard.
+      say(labelled(t('notes.text'), node.name))
+      return openFile(node.id)
+    }
     selectFolder(node.id)
     void setExpanded(node.id, !expandedIds.has(node.id))
   }
