@@ -108,11 +108,12 @@ new MutationObserver((changes) => {
 /** On the panel of a layer that gives the keyboard back while it fades: Orca is silent about where it is once that is gone. */
 export const LEAVES_EARLY = { 'data-leaves-early': '' }
 new MutationObserver((changes) => {
-  for (const { target } of isByKeyboard ? changes : []) {
-    const layer = target as Element
-    if (layer.matches('[data-leaves-early][data-state=closed]')) leaveLayer(layer)
+  for (const { target, attributeName } of isByKeyboard ? changes : []) {
+    const element = target as HTMLElement
+    if (attributeName === 'aria-current') sayOpened(element)
+    else if (element.matches('[data-leaves-early][data-state=closed]')) leaveLayer(element)
   }
-}).observe(document, { attributeFilter: ['data-state'], subtree: true })
+}).observe(document, { attributeFilter: ['aria-current', 'data-state'], subtree: true })
 
 /** Screen readers are silent if the control that led to another one is gone. */
 function hear(): void {
@@ -184,6 +185,13 @@ function sayQuestion(layer: Element): void {
   const parts = [...(layer.ariaLabelledByElements ?? []), ...(layer.ariaDescribedByElements ?? [])]
   const words = parts.map((part) => (part as HTMLElement).innerText)
   say(() => [layer.ariaLabel, ...words, control.ariaLabel ?? control.innerText].filter(Boolean).join('\n'))
+}
+
+/** A list that keeps the keyboard has opened something beside it, which others see. */
+function sayOpened(control: HTMLElement): void {
+  const isHere = () => document.activeElement === control
+  if (!isHere() || isSaying() || !control.ariaCurrent || control.ariaCurrent === 'false') return
+  say(() => (isHere() ? (control.ariaLabel ?? control.innerText) : ''))
 }
 
 /** For the `onCloseAutoFocus` of a layer. Who has gone on elsewhere meanwhile stays there. */
