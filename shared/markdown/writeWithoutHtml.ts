@@ -42,6 +42,11 @@ function collectEdits(node: Nodes, text: string, edits: Edit[], parent?: Nodes &
     edits.push([start.offset, end.offset, words.replaceAll(WORDS_LIKE_A_TAG, '\\$&')])
     return
   }
+  if (node.type === 'paragraph' && isRoom(node)) {
+    const lines = parent?.type === 'root' ? '\n'.repeat(node.children.length) : ''
+    edits.push([start.offset, findNext(text, end.offset, parent), lines])
+    return
+  }
   if (node.type === 'definition') edits.push([start.offset, findNext(text, end.offset, parent), ''])
   if (node.type === 'image' && source.endsWith(']'))
     edits.push([start.offset, end.offset, `![${node.alt}](<${node.url}>)`])
@@ -63,6 +68,10 @@ function collectEdits(node: Nodes, text: string, edits: Edit[], parent?: Nodes &
   if (last && node.type === 'link' && source.endsWith(']')) edits.push([last, end.offset, `](<${node.url}>)`])
   if (closing) edits.push([end.offset - closing.length, end.offset, tag ? `</${tag}>` : mark])
 }
+
+/** "<br><br>" between two texts */
+const isRoom = ({ children }: Parent): boolean =>
+  children.length > 0 && children.every(({ type }) => type === 'break')
 
 /** A note shows empty lines where there are more than one. Within lists and quotes more than a line end parts two blocks. */
 const findNext = (text: string, end: number, parent?: Nodes): number =>

@@ -189,14 +189,14 @@ it('leads each footnote of a chat to its own text', async () => {
 
 it('writes answers into notes without tags, and questions as they were asked', async () => {
   const said =
-    '<details>\n\n$5%$ Press <Enter> or <kbd>A</kbd> for <b>5&nbsp;&euro;</b>, not `<b>`<ul><li>x</li></ul>\n\n> [!NOTE]\n> <span>a</span>&lt;\n\n- <div>\n  **b**</div>\n- [*c*][1]\n\n[1]: https://d.example\n\n<?php echo'
+    '<details>\n\n$5%$ Press <Enter> or <kbd>A</kbd> for <b>5&nbsp;&euro;</b>, not `<b>`<ul><li>x</li></ul>\n\n> [!NOTE]\n> <span>a</span>&lt;\n\n<br><br>\n\n- <div>\n  **b**</div>\n- [*c*][1]\n\n[1]: https://d.example\n\n<?php echo'
   const messages = ['user', 'assistant'].map((role) => ({ role, parts: [text(said)] }))
   const [asked, answered] = (await messagesToMarkdown(messages, false, undefined, true))
     .split(/\n*## .*\n\n/)
     .slice(1)
   expect(asked).toContain('Press <Enter> or <kbd>A</kbd> for <b>5&nbsp;&euro;')
   expect(answered).toBe(
-    '$5\\%$ Press \\<Enter> or `A` for <strong>5\u00A0€</strong>, not `<b>`<br>• x\n\n> **Note**\n> a&lt;\n\n- **b**\n- [*c*](<https://d.example>)\n\n<?php echo',
+    '$5\\%$ Press \\<Enter> or `A` for <strong>5\u00A0€</strong>, not `<b>`<br>• x\n\n> **Note**\n> a&lt;\n\n\n\n- **b**\n- [*c*](<https://d.example>)\n\n<?php echo',
   )
 })
 
