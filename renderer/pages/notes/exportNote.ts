@@ -2,6 +2,7 @@ import { NOTE_SERVICES, type NoteServiceId } from '@shared/ipc/noteServices'
 import { beginsWithTitle } from '@shared/markdown/beginsWithTitle'
 
 import { exportMarkdownContentAsFile, exportToNoteService, saveDocument } from '@renderer/conversation/export'
+import { blobToDataUrl, getImageBlobFromSource } from '@renderer/services/images'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { readNote } from './noteFiles'
@@ -31,8 +32,21 @@ const toService =
       return { title: name, content: { markdown }, hasHeading: !beginsWithTitle(markdown, name) }
     })
 
+/** A picture that the program keeps: its name is its id. */
+const KEPT_PICTURE = /\bfile:[^\s<>()"']*\/[\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12}\.\w+/gi
+
+/** On another computer there is none of them. */
+async function takePicturesAlong(text: string): Promise<string> {
+  const pictures = new Map<string, string>()
+  for (const address of new Set(text.match(KEPT_PICTURE))) {
+    const picture = await getImageBlobFromSource(address).catch(() => undefined) // The note may have outlived it.
+    if (picture) pictures.set(address, await blobToDataUrl(picture))
+  }
+  return text.replaceAll(KEPT_PICTURE, (address) => pictures.get(address) ?? address)
+}
+
 const EXPORTS: Record<NotePlatform, Export> = {
-  markdown: ({ name, text }) => exportMarkdownContentAsFile(name, text),
+  markdown: async ({ name, text }) => exportMarkdownContentAsFile(name, await takePicturesAlong(text)),
   docx: ({ name, text, path }) => {
     const markdown = toReadableText(text)
     return saveDocument('export.word.from_markdown', {
