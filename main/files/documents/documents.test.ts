@@ -73,6 +73,29 @@ const makeWord = () =>
     }),
   )
 
+/** Its parts are quoted by their numbers, which Word counts through the whole text. */
+function contract(): Promise<Buffer> {
+  const item = (text: string, level: number, reference = 'parts') =>
+    new Paragraph({ text, numbering: { reference, level }, heading: level ? undefined : 'Heading1' })
+  const levels = [
+    { level: 0, format: 'decimal', text: '§ %1' },
+    { level: 1, format: 'lowerLetter', text: '%1.%2)' },
+    { level: 2, format: 'decimal', text: '%3.' },
+  ] as const
+  const children = [
+    item('Term', 0),
+    item('Rent', 0),
+    item('due', 1),
+    new Paragraph('in May'),
+    item('paid', 1),
+    item('cash', 2),
+    new Paragraph('or'),
+    item('card', 2),
+  ]
+  const numbering = { config: [{ reference: 'parts', levels: [...levels] }] }
+  return Packer.toBuffer(new Document({ numbering, sections: [{ children }] }))
+}
+
 /** As Word writes it. */
 function wordWithFormulas(): Buffer {
   const run = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`
@@ -188,6 +211,11 @@ describe('the text of a document', () => {
     ['pdf', filledForm, 'Paid in May\nSurname: Okafor\nCountry: France\nMember: Yes'],
     ['docx', makeWord, /^# Plan\n\n\| Name \| Price \|\s*\n\|---\|---\|\n\| a\\\|b \|\s+\|$/],
     ['doc', makeWord, /^# Plan/],
+    [
+      'docx',
+      contract,
+      '# § 1 Term\n\n# § 2 Rent\n\n-   2.a) due\n\nin May\n\n-   2.b) paid\n    1.  cash\n\nor\n\n2.  card',
+    ],
     [
       'docx',
       wordWithFormulas,

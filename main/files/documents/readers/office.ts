@@ -1,6 +1,7 @@
-import { type OfficeContentNode, parseOffice } from 'officeparser/slim'
+import { type ListMetadata, type OfficeContentNode, parseOffice } from 'officeparser/slim'
 
 import { htmlToMarkdown } from '../../../core/htmlToMarkdown.ts'
+import { markNumber, writeNumbers } from './wordNumbers.ts'
 
 const WORDS_ONLY = { ignoreInternalLinks: true, generateIds: false, includeImages: 'none' } as const
 
@@ -21,6 +22,7 @@ export async function readPages(
   const document = await parseOffice(bytes, { allowRemoteAssets: false, fileType })
   const { headers = [], footers = [] } = document.auxiliary ?? {}
   document.content = [...readEdge(headers), ...document.content, ...readEdge(footers)]
+  if (fileType === 'odt') document.content.forEach(number)
   const { value } = await document.to('html', {
     ...WORDS_ONLY,
     // Rich text has the lines of an address within its words.
@@ -29,7 +31,16 @@ export async function readPages(
     },
     htmlConfig: { standalone: false, footnoteBackLinks: false },
   })
-  return nameNotes(htmlToMarkdown(markNotes(toText(value))))
+  return writeNumbers(nameNotes(htmlToMarkdown(markNotes(toText(value)))))
+}
+
+/** "§ 2" and "b)" are what people quote, and a list goes on counting behind a paragraph. */
+function number({ type, metadata, children = [] }: OfficeContentNode): void {
+  children.forEach(number)
+  const { listType, marker, itemIndex = 0 } = (metadata ?? {}) as Partial<ListMetadata>
+  const label = marker ?? `${itemIndex + 1}.`
+  if (type === 'list' && listType === 'ordered' && label)
+    children.unshift({ type: 'text', text: markNumber(label) })
 }
 
 const toText = (value: string | Uint8Array) =>

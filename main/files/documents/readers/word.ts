@@ -3,6 +3,7 @@ import WordExtractor from 'word-extractor'
 
 import { htmlToMarkdown } from '../../../core/htmlToMarkdown.ts'
 import { mendWord } from './wordFormulas.ts'
+import { writeNumbers } from './wordNumbers.ts'
 
 export async function readWord(bytes: Uint8Array): Promise<string> {
   const withoutPictures = mammoth.images.imgElement(() => Promise.resolve({ src: '' }))
@@ -11,7 +12,7 @@ export async function readWord(bytes: Uint8Array): Promise<string> {
     { buffer: Buffer.from(mended) },
     { convertImage: withoutPictures },
   )
-  return fillIn(markNotes(htmlToMarkdown(value.replace(/<img[^>]*>/g, ''))))
+  return fillIn(writeNumbers(markNotes(htmlToMarkdown(value.replace(/<img[^>]*>/g, '')))))
 }
 
 const NOTE_LINK = /(?:\\\[)?\[\[(\d+)\]\]\(#(?:foot|end)note-\d+\)(?:\\\])?/g

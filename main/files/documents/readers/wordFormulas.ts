@@ -2,6 +2,7 @@ import JSZip from 'jszip'
 import { DOMParser } from 'linkedom'
 
 import { takeInMargins } from './wordMargins.ts'
+import { countNumbers } from './wordNumbers.ts'
 
 /**
  * The reader of Word files leaves out formulas, words with reading aids above them, and the margins of pages. So all are put in as
@@ -13,7 +14,8 @@ export async function mendWord(bytes: Uint8Array): Promise<MendedWord> {
   let isChanged = false
   for (const part of archive.file(/^word\/(?:document|footnotes|endnotes)\d*\.xml$/)) {
     const xml = await part.async('string')
-    const whole = part.name === 'word/document.xml' ? await takeInMargins(xml, archive) : xml
+    const whole =
+      part.name === 'word/document.xml' ? await takeInMargins(await countNumbers(xml, archive), archive) : xml
     const mended = whole.replace(AIDED_WORD, '$1').replace(FORMULA, (formula) => {
       const { firstElementChild: root } = new DOMParser().parseFromString(formula, 'text/xml')
       const latex = toLatex(root as unknown as Element).trim()
