@@ -9,7 +9,6 @@ import { getEndText } from '@renderer/components/message/layout/endText'
 import { withoutWordsOfWork } from '@renderer/components/message/layout/projection'
 import { ReadOut } from '@renderer/components/message/ReadOut'
 import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
-import { copySelection } from '@renderer/components/message/selection'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { getRenderableText } from '@renderer/services/generate/messageText'
 import { findPlace, keepPlace } from '@renderer/services/lastPlaces'
@@ -162,7 +161,6 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
         className="h-full outline-none [scrollbar-gutter:stable_both-edges]"
         tabIndex={-1}
         data-select-all
-        onCopy={copySelection}
       >
         <ScrollOwnershipProvider
           scrollContainerRef={scroller}

@@ -42,10 +42,11 @@ function selectionHtml(range: Range, selected: Range): string {
   }
   keepFirstMarks(copy, range)
   keepColumns(copy, range)
-  // What people type themselves is Markdown to notes.
   const isTyped = inner?.closest(TYPED) != null
   for (const typed of isTyped ? [copy] : copy.querySelectorAll(TYPED)) writeLineBreaks(typed)
-  return formatCopy(copy, !isTyped)
+  // Any other text may be Markdown to notes.
+  const isFormatted = inner?.closest('.markdown') != null || copy.querySelector('.markdown') !== null
+  return formatCopy(copy, isFormatted)
 }
 
 function writeLineBreaks(typed: Element): void {

@@ -5,16 +5,8 @@ import { typeset } from '@shared/markdown/typeset'
 import { use, useMemo, useState } from 'react'
 
 import { IsStreamingContext } from '../context'
-import { copySelection } from '../../selection/selectionHtml'
-import { findFormulas } from './formulaSources'
 import { numberEquations } from './equationNumbers'
 import { type FormulaProps, FormulaSource } from './Formula'
-
-// Lists of messages copy themselves.
-document.addEventListener('copy', (event) => {
-  const selection = getSelection()
-  if (selection?.rangeCount && findFormulas(selection.getRangeAt(0)).length > 0) copySelection(event)
-})
 
 /** Shorter ones fit into any window. */
 const LONG = 40
