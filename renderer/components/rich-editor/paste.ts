@@ -16,10 +16,8 @@ import {
 } from '@tiptap/pm/tables'
 import type { EditorView } from '@tiptap/pm/view'
 
-import i18n from '@renderer/i18n'
-import { listNames } from '@renderer/services/files/listNames'
+import { tellSkipped } from '@renderer/services/files/tellSkipped'
 
-import { toast } from '../kit'
 import { PAINTED_PICTURE, toMarkdownImage } from '../message/paintedPictures'
 import { writeDrawnFormulas } from '../message/markdown/elements/formulaSources'
 import { keepDigits } from '../message/selection/keepDigits'
@@ -350,13 +348,9 @@ function insertWithLine(editor: Editor, { content, openStart }: Slice): boolean 
 export function dropInto(editor: Editor, event: DragEvent): boolean {
   const files = [...(event.dataTransfer?.files ?? [])]
   const images = files.filter(({ type }) => type.startsWith('image/'))
-  const others = files.filter((file) => !images.includes(file)).map(({ name }) => name)
   if (files.length === 0) return false
   event.preventDefault()
-  if (others.length > 0) {
-    const title = i18n.t('chat.input.file_not_supported_count', { count: others.length })
-    void toast.info({ title, description: listNames(others) })
-  }
+  tellSkipped(files.filter((file) => !images.includes(file)).map(({ name }) => name))
   const place = editor.view.posAtCoords({ left: event.clientX, top: event.clientY })
   const { doc, tr } = editor.state
   if (place) editor.view.dispatch(tr.setSelection(Selection.near(doc.resolve(place.pos))))

@@ -1,4 +1,4 @@
-import { imageExts } from '@shared/data/file'
+import { type FileMetadata, imageExts } from '@shared/data/file'
 import type { Model } from '@shared/data/model'
 import { PlusIcon, XIcon } from 'lucide-react'
 import { type ReactNode, type RefObject, useState } from 'react'
@@ -8,6 +8,7 @@ import { PauseButton, SendMessageButton } from '@renderer/components/composer/su
 import { useSendKey } from '@renderer/components/composer/sendKey'
 import { Button, ImageViewer, useCaretAtEnd } from '@renderer/components/kit'
 import { getFilesFromDropEvent } from '@renderer/services/files/droppedFiles'
+import { tellSkipped } from '@renderer/services/files/tellSkipped'
 
 import { getPaintingFileUrl } from './PaintingStrip'
 import { presentPaintingGenerateError } from './generation/paintingErrors'
@@ -55,6 +56,11 @@ export function PaintingComposer({
   const addFiles = (files: readonly PaintingFile[]) =>
     files.length > 0 &&
     onInputFilesChange([...inputFiles, ...files.map(({ path, name }) => ({ path, name }))])
+  const addImages = (files: readonly FileMetadata[]) => {
+    const isImage = ({ ext }: FileMetadata) => imageExts.includes(ext.toLowerCase())
+    addFiles(files.filter(isImage))
+    tellSkipped(files.filter((file) => !isImage(file)).map(({ origin_name }) => origin_name))
+  }
   const keepImages = (images: readonly File[]) =>
     Promise.all(images.map(keepPicture))
       .then((kept) => onInputFilesChange([...inputFiles, ...kept]))
@@ -76,9 +82,7 @@ export function PaintingComposer({
           // A picture of a page lies nowhere, so it comes as from the clipboard.
           const images = Array.from(event.dataTransfer.files).filter(isPicture)
           void getFilesFromDropEvent(event.nativeEvent).then((files) =>
-            files.length > 0
-              ? addFiles(files.filter(({ ext }) => imageExts.includes(ext.toLowerCase())))
-              : keepImages(images),
+            files.length > 0 ? addImages(files) : keepImages(images),
           )
         }}
       >

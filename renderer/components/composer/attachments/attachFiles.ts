@@ -3,6 +3,7 @@ import { FILE_TYPE, type FileMetadata, getFileTypeByExt, splitFileName, textExts
 import { toast } from '@renderer/components/kit'
 import i18n from '@renderer/i18n'
 import { listNames } from '@renderer/services/files/listNames'
+import { tellSkipped } from '@renderer/services/files/tellSkipped'
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { noteDraftFile } from '../drafts'
@@ -30,13 +31,13 @@ export function attachFiles(
 ): void {
   const isSupported = ({ name }: { name: string }) => mayBeSupported(extensionOf(name), supportedExts)
   const supported = files.filter(isSupported)
-  tellRefused(files.filter((file) => !isSupported(file)).map(({ name }) => name))
+  tellSkipped(files.filter((file) => !isSupported(file)).map(({ name }) => name))
   const unreadable: string[] = []
   const located = supported.map((file) => {
     const preview = file instanceof File ? previewOf(file) : { ...toComposerAttachment(file) }
     return [preview, locate(file, preview, supportedExts, unreadable)] as const
   })
-  void attach(editor, located).then(() => tellRefused(unreadable))
+  void attach(editor, located).then(() => tellSkipped(unreadable))
 }
 
 /** A text that is too long to read in a composer becomes a file. */
@@ -121,9 +122,3 @@ const extensionOf = (name: string): string => (/\.[^./\\]+$/.exec(name)?.[0] ?? 
 const mayBeSupported = (ext: string, supportedExts: readonly string[]): boolean =>
   supportedExts.includes(ext) ||
   (getFileTypeByExt(ext) === FILE_TYPE.OTHER && supportedExts.includes(textExts[0]!))
-
-function tellRefused(names: readonly string[]): void {
-  if (names.length === 0) return
-  const title = i18n.t('chat.input.file_not_supported_count', { count: names.length })
-  void toast.info({ title, description: listNames(names) })
-}
