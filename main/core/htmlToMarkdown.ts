@@ -17,6 +17,7 @@ function service(): TurndownService {
     codeBlockStyle: 'fenced',
     bulletListMarker: '-',
     emDelimiter: '*',
+    hr: '---',
     // An empty cell still holds its column.
     blankReplacement: (_content, node) => {
       if (isCell(node)) return cell('', node as HTMLElement)

@@ -33,7 +33,7 @@ async function read({ ext, content }: DocumentQuestion): Promise<DocumentReply> 
   const beginning = Buffer.from(content.subarray(0, 8))
   const letters = beginning.toString('latin1')
   if (beginning.length === 0) return { fault: 'empty' }
-  if (letters.startsWith('{\\rtf')) return { text: await readPages(content, 'rtf') }
+  if (letters.startsWith('{\\rtf')) return { text: await readOffice(content, 'rtf') }
   if (letters.startsWith('<?xml') && ext.startsWith('xls')) return { text: await readSheets(content) }
   if (ext === 'pdf' || letters.startsWith('%PDF'))
     return { text: await (await import('./readers/pdf.ts')).readPdf(content) }
@@ -51,10 +51,9 @@ async function read({ ext, content }: DocumentQuestion): Promise<DocumentReply> 
       return { text: await readSheets(content) }
     case 'pptx':
     case 'odp':
-      return { text: await (await import('./readers/office.ts')).readSlides(content, ext) }
     case 'odt':
     case 'epub':
-      return { text: await readPages(content, ext) }
+      return { text: await readOffice(content, ext) }
     default:
       return { fault: 'unsupported' }
   }
@@ -75,8 +74,8 @@ async function readText(ext: string, content: string): Promise<string> {
 
 const readSheets = async (content: Uint8Array) => (await import('./readers/sheets.ts')).readSheets(content)
 
-const readPages = async (...args: Parameters<typeof import('./readers/office.ts').readPages>) =>
-  (await import('./readers/office.ts')).readPages(...args)
+const readOffice = async (...args: Parameters<typeof import('./readers/office.ts').readOffice>) =>
+  (await import('./readers/office.ts')).readOffice(...args)
 
 parentPort!.on('message', async (question: DocumentQuestion) =>
   parentPort!.postMessage(await answer(question)),

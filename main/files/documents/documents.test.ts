@@ -233,7 +233,7 @@ describe('the text of a document', () => {
       sheetOfNumbers,
       '## Stock\n\n4006381333931\t0.3\t2026-03-05\t2026-03-05\t2026-03-05 13:30\t#REF!',
     ],
-    ['pptx', presentation, /First slide[^]*Second slide/],
+    ['pptx', presentation, 'First slide\n\n---\n\nSecond slide'],
     ['odt', openDocument, 'Ann & Sons\n\n# Heading\n\nSome words'],
     ['epub', book, /^# Chapter\s+The vixen sleeps$/],
     ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\line here\\par}'), 'Rich **text**  \nhere'],

@@ -3,28 +3,18 @@ import { type ListMetadata, type OfficeContentNode, parseOffice } from 'officepa
 import { htmlToMarkdown } from '../../../core/htmlToMarkdown.ts'
 import { markNumber, writeNumbers } from './wordNumbers.ts'
 
-const WORDS_ONLY = { ignoreInternalLinks: true, generateIds: false, includeImages: 'none' } as const
+type Format = 'pptx' | 'odt' | 'odp' | 'rtf' | 'epub'
 
-/** Who made the slides, and when, stands before them. */
-const FACTS = /^---\n(?:\S.*\n|[ \t]+\S.*\n)+---\n+/
-
-export async function readSlides(bytes: Uint8Array, fileType: 'pptx' | 'odp'): Promise<string> {
-  const document = await parseOffice(bytes, { allowRemoteAssets: false, fileType })
-  const { value } = await document.to('md', WORDS_ONLY)
-  return toText(value).replace(FACTS, '')
-}
-
-/** OpenDocument, rich text and books. */
-export async function readPages(
-  bytes: Uint8Array,
-  fileType: 'docx' | 'odt' | 'rtf' | 'epub',
-): Promise<string> {
+/** Presentations, OpenDocument, rich text and books. */
+export async function readOffice(bytes: Uint8Array, fileType: Format): Promise<string> {
   const document = await parseOffice(bytes, { allowRemoteAssets: false, fileType })
   const { headers = [], footers = [] } = document.auxiliary ?? {}
   document.content = [...readEdge(headers), ...document.content, ...readEdge(footers)]
-  if (fileType === 'odt') document.content.forEach(number)
+  if (fileType !== 'rtf') document.content.forEach(number)
   const { value } = await document.to('html', {
-    ...WORDS_ONLY,
+    ignoreInternalLinks: true,
+    generateIds: false,
+    includeImages: 'none',
     // Rich text has the lines of an address within its words.
     onNode: (node) => {
       if (fileType === 'rtf') node.text = node.text?.replaceAll('\n', LINE)
@@ -34,7 +24,7 @@ export async function readPages(
   return writeNumbers(nameNotes(htmlToMarkdown(markNotes(toText(value)))))
 }
 
-/** "§ 2" and "b)" are what people quote, and a list goes on counting behind a paragraph. */
+/** "§ 2" and "b)" are what people quote, and a list goes on counting behind a paragraph. Of rich text the reader doesn't know them. */
 function number({ type, metadata, children = [] }: OfficeContentNode): void {
   children.forEach(number)
   const { listType, marker, itemIndex = 0 } = (metadata ?? {}) as Partial<ListMetadata>
@@ -63,6 +53,8 @@ const [NOTE, TEXT, END, LINE] = ['\uF8F0', '\uF8F1', '\uF8F2', '\uF8F3']
 const markNotes = (html: string): string =>
   html
     .replaceAll(LINE, '<br>')
+    .replace(/<section class="slide" data-slide-num="(?!1")/g, '<hr>$&')
+    .replace(/<div class="slide-note[^>]*>\s*<p[^>]*>/g, '$&<b>Note:</b> ')
     .replace(/<sup data-footnote-ref="([^"]*)"[^]*?<\/sup>/g, `${NOTE}$1${END}`)
     .replace(/(<div[^>]* data-footnote-id="([^"]*)"[^>]*>\s*(?:<p[^>]*>)?)/g, `$1${TEXT}$2${END}`)
 
