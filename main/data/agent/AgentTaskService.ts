@@ -4,9 +4,16 @@ import {
   type AgentTaskLog,
   readTaskSessionReuse,
 } from '@shared/data/agentTask'
-import { type JobScheduleSnapshot, type JobSnapshot, normalizeAgentTaskTemplate } from '@shared/data/job'
+import {
+  JOB_ERROR_CODES,
+  type JobError,
+  type JobScheduleSnapshot,
+  type JobSnapshot,
+  normalizeAgentTaskTemplate,
+} from '@shared/data/job'
 import { count, eq } from 'drizzle-orm'
 
+import { t } from '../../core/i18n'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { applicationDatabase, type DataSource, isOneOf } from '../db/dataSource'
 import { nullsToUndefined } from '../db/rows'
@@ -115,8 +122,11 @@ function toLog(
     finishedAt,
     durationMs: startedAt && finishedAt ? Date.parse(finishedAt) - Date.parse(startedAt) : null,
     ...(typeof output === 'string' && { result: output }),
-    ...(error && { error: error.message }),
+    ...(error && { error: isInterrupted(error) ? t('agent.task.interrupted') : error.message }),
     ...(typeof sessionId === 'string' && { sessionId }),
     ...(hasRefusedCalls === true && { hasRefusedCalls }),
   }
 }
+
+/** What jobs say of it is for the log. */
+const isInterrupted = ({ code }: JobError): boolean => code === JOB_ERROR_CODES.INTERRUPTED
