@@ -91,6 +91,7 @@ table[data-words='whole'] :is(th, td) { overflow-wrap: normal; }
 p, li, h1, h2, h3, h4, h5, h6, th, td { unicode-bidi: plaintext; }
 th:not([align]) { text-align: start; }
 th { background: #f6f8fa; font-weight: 600; }
+thead:not(:has(th:not(:empty))) { display: none; }
 /* Whole on one page. */
 img { max-width: 100%; max-height: 250mm; object-fit: contain; }
 /* Its gap would make an empty page where the text ends with one. */

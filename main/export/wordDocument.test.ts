@@ -52,6 +52,7 @@ it.each([
       '<tbody><tr><td><p>1<br />2</p></td><td><p><strong>3</strong></p></td></tr>' +
       '<tr><td></td><td><p>4</p></td></tr></tbody></table>',
   ],
+  ['| | |\n|-|-|\n| a | b |', '<table><tr><td><p>a</p></td><td><p>b</p></td></tr></table>'],
   ['<ruby>漢字<rt>かんじ</rt></ruby>だ', '<p>漢字(かんじ)だ</p>'],
 ])('writes %j so that others read it', async (markdown, html) => {
   expect(await read(markdown)).toBe(html)

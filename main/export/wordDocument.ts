@@ -282,7 +282,11 @@ function convertList(list: List, text: Text, frame: Frame, gap: number): FileChi
 }
 
 function convertTable(table: TableNode, text: Text): Table {
-  const { children: rows, align } = table
+  const { align } = table
+  const [head, ...others] = table.children
+  // Markdown knows no table without a head.
+  const hasHead = others.length === 0 || head!.children.some((cell) => cell.children.length > 0)
+  const rows = hasHead ? table.children : others
   const { widths, letters } = measureColumns(rows, text)
   const { room } = text
   const converted = new Table({
@@ -290,7 +294,7 @@ function convertTable(table: TableNode, text: Text): Table {
     columnWidths: widths,
     visuallyRightToLeft: isFromRight(table) || undefined,
     rows: rows.map(({ children: cells }, row) => {
-      const isHeader = row === 0
+      const isHeader = hasHead && row === 0
       const children = cells.map((cell, column) => {
         const side = align?.[column]
         text.room = Math.max(CELL_GAP, widths[column]! - CELL_GAP) / PIXEL

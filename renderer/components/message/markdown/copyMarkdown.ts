@@ -16,6 +16,8 @@ export async function markdownToPlainHtml(markdown: string): Promise<string> {
   // As on the page: "5 m¹" looks like a power.
   for (const number of page.content.querySelectorAll('[data-footnote-ref]'))
     number.textContent = `[${number.textContent}]`
+  // Markdown knows no table without a head.
+  for (const head of page.content.querySelectorAll('thead:not(:has(th:not(:empty)))')) head.remove()
   const files = [...page.content.querySelectorAll('img')].filter(({ src }) => src.startsWith('file:'))
   await Promise.all(
     files.map((image) => {
