@@ -281,18 +281,25 @@ function addItems({ view }: Editor, { firstChild: given, childCount }: Fragment)
   const { $from } = selection
   const outer = findItems($from)
   if (!selection.empty || $from.parentOffset > 0 || childCount !== 1 || !isList(given) || !outer) return false
-  const isEmpty = $from.node(-1).content.size === 2
+  const isEmpty = $from.parent.childCount === 0
+  // What is below an empty item is below the last one then.
+  const below = isEmpty ? $from.node(-1).content.cut(2) : Fragment.empty
   const isNew = isEmpty && outer.childCount === 1
   const list = isNew || given.type.name === 'taskList' ? given : becomeLike(outer, given)
+  const last = list.lastChild!
+  const items = list.content.replaceChild(list.childCount - 1, last.copy(last.content.append(below)))
   const [start, end] = [$from.before(-1), isEmpty ? $from.after(-1) : $from.before(-1)]
-  if (list.type === outer.type) tr.replaceWith(start, end, list.content)
+  let place = start
+  if (list.type === outer.type) tr.replaceWith(start, end, items)
   else {
     const isThere = [$from.index(-2) > 0, !isEmpty || $from.index(-2) < outer.childCount - 1]
-    const [above, below] = isThere.map((hasItems) => (hasItems ? [outer.copy()] : []))
-    const lists = new Slice(Fragment.from([...above!, list, ...below!]), above!.length, below!.length)
-    tr.replace(start - 1 + above!.length, end + 1 - below!.length, lists)
+    const [before, after] = isThere.map((hasItems) => (hasItems ? [outer.copy()] : []))
+    const lists = Fragment.from([...before!, list.copy(items), ...after!])
+    const slice = new Slice(lists, before!.length, after!.length)
+    tr.replace(start - 1 + before!.length, end + 1 - after!.length, slice)
+    place += before!.length * 2
   }
-  tr.setSelection(Selection.near(tr.doc.resolve(tr.mapping.map(end)), -1))
+  tr.setSelection(Selection.near(tr.doc.resolve(place + items.size - below.size - 1), -1))
   view.dispatch(tr.setMeta('uiEvent', 'paste').scrollIntoView())
   return true
 }
