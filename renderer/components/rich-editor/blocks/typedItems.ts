@@ -15,14 +15,15 @@ const typedAgain = new InputRule({
   handler({ state, range, match: [mark, number] }) {
     const { $from } = state.selection
     const list = findList(state)
+    const isBox = mark.startsWith('[')
     const isEmpty = $from.parent.content.size === range.to - range.from
     const kind = list?.type.name
     const isOwn = number
       ? kind === 'orderedList' && Number(list!.attrs.start) + $from.index(-2) === Number(number)
-      : kind === 'taskList' || (kind === 'bulletList' && !mark.startsWith('['))
-    if (!isEmpty || !isOwn) return null
+      : kind === 'taskList' || (kind === 'bulletList' && !isBox)
+    if (!isOwn || !(isEmpty || isBox)) return null
     state.tr.delete(range.from, range.to)
-    if (/x/i.test(mark)) state.tr.setNodeAttribute($from.before(-1), 'checked', true)
+    if (isBox) state.tr.setNodeAttribute($from.before(-1), 'checked', /x/i.test(mark))
     return undefined
   },
 })

@@ -99,18 +99,18 @@ it.each([
   expect(index && note.write(change.doc)).toBe(expected)
 })
 
-it('keeps a list from going on with the one before it', () => {
-  const note = new NoteText('1. a\n   1. b\n\nc\n\nd\n', schema)
+it.each(['', '\n\n'])('keeps a list from going on with the one before it: %j', (emptyLines) => {
+  const note = new NoteText(`1. a\n   1. b\n\n${emptyLines}c\n\nd\n`, schema)
   const { orderedList, listItem, paragraph } = schema.nodes
   const item = listItem!.create(null, paragraph!.create(null, schema.text('e')))
   const { doc } = note
-  const from = doc.firstChild!.nodeSize
-  const to = from + doc.child(1).nodeSize
+  const from = doc.firstChild!.nodeSize + emptyLines.length * 2
+  const to = from + 3
   const changed = new Transform(doc).replaceWith(from, to, orderedList!.create(null, item)).doc
   const text = note.write(changed)
-  expect(text).toBe('1. a\n   1. b\n\n1) e\n\nd\n')
+  expect(text).toBe(`1. a\n   1. b\n\n${emptyLines}1) e\n\nd\n`)
   const again = new NoteText(text, schema)
-  expect(again.doc.children.map(({ type }) => type.name).slice(0, 2)).toEqual(['orderedList', 'orderedList'])
+  expect(again.doc.children.filter(({ type }) => type.name === 'orderedList')).toHaveLength(2)
 })
 
 /** What somebody types into the first text that ends in "a", by pressing Enter before it for "\n". */
@@ -197,7 +197,7 @@ it.each([
 
 it.each(['orderedList', 'bulletList'])('keeps a number that was typed into an item of a list: %s', (kind) => {
   const { paragraph, listItem, [kind]: list } = schema.nodes
-  const items = ['Greeting', '2. Homework', '3) 3 sums'].map((text) =>
+  const items = ['Greeting', '2. Homework', '3) 3 sums', '[x] sums'].map((text) =>
     listItem!.create(null, paragraph!.create(null, schema.text(text))),
   )
   const doc = schema.topNodeType.create(null, [list!.create(null, items), paragraph!.create()])

@@ -194,7 +194,8 @@ export class NoteText {
     const blankLine = this.#lineEnd.repeat(2)
     let text = this.#text.slice(0, this.#passages[first]?.start)
     let last: Piece | undefined
-    let lastText = ''
+    // Empty lines may part them.
+    let lastText = this.#passages.findLast(({ source }, index) => source && index < first)?.source ?? ''
     for (const piece of this.#collectPieces(touched, range)) {
       if (last) {
         const isNext = last.passage !== undefined && piece.passage === last.passage + 1
@@ -323,7 +324,7 @@ export class NoteText {
     const again = this.#readAgain(text)
     if (again?.join() !== nodes.join() || this.#dialect.write(again) !== written) return false
     // "2. 2. Homework" is a list within a list elsewhere, and would come back as source.
-    if (NUMBERED_ITEM.test(text) && !this.#isShownAs(text, nodes, written)) return false
+    if (MARKED_ITEM.test(text) && !this.#isShownAs(text, nodes, written)) return false
     // Two dollars without an end would reach as far as the next formula, and code to the end of the note.
     const isEnded = () => this.#readAgain(`${text}\n\n$$\nx\n$$`)?.at(-1)?.type.name === 'blockMath'
     return !/\$\$|```|~~~/.test(text) || isEnded()
@@ -366,8 +367,9 @@ function joinForeign(blocks: Block[]): Block[] {
 }
 
 const NUMBER = /^(\d+)([.)])(?=\s|$)/
-/** An item whose text begins with a number. */
-const NUMBERED_ITEM = /^[ \t>]*(?:[-*+]|\d+[.)])[ \t]+(?:\[[ x]\][ \t]+)?\d+[.)](?=\s|$)/im
+/** An item whose text begins with a number or box. */
+const MARKED_ITEM =
+  /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+(?:\[[ x]\][ \t]+)?\d+[.)]|(?:[-*+][ \t]+\[[ x]\]|\d+[.)])[ \t]+\[[ x]\])(?=\s|$)/im
 
 /** Two lists behind each other would be one, in which the second goes on counting, if it didn't have another sign. */
 function partLists(before: string, text: string): string {
