@@ -52,6 +52,7 @@ const heardLayers = new WeakSet<Element>()
 /** Where it was when a layer took it, if anywhere. */
 const openers = new WeakMap<Element, Place | undefined>()
 let isByKeyboard = false
+let isMenuPressed = false
 /** The same press must not reach the next control, too, and a long one not all that come after it. */
 let isKeyDown = false
 let pressedAt = -Infinity
@@ -77,7 +78,14 @@ document.addEventListener(
   },
   always,
 )
-document.addEventListener('pointerdown', () => (isByKeyboard = isKeyDown = false), always)
+document.addEventListener(
+  'pointerdown',
+  ({ target }) => {
+    isByKeyboard = isKeyDown = false
+    isMenuPressed = (target as Element).closest('[role=menu]') !== null
+  },
+  always,
+)
 document.addEventListener(
   'scroll',
   ({ target, timeStamp }) => {
@@ -204,7 +212,7 @@ export function leaveLayer(layer: Element): boolean {
   const { activeElement } = document
   if (activeElement !== document.body && !layer.contains(activeElement)) return true
   // A menu that was left by a press beside it gives nothing back.
-  const isLeft = !isByKeyboard && layer.matches('[role=menu]')
+  const isLeft = !isByKeyboard && !isMenuPressed && layer.matches('[role=menu]')
   if (isLeft || !goBack(openers.get(layer))) return false
   if (!layer.isConnected) sayButton()
   return true
