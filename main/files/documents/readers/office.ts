@@ -15,6 +15,7 @@ export async function readOffice(bytes: Uint8Array, fileType: Format): Promise<s
     ignoreInternalLinks: true,
     generateIds: false,
     includeImages: 'none',
+    includeCharts: false,
     // Rich text has the lines of an address within its words.
     onNode: (node) => {
       if (fileType === 'rtf') node.text = node.text?.replaceAll('\n', LINE)
