@@ -4,7 +4,7 @@ import { htmlToMarkdown } from './htmlToMarkdown'
 
 it.each([
   [
-    '<p><b>Straf</b>tat und Haus<i>tür</i>, <b><i>Dampf</i>schiff</b></p>',
+    '<p><b>Straf</b>t&shy;at und Haus<i>tür</i>, <b><i>Dampf</i>schiff</b></p>',
     'Straftat und Haustür, **Dampfschiff**',
   ],
   ['<p><b>Bold</b>, <i>slanted</i> (<b>both</b>)</p>', '**Bold**, *slanted* (**both**)'],

@@ -78,11 +78,12 @@ function service(): TurndownService {
 }
 
 /**
- * Within a word an underscore means nothing, and people search for names and addresses as they are. Several of them are a line to
- * write on.
+ * Within a word an underscore means nothing, nor does the place where it may be broken, and people search for names and addresses
+ * as they are. Several underscores are a line to write on.
  */
 const unescapeNames = (text: string): string =>
   text
+    .replaceAll('\u00AD', '')
     .replace(/(?<=\S )\\\*(?= )/g, '*')
     .replace(/(?<!\\)\\\\(?=[\p{L}\p{N}])/gu, '\\')
     .replace(/(?<=[\p{L}\p{N}])(?:\\_)+(?=[\p{L}\p{N}])/gu, (marks) => marks.replaceAll('\\', ''))

@@ -14,7 +14,8 @@ const WORDS = /<w:(?:tab|br)\/>|<w:t(?:\s[^>]*)?>[^<]*<\/w:t>/g
 async function readMargin(archive: JSZip, name: 'header' | 'footer'): Promise<string> {
   const lines = new Set<string>()
   for (const part of archive.file(new RegExp(String.raw`^word/${name}\d*\.xml$`))) {
-    const xml = await part.async('string')
+    // Word has a tab of its own for the middle and the right.
+    const xml = (await part.async('string')).replace(/<w:ptab\b[^>]*>/g, '<w:tab/>')
     // Older programs find a text box a second time, in a form of theirs.
     for (const line of xml.replace(/<mc:Fallback>[^]*?<\/mc:Fallback>/g, '').split('</w:p>')) {
       const isNumberOfPage = /\bPAGE\b/.test(line)
