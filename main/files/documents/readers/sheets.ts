@@ -62,7 +62,8 @@ function show(cell: Cell): string {
   const isCut = typeof v === 'number' && z === 'General' && /\dE/.test(w ?? '')
   // Nobody else knows whether 05/03/26 is in March.
   const isUnclear = v instanceof Date && /^\d+\/\d+\/\d/.test(w ?? '')
-  if (w !== undefined && !isCut && !isUnclear) return w
+  // Of a Japanese era it knows the year of the world, not the name.
+  if (w !== undefined && !isCut && !isUnclear) return v instanceof Date ? w.replace(/^g+/, '') : w
   if (!(v instanceof Date)) return String(v)
   const [day, time] = v.toISOString().slice(0, 16).split('T')
   return time === '00:00' ? day! : `${day} ${time}`
