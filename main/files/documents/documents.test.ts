@@ -323,6 +323,26 @@ describe('the text of a document', () => {
     expect(unwrap(joinWords(joinLines(pieces, 360)))).toBe(text)
   })
 
+  it('of a table on a page has its cells in their columns', () => {
+    const rows = [
+      ['Date', 'Paid', 'Received', 'Left'],
+      ['5 May', '900', '', '100'],
+      ['6 May', '', '2500', '2600'],
+      ['7 May', '80', '', '2520'],
+    ]
+    // The names stand at the left, the figures at the right.
+    const pieces = rows.flatMap((row, at) =>
+      row.flatMap((str, column) => {
+        const width = 5 * str.length
+        const left = 100 * column + (at && column ? 60 - width : 0)
+        const piece = { dir: 'ltr', transform: [10, 0, 0, 10, left, 700 - 14 * at] }
+        const end = { ...piece, str: '', width: 0, hasEOL: true }
+        return [...(str ? [{ ...piece, str, width, hasEOL: false }] : []), ...(column === 3 ? [end] : [])]
+      }),
+    )
+    expect(joinLines(pieces, 500).trimEnd()).toBe(rows.map((row) => row.join('\t')).join('\n'))
+  })
+
   it('reads the radicals of a PDF that a browser printed as the letters they stand for', () => {
     expect(toLetters('園\u2ED1、\u2F00\u2F49、住\u2EA0、\u2E97')).toBe('園長、一月、住民、\u2E97')
   })

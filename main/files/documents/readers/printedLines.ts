@@ -1,5 +1,6 @@
 import { beginsAtRight, LETTERS_FROM_RIGHT } from '../../../../shared/utils/beginsAtRight.ts'
 
+import { writeTables } from './printedTables.ts'
 import { findWrappedLines, WRAP } from './wrappedLines.ts'
 
 /** A piece of a printed line, as the reader of the file gives it: its letters in the order in which they are written. */
@@ -23,7 +24,14 @@ export function joinLines(pieces: readonly PrintedPiece[], pageWidth: number): s
     line.some(({ dir }) => dir === 'rtl') ? readFromPlaces(line) : line.map(({ str }) => str).join(''),
   )
   const isWrapped = findWrappedLines(lines, texts, pageWidth)
-  return texts.map((text, at) => (at ? (isWrapped[at - 1] ? WRAP : '\n') : '') + text).join('')
+  const written = writeTables(lines, texts)
+  const isRow = (at: number) => written[at] !== texts[at]
+  return written
+    .map((text, at) => {
+      const goesOn = isWrapped[at - 1] && !isRow(at - 1) && !isRow(at)
+      return (at ? (goesOn ? WRAP : '\n') : '') + text
+    })
+    .join('')
 }
 
 interface Part {

@@ -60,7 +60,7 @@ function measure(pieces: readonly PrintedPiece[], text: string): Line | undefine
   }
 }
 
-const LIST_SIGN = /^(?:[-–—•*·▪◦●○■□✓➢❖]|\(?(?:\d{1,3}|[a-z])[.)])\s/u
+export const LIST_SIGN = /^(?:[-–—•*·▪◦●○■□✓➢❖]|\(?(?:\d{1,3}|[a-z])[.)])\s/u
 
 function goesOnBelow(line: Line, next: Line): boolean {
   const { size } = line

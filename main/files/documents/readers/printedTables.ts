@@ -1,0 +1,86 @@
+import { LIST_SIGN } from './wrappedLines.ts'
+import type { PrintedPiece } from './printedLines.ts'
+
+/** Of the height of its letters. Between words there is less. */
+const WIDE_GAP = 1
+
+interface Place {
+  from: number
+  to: number
+}
+
+/**
+ * The texts of lines that stand below each other as the rows of a table, their cells apart by tabs, also where one is empty: else
+ * nobody could tell what was paid from what was received.
+ */
+export function writeTables(lines: readonly PrintedPiece[][], texts: readonly string[]): string[] {
+  const written = [...texts]
+  const gaps = lines.map(findWideGaps)
+  for (let start = 0; start < lines.length; start += 1) {
+    let end = start
+    while (gaps[end]?.length) end += 1
+    const rows = lines.slice(start, end)
+    const lanes = rows.length > 1 ? findLanes(rows.flat(), gaps.slice(start, end).flat()) : []
+    if (lanes.length > 0) {
+      const cells = joinColumns(rows.map((row) => splitRow(row, lanes)))
+      cells.forEach((row, at) => (written[start + at] = row.join('\t').trimEnd()))
+    }
+    start = Math.max(start, end)
+  }
+  return written
+}
+
+const placeOf = ({ transform, width }: PrintedPiece): Place => {
+  const from = transform[4] ?? 0
+  return { from, to: from + width }
+}
+
+const isWord = ({ str }: PrintedPiece) => str.trim() !== ''
+
+function findWideGaps(line: readonly PrintedPiece[]): Place[] {
+  const words = line.filter(isWord)
+  if (words.some(({ dir, transform }) => dir === 'rtl' || transform[1])) return []
+  const size = Math.max(...words.map(({ transform: [, , c = 0, d = 0] }) => Math.hypot(c, d)))
+  return words.slice(1).flatMap((word, at) => {
+    const from = placeOf(words[at]!).to
+    const to = placeOf(word).from
+    const isBehindSign = at === 0 && LIST_SIGN.test(`${words[0]!.str.trim()} `)
+    return to - from > WIDE_GAP * size && !isBehindSign ? { from, to } : []
+  })
+}
+
+/** Between the columns there is room from the first row to the last, and in one of them much of it. None where some run into others. */
+function findLanes(pieces: readonly PrintedPiece[], gaps: readonly Place[]): number[] {
+  const lanes: number[] = []
+  const isIn = (lane: number) => (gap: Place) => gap.from < lane && lane < gap.to
+  let end = Infinity
+  for (const { from, to } of pieces
+    .filter(isWord)
+    .map(placeOf)
+    .toSorted((a, b) => a.from - b.from)) {
+    const middle = (end + from) / 2
+    if (from > end && gaps.some(isIn(middle))) lanes.push(middle)
+    end = end === Infinity ? to : Math.max(end, to)
+  }
+  return gaps.every((gap) => lanes.some((lane) => isIn(lane)(gap))) ? lanes : []
+}
+
+function splitRow(row: readonly PrintedPiece[], lanes: readonly number[]): string[] {
+  const cells = Array.from({ length: lanes.length + 1 }, () => '')
+  for (const piece of row) {
+    const { from } = placeOf(piece)
+    const column = lanes.findIndex((lane) => from < lane)
+    cells[column < 0 ? lanes.length : column] += piece.str
+  }
+  return cells.map((cell) => cell.trim())
+}
+
+/** A name often stands at the left above figures at the right. They are one column: no row has words in both. */
+function joinColumns(rows: readonly string[][]): readonly string[][] {
+  let joined = rows
+  for (let column = 0; column < (joined[0]?.length ?? 0) - 1;) {
+    if (joined.some((row) => row[column] && row[column + 1])) column += 1
+    else joined = joined.map((row) => row.toSpliced(column, 2, row[column]! + row[column + 1]!))
+  }
+  return joined
+}
