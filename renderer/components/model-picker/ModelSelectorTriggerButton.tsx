@@ -41,13 +41,17 @@ export function ModelSelectorTriggerButton({
       {model && <ModelAvatar model={model} size={20} />}
       <span
         id={valueId}
-        className={cn('min-w-0 flex-auto truncate text-left', !model && 'text-muted-foreground')}
+        title={model?.name}
+        className={cn('truncate text-left', !provider && 'flex-1', !model && 'text-muted-foreground')}
       >
         {model?.name ?? placeholder}
       </span>
       {provider && (
-        // Where both are too long, the name keeps more.
-        <span className="min-w-0 shrink-3 truncate text-muted-foreground">
+        // It has what the name leaves.
+        <span
+          title={getProviderDisplayName(provider)}
+          className="min-w-0 flex-1 truncate text-right text-muted-foreground"
+        >
           {getProviderDisplayName(provider)}
         </span>
       )}
