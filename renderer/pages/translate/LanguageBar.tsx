@@ -4,7 +4,7 @@ import { ArrowLeftRightIcon, ArrowRightIcon, RepeatIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Combobox, type ComboboxOption } from '@renderer/components/kit'
+import { cn, Combobox, type ComboboxOption } from '@renderer/components/kit'
 import { UNKNOWN_LANGUAGE, useLanguageLabels, useLanguages } from '@renderer/components/translate'
 import { useSetting } from '@renderer/components/settings'
 import { withNote } from '@renderer/i18n/formats'
@@ -40,7 +40,7 @@ interface LanguageBarProps {
 /** From which language into which, or between which two. */
 export function LanguageBar({ detectedLanguage, target, onSwap, children }: LanguageBarProps) {
   const { t } = useTranslation()
-  const { languages = [] } = useLanguages()
+  const { languages = [], status } = useLanguages()
   const { getLanguage, getLabel } = useLanguageLabels()
   const [source, setSource] = useSetting('feature.translate.page.source_language')
   const [, setTarget] = useSetting('feature.translate.page.target_language')
@@ -110,7 +110,8 @@ export function LanguageBar({ detectedLanguage, target, onSwap, children }: Lang
     void setIsTwoWay(!isTwoWay)
   }
   return (
-    <div className="flex min-w-0 items-center gap-1.5">
+    // Its fields are as wide as the languages need, which come a moment later.
+    <div className={cn('flex min-w-0 items-center gap-1.5', status === 'loading' && 'invisible')}>
       {isTwoWay ? (
         <>
           {renderPicker('source', pair[0], options, (code) => choosePair(0, code))}

@@ -16,7 +16,8 @@ export function Input({ className, ...rest }: ComponentProps<'input'>) {
       // Otherwise the browser tells whoever points at an empty field to fill it, in its own language.
       title={rest.required ? '' : undefined}
       {...nothingStored}
-      className={cn(fieldLook, 'h-9 w-full min-w-0 px-3 py-1', className)}
+      // What belongs here is said in words, also where keys and code are typed.
+      className={cn(fieldLook, 'h-9 w-full min-w-0 px-3 py-1 placeholder:font-sans', className)}
       {...mergeUiProps(rest, 'ui.input part:input')}
     />
   )
