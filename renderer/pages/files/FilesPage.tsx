@@ -104,8 +104,12 @@ export function FilesPage() {
               )
             }}
           >
-            <div className="flex h-(--navbar-height) shrink-0 items-center gap-2 pr-3 pl-5">
-              <h1 title={t(labelKeyOf(filter))} className="min-w-0 flex-1 truncate text-sm font-semibold">
+            <div className="flex h-(--navbar-height) shrink-0 items-center justify-end gap-2 pr-3 pl-5">
+              <h1
+                title={t(labelKeyOf(filter))}
+                // A letter or two would be left of it; the list beside it says the same.
+                className="min-w-0 flex-1 truncate text-sm font-semibold @max-[23rem]/files:sr-only"
+              >
                 {t(labelKeyOf(filter))}
               </h1>
               {selection.selected.length > 0 ? (

@@ -72,6 +72,7 @@ export function FullList({ entries, active, onReorder, onContextMenuOpenChange }
               <MenuItem
                 icon={entry.renderIcon(16, 'md')}
                 label={entry.label}
+                title={entry.label}
                 active={isActive}
                 aria-current={isActive ? 'page' : undefined}
                 tabIndex={entry === findTabStop(entries, active) ? 0 : -1}
