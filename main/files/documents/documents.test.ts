@@ -237,6 +237,14 @@ describe('the text of a document', () => {
     ['odt', openDocument, 'Ann & Sons\n\n# Heading\n\nSome words'],
     ['epub', book, /^# Chapter\s+The vixen sleeps$/],
     ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\line here\\par}'), 'Rich **text**  \nhere'],
+    [
+      'rtf',
+      () =>
+        Buffer.from(
+          "{\\rtf1\\ansi {\\listtext\\pard\\plain \\u167\\'a7 2\\tab}Rent\\par {\\listtext\\u9679\\'3f\\tab}cash\\par}",
+        ),
+      '§ 2 Rent\n\n-   cash',
+    ],
     ['doc', () => Buffer.from('{\\rtf1\\ansi Really rich text\\par}'), 'Really rich text'],
     [
       'html',

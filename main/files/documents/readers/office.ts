@@ -7,7 +7,8 @@ type Format = 'pptx' | 'odt' | 'odp' | 'rtf' | 'epub'
 
 /** Presentations, OpenDocument, rich text and books. */
 export async function readOffice(bytes: Uint8Array, fileType: Format): Promise<string> {
-  const document = await parseOffice(bytes, { allowRemoteAssets: false, fileType })
+  const source = fileType === 'rtf' ? showNumbers(bytes) : bytes
+  const document = await parseOffice(source, { allowRemoteAssets: false, fileType })
   const { headers = [], footers = [] } = document.auxiliary ?? {}
   document.content = [...readEdge(headers), ...document.content, ...readEdge(footers)]
   if (fileType !== 'rtf') document.content.forEach(number)
@@ -25,7 +26,7 @@ export async function readOffice(bytes: Uint8Array, fileType: Format): Promise<s
   return writeNumbers(nameNotes(htmlToMarkdown(markNotes(toText(value)))))
 }
 
-/** "§ 2" and "b)" are what people quote, and a list goes on counting behind a paragraph. Of rich text the reader doesn't know them. */
+/** "§ 2" and "b)" are what people quote, and a list goes on counting behind a paragraph. */
 function number({ type, metadata, children = [] }: OfficeContentNode): void {
   children.forEach(number)
   const { listType, marker, itemIndex = 0 } = (metadata ?? {}) as Partial<ListMetadata>
@@ -33,6 +34,23 @@ function number({ type, metadata, children = [] }: OfficeContentNode): void {
   if (type === 'list' && listType === 'ordered' && label)
     children.unshift({ type: 'text', text: markNumber(label) })
 }
+
+/** Rich text has them in words that are only for programs without lists. */
+const showNumbers = (bytes: Uint8Array): Uint8Array =>
+  Buffer.from(
+    Buffer.from(bytes)
+      .toString('latin1')
+      .replace(/\{\\listtext\b([^{}]*)\}/g, (whole, words: string) => {
+        const label = words.replace(/\\(?!u-?\d)[a-z]+-?\d* ?/g, '').trim()
+        const hasNumber = /[a-z\d]/i.test(label.replace(/\\u-?\d+|\\'../g, ''))
+        return hasNumber ? `{\\uc1${writeSigns(markNumber(label))}}` : whole
+      }),
+    'latin1',
+  )
+
+/** As rich text writes letters that are none of its own. */
+const writeSigns = (text: string) =>
+  text.replace(/[\uE000-\uF8FF]/g, (sign) => `\\u${sign.charCodeAt(0) - 65_536}?`)
 
 const toText = (value: string | Uint8Array) =>
   typeof value === 'string' ? value : new TextDecoder().decode(value)
