@@ -178,7 +178,9 @@ const openDocument = () =>
     'styles.xml':
       '<office:document-styles xmlns:office="urn:oasis:names:tc:opendocument:xmlns:office:1.0" ' +
       'xmlns:style="urn:oasis:names:tc:opendocument:xmlns:style:1.0" ' +
-      'xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"><office:master-styles>' +
+      'xmlns:text="urn:oasis:names:tc:opendocument:xmlns:text:1.0"><office:styles><text:outline-style>' +
+      '<text:outline-level-style text:level="1" style:num-format="I" style:num-suffix="."/></text:outline-style>' +
+      '</office:styles><office:master-styles>' +
       '<style:master-page style:name="Standard"><style:header><text:p>Ann &amp; Sons</text:p></style:header>' +
       '<style:footer><text:p>Page <text:page-number>1</text:page-number></text:p></style:footer></style:master-page>' +
       '</office:master-styles></office:document-styles>',
@@ -234,7 +236,7 @@ describe('the text of a document', () => {
       '## Stock\n\n4006381333931\t0.3\t2026-03-05\t2026-03-05\t2026-03-05 13:30\t#REF!',
     ],
     ['pptx', presentation, 'First slide\n\n---\n\nSecond slide'],
-    ['odt', openDocument, 'Ann & Sons\n\n# Heading\n\nSome words'],
+    ['odt', openDocument, 'Ann & Sons\n\n# I. Heading\n\nSome words'],
     ['epub', book, /^# Chapter\s+The vixen sleeps$/],
     ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\line here\\par}'), 'Rich **text**  \nhere'],
     [

@@ -1,6 +1,7 @@
 import { type ListMetadata, type OfficeContentNode, parseOffice } from 'officeparser/slim'
 
 import { htmlToMarkdown } from '../../../core/htmlToMarkdown.ts'
+import { numberChapters } from './chapters.ts'
 import { markNumber, writeNumbers } from './wordNumbers.ts'
 
 type Format = 'pptx' | 'odt' | 'odp' | 'rtf' | 'epub'
@@ -9,6 +10,7 @@ type Format = 'pptx' | 'odt' | 'odp' | 'rtf' | 'epub'
 export async function readOffice(bytes: Uint8Array, fileType: Format): Promise<string> {
   const source = fileType === 'rtf' ? showNumbers(bytes) : bytes
   const document = await parseOffice(source, { allowRemoteAssets: false, fileType })
+  if (fileType === 'odt') await numberChapters(document.content, bytes)
   const { headers = [], footers = [] } = document.auxiliary ?? {}
   document.content = [...readEdge(headers), ...document.content, ...readEdge(footers)]
   if (fileType !== 'rtf') document.content.forEach(number)

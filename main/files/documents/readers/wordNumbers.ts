@@ -197,7 +197,7 @@ const ROMAN = [
   [1, 'i'],
 ] as const
 
-function toLetters(number: number, format: string): string {
+export function toLetters(number: number, format: string): string {
   if (format.endsWith('Letter')) {
     const letter = String.fromCodePoint(97 + ((number - 1) % 26)).repeat(Math.ceil(number / 26))
     return format.startsWith('upper') ? letter.toUpperCase() : letter
