@@ -13,7 +13,8 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, cn } from '@renderer/components/kit'
 
-import { isLooseKey, isLooseLetter } from './looseKeys'
+import { hasInputMethod } from './inputMethod'
+import { isLooseKey, isLooseLetter, MODIFIERS, passOn } from './looseKeys'
 import { type ComposerOverride, useActiveComposerOverride } from './overrides'
 import { useWriting } from './useWriting'
 
@@ -42,7 +43,12 @@ export function ComposerCore({ fallback, className }: ComposerCoreProps) {
         ref={primary}
         data-composer-primary-layer
         data-composer-active-layer={override ? undefined : true}
-        className={cn(override && 'pointer-events-none invisible absolute inset-x-0 bottom-0')}
+        className={cn(
+          override && 'pointer-events-none absolute inset-x-0 bottom-0 opacity-0 inert:invisible',
+        )}
+        onBlur={({ currentTarget }) => {
+          if (override && document.hasFocus()) currentTarget.inert = true
+        }}
         {...writingHandlers}
       >
         {fallback}
@@ -108,6 +114,10 @@ function WaitingLine({ override, onShow }: { override: ComposerOverride; onShow:
 
 const LOOK_MS = 250
 
+/** Also what an input method makes a text of. */
+const isText = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
+  !(ctrlKey || metaKey || altKey) && (key.length === 1 || ['Process', 'Dead', 'Backspace'].includes(key))
+
 /**
  * What is to take the composer's place, but not in the middle of a sentence: whoever writes goes on writing, and whoever
  * begins to write gets the composer back. Until a pause it waits above the text; after Escape, until it is asked for.
@@ -136,8 +146,13 @@ function usePatientOverride(
   }, [waitsFor, isWriting])
 
   const beginToWrite = useEffectEvent((event: KeyboardEvent) => {
+    const isUnderCover = primary.current!.contains(event.target as Node)
     // At once, so that the composer gets this very letter.
-    if (isLooseLetter(event)) flushSync(() => setWaitsFor('pause'))
+    if (isUnderCover ? isText(event) : isLooseLetter(event)) flushSync(() => setWaitsFor('pause'))
+    else if (isUnderCover && !MODIFIERS.has(event.key)) {
+      substitute.current!.focus({ preventScroll: true })
+      passOn(event, substitute.current!)
+    }
   })
   const putAside = useEffectEvent((event: KeyboardEvent) => {
     const isWithin = !event.defaultPrevented && substitute.current?.contains(event.target as Node)
@@ -184,6 +199,8 @@ function useFocusHandOver(
     const { activeElement } = document
     const isWriting = layer.contains(activeElement)
     if (isCovered && isWriting) writer.current = activeElement as HTMLElement
+    // The focus stays in the covered text: an input method would miss the first letter that leads back to it.
+    if (isCovered && isWriting && hasInputMethod()) return
     // Only now, for it takes the focus away.
     layer.toggleAttribute('inert', isCovered)
     const isElsewhere = activeElement && activeElement !== document.body && !isWriting

@@ -29,3 +29,11 @@ export function isLooseLetter(event: KeyboardEvent): boolean {
   const isWriting = element.matches(SUBSTITUTE)
   return key === ' ' || key === 'Backspace' ? isWriting : key.length === 1
 }
+
+export const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
+
+/** Only `element` hears of the key, where the focus is by now, and with it what the browser does with that key. */
+export function passOn(event: KeyboardEvent, element: HTMLElement): void {
+  event.stopImmediatePropagation()
+  if (!element.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault()
+}

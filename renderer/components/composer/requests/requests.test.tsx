@@ -112,7 +112,10 @@ it('takes a double click for one answer', async () => {
   expect(respond).toHaveBeenCalledOnce()
 })
 
-it('hands over the answers to several questions, and the caret back to who was writing', async () => {
+it.each([
+  'hands over the answers to several questions, and the caret back to who was writing',
+  'does the same for who writes with an input method',
+])('%s', async (name) => {
   const respond = vi.fn(async () => {})
   const input = {
     questions: [
@@ -127,6 +130,10 @@ it('hands over the answers to several questions, and the caret back to who was w
   }
   const screen = await render(conversation({ respond }))
   await composer.click()
+  if (name.endsWith('input method')) {
+    composer.element().dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true }))
+    composer.element().dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }))
+  }
   await userEvent.keyboard('A draft{ArrowLeft}')
   await screen.rerender(conversation({ respond, live: [asking('q1', 'AskUserQuestion', input)] }))
   // Nobody is interrupted in the middle of a word, and whoever begins another one gets the composer back.
