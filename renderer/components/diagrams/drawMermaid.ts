@@ -18,6 +18,9 @@ const loadMermaid = (): Promise<Mermaid> =>
 /** Some diagrams place an element at a point that they never worked out. */
 const MISPLACED = /translate\(undefined,\s*NaN\)/g
 
+/** The library's first one is made for bars: a line would be as good as invisible. */
+const PLOT_COLORS = '#8286e8,#f2913d,#1fb5a3,#d866d9,#4fae62,#c8a02b,#5d83aa,#d9606a'
+
 /** The theme belongs to the library, so each diagram has it for itself. */
 const library = new KeyedMutex()
 
@@ -25,7 +28,11 @@ const library = new KeyedMutex()
 export async function drawMermaid(source: string, width: number, isDark: boolean): Promise<string> {
   const mermaid = await loadMermaid()
   return library.runExclusive('mermaid', async () => {
-    mermaid.initialize({ startOnLoad: false, theme: isDark ? 'dark' : 'default' })
+    mermaid.initialize({
+      startOnLoad: false,
+      theme: isDark ? 'dark' : 'default',
+      themeVariables: { xyChart: { plotColorPalette: PLOT_COLORS } },
+    })
     await mermaid.parse(source)
     const measure = document.createElement('div')
     Object.assign(measure.style, {
