@@ -186,7 +186,10 @@ function sayButton(): void {
   say(() => (document.activeElement === control ? (control.ariaLabel ?? control.innerText) : ''))
 }
 
-/** The same for a dialog that a menu has opened, which is gone by then. */
+// It is silent, too, about the one at which somebody goes on who comes back from another window.
+window.addEventListener('focus', sayButton)
+
+/** The same for the question of a dialog that a menu has opened, which is gone by then. */
 function sayQuestion(layer: Element): void {
   const control = document.activeElement as HTMLElement
   if (!isLinux || !control.matches(BUTTONS)) return
