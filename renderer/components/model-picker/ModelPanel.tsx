@@ -9,10 +9,12 @@ import {
   DynamicVirtualList,
   namePlaces,
   NoResults,
+  say,
   type VirtualListHandle,
 } from '@renderer/components/kit'
 import type { usePins } from '@renderer/hooks/pins'
 import { useLatest } from '@renderer/hooks/useLatest'
+import { formatList } from '@renderer/i18n/formats'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import {
@@ -106,7 +108,13 @@ export function ModelPanel({
 
   const choose = ({ modelId }: ModelItem) => {
     if (isMultiSelect) {
-      onSelect(selected.has(modelId) ? selectedIds.filter((id) => id !== modelId) : [...selectedIds, modelId])
+      const next = selected.has(modelId)
+        ? selectedIds.filter((id) => id !== modelId)
+        : [...selectedIds, modelId]
+      onSelect(next)
+      // Screen readers would name the first of them at most.
+      const names = next.map((id) => candidates.find(({ model }) => model.id === id)?.model.name ?? id)
+      say(formatList(names) || t('common.none'))
       return
     }
     onClose()
