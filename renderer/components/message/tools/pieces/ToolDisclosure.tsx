@@ -84,11 +84,23 @@ export function ToolDisclosure({
 
 const TriggerContext = createContext<ComponentProps<'button'> | undefined>(undefined)
 
+interface ToolTriggerProps {
+  /** Of what tells this call from others of its kind. */
+  detailsId: string
+  className?: string
+  children: ReactNode
+}
+
 /** What a call is called. Where the line opens, all of it can be pressed, but for what has `ABOVE_TRIGGER`. */
-export function ToolTrigger({ className, children }: { className?: string; children: ReactNode }) {
+export function ToolTrigger({ detailsId, className, children }: ToolTriggerProps) {
   const trigger = use(TriggerContext)
   return trigger ? (
-    <button type="button" {...trigger} className={cn('text-left after:absolute after:inset-0', className)}>
+    <button
+      type="button"
+      aria-describedby={detailsId}
+      {...trigger}
+      className={cn('text-left after:absolute after:inset-0', className)}
+    >
       {children}
     </button>
   ) : (

@@ -1,6 +1,6 @@
 import { isRecord } from '@shared/utils/isRecord'
 import { ShieldCheckIcon, WrenchIcon } from 'lucide-react'
-import { createElement, type ReactNode, use } from 'react'
+import { createElement, type ReactNode, use, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn, NormalTooltip } from '@renderer/components/kit'
@@ -96,12 +96,17 @@ interface ToolHeaderLineProps {
 }
 
 export function ToolHeaderLine({ icon, label, description, stats, children }: ToolHeaderLineProps) {
+  const detailsId = useId()
   return (
     <span className="flex min-w-0 items-center gap-2.5">
       <span className="shrink-0 text-icon">{icon}</span>
-      <ToolTrigger className="max-w-full shrink-0 truncate text-foreground">{label}</ToolTrigger>
-      {description && <span className="min-w-0 truncate">{description}</span>}
-      {children}
+      <ToolTrigger detailsId={detailsId} className="max-w-full shrink-0 truncate text-foreground">
+        {label}
+      </ToolTrigger>
+      <span id={detailsId} className="contents">
+        {description && <span className="min-w-0 truncate">{description}</span>}
+        {children}
+      </span>
       {stats && (
         <span className="shrink-0 text-xs text-foreground-tertiary tabular-nums empty:hidden">{stats}</span>
       )}
