@@ -126,6 +126,9 @@ export function getTriggerSummary(trigger: Trigger, t: TFunction): string {
   const say = () => {
     if (kind === 'cron') return value
     if (kind === 'once') return formatMoment(value)
+    const hours = kind === 'interval' ? Number(value) / 60 : 0
+    if (hours > 0 && Number.isInteger(hours))
+      return t('settings.data.backup.interval_hours', { count: hours })
     const { hour, minute } = parseTime(value) ?? {}
     return t(`agent.tasks.schedule.summary.${kind}`, {
       time: hour !== undefined && formatTimeOfDay(new Date(2000, 0, 1, hour, minute)),
