@@ -82,7 +82,7 @@ export function LanguageBar({ detectedLanguage, target, onSwap, children }: Lang
         searchable
         size="sm"
         style={{ width }}
-        className="min-w-24 shrink"
+        className="min-w-20 shrink"
         renderValue={() => (
           <span className="flex min-w-0 flex-1 items-center gap-2">
             {icon}
