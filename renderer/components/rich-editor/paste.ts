@@ -169,12 +169,13 @@ function findItems($from: ResolvedPos): Node | undefined {
   return isList(list) ? list : undefined
 }
 
-function becomeLike(outer: Node, { children }: Node): Node {
-  const item = outer.firstChild!.type
-  return outer.type.create(
-    null,
-    children.map(({ content }) => item.create(null, content)),
+/** The items in a list like another one. Those that other programs copy may be empty, without even a text. */
+function becomeLike({ type, attrs, firstChild }: Node, { children }: Node): Node {
+  const item = firstChild!.type
+  const items = children.map((given) =>
+    item.createAndFill(item === given.type ? given.attrs : null, given.content),
   )
+  return type.create(attrs, items as Node[])
 }
 
 /** To-dos that come into another list are items of it, and the other way round: they would be a list within its item. */
@@ -285,7 +286,7 @@ function addItems({ view }: Editor, { firstChild: given, childCount }: Fragment)
   // What is below an empty item is below the last one then.
   const below = isEmpty ? $from.node(-1).content.cut(2) : Fragment.empty
   const isNew = isEmpty && outer.childCount === 1
-  const list = isNew || given.type.name === 'taskList' ? given : becomeLike(outer, given)
+  const list = becomeLike(isNew || given.type.name === 'taskList' ? given : outer, given)
   const last = list.lastChild!
   const items = list.content.replaceChild(list.childCount - 1, last.copy(last.content.append(below)))
   const [start, end] = [$from.before(-1), isEmpty ? $from.after(-1) : $from.before(-1)]
