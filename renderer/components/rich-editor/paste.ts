@@ -21,6 +21,7 @@ import { tellSkipped } from '@renderer/services/files/tellSkipped'
 import { PAINTED_PICTURE, toMarkdownImage } from '../message/paintedPictures'
 import { writeDrawnFormulas } from '../message/markdown/elements/formulaSources'
 import { keepDigits } from '../message/selection/keepDigits'
+import { keepFirstItem, LEAD } from '../message/selection/keepFirstItem'
 import { sayDirections } from '../message/selection/sayDirections'
 import { OWN_COPY } from '../message/selection/selectionHtml'
 import { signOf, writeTicks } from '../message/selection/writeTicks'
@@ -45,6 +46,7 @@ export class CopySerializer extends DOMSerializer {
       keepDigits(copy)
       writeTicks(copy as DocumentFragment)
       copy.firstElementChild?.setAttribute(OWN_COPY, '')
+      keepFirstItem(copy as DocumentFragment)
     }
     return copy
   }
@@ -65,6 +67,11 @@ export function copyWhatIsRead(view: EditorView, event: ClipboardEvent): boolean
 export function readCopy(html: string): string {
   const { body } = new DOMParser().parseFromString(readOfficeCopy(html) ?? html, 'text/html')
   for (const element of body.querySelectorAll('[dir]')) element.removeAttribute('dir')
+  const lead = body.querySelector<HTMLElement>(LEAD)
+  // The framework says there what has been cut open.
+  if (lead?.dataset['pmSlice'])
+    lead.nextElementSibling!.setAttribute('data-pm-slice', lead.dataset['pmSlice'])
+  lead?.remove()
   return body.innerHTML
 }
 

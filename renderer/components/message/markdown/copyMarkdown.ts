@@ -4,6 +4,7 @@ import { blobToDataUrl, getImageBlobFromSource } from '@renderer/services/images
 import { loggerService } from '@renderer/services/LoggerService'
 
 import { keepDigits } from '../selection/keepDigits'
+import { keepFirstItem } from '../selection/keepFirstItem'
 import { sayDirections } from '../selection/sayDirections'
 
 const logger = loggerService.withContext('Markdown')
@@ -28,6 +29,7 @@ export async function markdownToPlainHtml(markdown: string): Promise<string> {
   )
   sayDirections(page.content)
   keepDigits(page.content)
+  keepFirstItem(page.content)
   return page.innerHTML
 }
 

@@ -318,8 +318,11 @@ it('copies a paragraph that was selected by three clicks, and nothing of the nex
   const clipboardData = new DataTransfer()
   copySelection({ clipboardData, defaultPrevented: false, preventDefault() {} })
   expect(clipboardData.getData('text/plain')).toBe('One two')
-  expect(clipboardData.getData('text/html')).toMatch(/^<p[^>]*>One <strong>two<\/strong><\/p>$/)
+  expect(clipboardData.getData('text/html')).toMatch(/^One <strong[^>]*>two<\/strong>$/)
 })
+
+/** Without it, LibreOffice would give the first step no number. */
+const LEAD = '<br data-lead="" style="display: none;">'
 
 it('copies some steps of a list with their numbers', async () => {
   await render(<Answer content={'1. one\n2. two\n3. *three*:\n   - a\n4. four\n\nEnd'} />)
@@ -334,7 +337,7 @@ it('copies some steps of a list with their numbers', async () => {
   }
   expect(copy(two!.firstChild!, a!.firstChild!, 1)).toEqual([
     '2. two\n3. three:\n- a',
-    '<ol start="2"><li>two</li><li><em>three</em>:<ul><li>a</li></ul></li></ol>',
+    LEAD + '<ol start="2"><li>two</li><li><em>three</em>:<ul><li>a</li></ul></li></ol>',
   ])
   expect(copy(two!.firstChild!, two!.firstChild!, 3)).toEqual(['two', '<span>two</span>'])
   // The end may lie beside the last words instead of in them.

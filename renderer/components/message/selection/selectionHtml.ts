@@ -1,6 +1,7 @@
 import { findFormulas, readShownSource, showSources, toLines } from '../markdown/elements/formulaSources'
 import { fitToContent, isPartOfFormula, toElement, TOOLS } from './fitToContent'
 import { keepDigits } from './keepDigits'
+import { keepFirstItem } from './keepFirstItem'
 import { keepFirstMarks } from './listMarks'
 import { bracketNumbers, isField, readWritten } from './readWritten'
 import { sayDirections } from './sayDirections'
@@ -16,7 +17,7 @@ const MEANING = new Set(
 const MARKS = new Set('A B CODE DEL EM I KBD MARK PRE S STRONG SUB SUP U'.split(' '))
 /** What is shown as it was typed. */
 const TYPED = '.whitespace-pre-wrap'
-const BLOCKS = new Set('P H1 H2 H3 H4 H5 H6 LI'.split(' '))
+const BLOCKS = new Set('H1 H2 H3 H4 H5 H6 LI'.split(' '))
 const FRAMES = new Set(['OL', 'UL', 'TABLE', 'TBODY', 'THEAD', 'TR'])
 
 /**
@@ -94,6 +95,7 @@ export function formatCopy(copy: Element, isOwn = true): string {
     if (!copy.firstElementChild) copy.innerHTML = `<span>${copy.innerHTML}</span>`
     copy.firstElementChild!.setAttribute(OWN_COPY, '')
   }
+  keepFirstItem(copy)
   return copy.innerHTML
 }
 
