@@ -267,6 +267,7 @@ function HistoryRecordRow({
 }: HistoryRecordRowProps) {
   const { t } = useTranslation()
   const Pin = isPinned ? PinOffIcon : PinIcon
+  const pinLabel = isPinned ? t('chat.topics.unpin') : t('chat.topics.pin')
   const day = getResourceTimeBucket(updatedAt)
   const time =
     day === 'yesterday'
@@ -324,10 +325,14 @@ function HistoryRecordRow({
             !isPinned && 'opacity-0 group-focus-within/row:opacity-100 group-hover/row:opacity-100',
           )}
         >
-          <IconButton label={isPinned ? t('chat.topics.unpin') : t('chat.topics.pin')} onClick={onTogglePin}>
+          <IconButton label={pinLabel} aria-label={labelled(pinLabel, title)} onClick={onTogglePin}>
             <Pin aria-hidden />
           </IconButton>
-          <IconButton label={t('common.delete')} onClick={onDelete}>
+          <IconButton
+            label={t('common.delete')}
+            aria-label={labelled(t('common.delete'), title)}
+            onClick={onDelete}
+          >
             <Trash2Icon aria-hidden />
           </IconButton>
         </span>

@@ -16,6 +16,7 @@ import {
   Skeleton,
 } from '@renderer/components/kit'
 import { useMutation, useQuery } from '@renderer/hooks/dataApi'
+import { labelled } from '@renderer/i18n/formats'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { PromptForm } from '../../assistants/dialogs'
@@ -108,14 +109,20 @@ function PromptRow({
         <span className="block truncate text-sm font-medium">{prompt.title}</span>
         <span className="line-clamp-2 text-xs text-muted-foreground">{prompt.content.slice(0, 300)}</span>
       </button>
-      <Button variant="ghost" size="icon" className="size-7" aria-label={t('common.edit')} onClick={onEdit}>
+      <Button
+        variant="ghost"
+        size="icon"
+        className="size-7"
+        aria-label={labelled(t('common.edit'), prompt.title)}
+        onClick={onEdit}
+      >
         <PencilIcon aria-hidden />
       </Button>
       <Button
         variant="ghost"
         size="icon"
         className="size-7"
-        aria-label={t('common.delete')}
+        aria-label={labelled(t('common.delete'), prompt.title)}
         onClick={onDelete}
       >
         <Trash2Icon aria-hidden />

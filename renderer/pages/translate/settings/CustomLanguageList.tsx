@@ -7,6 +7,7 @@ import { useTranslation } from 'react-i18next'
 import { Button, FieldError, Input, PageSidePanelSection } from '@renderer/components/kit'
 import { useLanguages } from '@renderer/components/translate'
 import { useMutation } from '@renderer/hooks/dataApi'
+import { labelled } from '@renderer/i18n/formats'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { IconButton } from '../IconButton'
@@ -81,7 +82,7 @@ function CustomLanguageRow({ language }: { language: TranslateLanguage }) {
       <span className="text-xs text-muted-foreground">{langCode}</span>
       <IconButton
         tone="destructive"
-        aria-label={t('common.delete')}
+        aria-label={labelled(t('common.delete'), value)}
         onClick={() => void remove({ params }).catch(reportFailure)}
       >
         <Trash2Icon aria-hidden />

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { useAssistantMutations, useAssistantsApi } from '@renderer/hooks/assistants'
 import { useBundledCatalog } from '@renderer/hooks/useBundledCatalog'
+import { labelled } from '@renderer/i18n/formats'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import {
@@ -116,7 +117,12 @@ function AssistantLibrary({
       }
     : undefined
   const actionOf = (preset: AssistantPreset) => (
-    <PresetAction {...stateOf(preset)} onAdd={() => void add(preset)} onOpenChat={openChat} />
+    <PresetAction
+      name={preset.name}
+      {...stateOf(preset)}
+      onAdd={() => void add(preset)}
+      onOpenChat={openChat}
+    />
   )
   return (
     <div className="relative flex min-h-0 flex-1 flex-col border-t">
@@ -270,6 +276,7 @@ function LibraryRow({ emoji, name, description, action, onClick }: LibraryRowPro
 }
 
 interface PresetActionProps {
+  name: string
   isAdding: boolean
   /** The assistant that has come of it. */
   assistantId?: string
@@ -277,20 +284,28 @@ interface PresetActionProps {
   onOpenChat?: (assistantId: string) => void
 }
 
-function PresetAction({ isAdding, assistantId, onAdd, onOpenChat }: PresetActionProps) {
+function PresetAction({ name, isAdding, assistantId, onAdd, onOpenChat }: PresetActionProps) {
   const { t } = useTranslation()
   if (assistantId) {
+    const label = t(onOpenChat ? 'library.assistant_catalog.go_to_chat' : 'library.assistant_catalog.added')
     return (
-      <Button variant="ghost" size="sm" disabled={!onOpenChat} onClick={() => onOpenChat?.(assistantId)}>
+      <Button
+        variant="ghost"
+        size="sm"
+        aria-label={labelled(label, name)}
+        disabled={!onOpenChat}
+        onClick={() => onOpenChat?.(assistantId)}
+      >
         <CheckIcon aria-hidden className="text-success" />
-        {t(onOpenChat ? 'library.assistant_catalog.go_to_chat' : 'library.assistant_catalog.added')}
+        {label}
       </Button>
     )
   }
+  const label = t('library.assistant_catalog.add')
   return (
-    <Button variant="outline" size="sm" loading={isAdding} onClick={onAdd}>
+    <Button variant="outline" size="sm" aria-label={labelled(label, name)} loading={isAdding} onClick={onAdd}>
       {!isAdding && <PlusIcon aria-hidden />}
-      {t('library.assistant_catalog.add')}
+      {label}
     </Button>
   )
 }
@@ -336,6 +351,7 @@ interface OwnAssistantsProps {
 
 function OwnAssistants({ assistants, onOpenChat }: OwnAssistantsProps) {
   const { t, i18n } = useTranslation()
+  const goToChat = t('library.assistant_catalog.go_to_chat')
   if (!assistants.length) return <EmptyState preset="no-result" title={<NoResults />} />
   return (
     <DynamicVirtualList
@@ -351,8 +367,13 @@ function OwnAssistants({ assistants, onOpenChat }: OwnAssistantsProps) {
           description={formatRelativeTime(updatedAt, i18n.language)}
           action={
             onOpenChat && (
-              <Button variant="ghost" size="sm" onClick={() => onOpenChat(id)}>
-                {t('library.assistant_catalog.go_to_chat')}
+              <Button
+                variant="ghost"
+                size="sm"
+                aria-label={labelled(goToChat, name)}
+                onClick={() => onOpenChat(id)}
+              >
+                {goToChat}
               </Button>
             )
           }

@@ -7,7 +7,7 @@ import { Button, copyText, IconButton, Input, popup, Switch } from '@renderer/co
 import { SettingHelpText } from '@renderer/components/settings'
 import { useMutation } from '@renderer/hooks/dataApi'
 import { useProviderApiKeys } from '@renderer/hooks/providers'
-import { withNote } from '@renderer/i18n/formats'
+import { labelled, withNote } from '@renderer/i18n/formats'
 import { telling } from '@renderer/services/tellFailure'
 
 import { parseApiKeys, toApiKeyEntries, validateApiKey } from './keyList'
@@ -184,6 +184,7 @@ function ApiKeyDisplayRow({ entry, saving, onEdit, onRemove, onToggleEnabled }: 
         <RowButton
           action="copy"
           label={t('settings.provider.api_key.copy')}
+          name={name}
           icon={<CopyIcon aria-hidden />}
           disabled={saving}
           onClick={copy}
@@ -191,6 +192,7 @@ function ApiKeyDisplayRow({ entry, saving, onEdit, onRemove, onToggleEnabled }: 
         <RowButton
           action="edit"
           label={t('common.edit')}
+          name={name}
           icon={<PencilIcon aria-hidden />}
           disabled={saving}
           onClick={onEdit}
@@ -198,6 +200,7 @@ function ApiKeyDisplayRow({ entry, saving, onEdit, onRemove, onToggleEnabled }: 
         <RowButton
           action="remove"
           label={t('common.delete')}
+          name={name}
           icon={<Trash2Icon aria-hidden />}
           disabled={saving}
           onClick={onRemove}
@@ -219,6 +222,8 @@ interface RowButtonProps {
   action: string
   row?: string
   label: string
+  /** Of the key that it is for. */
+  name?: string
   icon: ReactNode
   disabled: boolean
   onClick: () => void
@@ -228,6 +233,7 @@ const RowButton = ({
   action,
   row = 'api-key-display-row',
   label,
+  name,
   icon,
   disabled,
   onClick,
@@ -235,6 +241,7 @@ const RowButton = ({
   <IconButton
     data-ui={`settings.${row}.action.${action}`}
     label={label}
+    aria-label={name ? labelled(label, name) : label}
     disabled={disabled}
     onClick={onClick}
   >
