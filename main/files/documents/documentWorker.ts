@@ -33,6 +33,7 @@ async function read({ ext, content }: DocumentQuestion): Promise<DocumentReply> 
   const beginning = Buffer.from(content.subarray(0, 8))
   const letters = beginning.toString('latin1')
   if (beginning.length === 0) return { fault: 'empty' }
+  if (ext === 'eml') return { text: (await import('./readers/mail.ts')).readMail(content) }
   if (letters.startsWith('{\\rtf')) return { text: await readOffice(content, 'rtf') }
   if (letters.startsWith('<?xml') && ext.startsWith('xls')) return { text: await readSheets(content) }
   if (ext === 'pdf' || letters.startsWith('%PDF'))

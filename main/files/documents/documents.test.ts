@@ -191,6 +191,34 @@ const openDocument = () =>
       '</office:text></office:body></office:document-content>',
   })
 
+/** With its words twice, and a file. */
+const mail = () =>
+  Buffer.from(
+    `From: Ann <a@b.c>
+Subject: =?UTF-8?Q?Gr=C3=B6?= =?iso-8859-1?B?3w==?=
+ =?UTF-8?Q?e?=
+Content-Type: multipart/mixed; boundary="a"
+
+--a
+Content-Type: multipart/alternative; boundary=b
+
+--b
+
+12 EUR
+--b
+Content-Type: text/html; charset=windows-1252
+Content-Transfer-Encoding: quoted-printable
+
+<p>12 =
+=80</p>
+--b--
+--a
+Content-Type: application/pdf
+Content-Disposition: attachment; filename*=UTF-8''M%C3%A4rz.pdf
+
+--a--`,
+  )
+
 const book = () =>
   zip({
     mimetype: 'application/epub+zip',
@@ -237,6 +265,7 @@ describe('the text of a document', () => {
     ],
     ['pptx', presentation, 'First slide\n\n---\n\nSecond slide'],
     ['odt', openDocument, 'Ann & Sons\n\n# I. Heading\n\nSome words'],
+    ['eml', mail, 'Subject: Größe\nFrom: Ann <a@b.c>\n\n12 €\n\nAttachments: März.pdf'],
     ['epub', book, /^# Chapter\s+The vixen sleeps$/],
     ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\line here\\par}'), 'Rich **text**  \nhere'],
     [

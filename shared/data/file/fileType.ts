@@ -20,7 +20,7 @@ export const videoExts = list('.mp4 .avi .mov .wmv .flv .mkv')
 export const audioExts = list('.mp3 .wav .ogg .flac .aac')
 export const documentExts = list('.pdf .doc .docx .pptx .xlsx .xls .odt .odp .ods')
 /** The documents whose text the program can read; more than those that count as documents. */
-export const readableDocumentExts = list('.pdf .doc .docx .pptx .xlsx .xls .odt .odp .ods .rtf .epub')
+export const readableDocumentExts = list('.pdf .doc .docx .pptx .xlsx .xls .odt .odp .ods .rtf .epub .eml')
 export const archiveExts = list('.zip .rar .7z .tar .gz .tgz .bz2 .xz')
 
 /** What a knowledge base accepts … */
