@@ -31,8 +31,11 @@ export function useDraftSending(options: DraftSendingOptions) {
   const { topicId, editor, isTurnActive, modelIds, accessiblePaths, onSend, onStop } = options
   const { queue, items, ...waiting } = useFollowupQueue(topicId, sendFollowup)
   // No answer is coming that what waits could follow.
-  const isAborted = useTopicStreamSlice(topicId, (turn) => turn?.status === 'aborted')
-  const isPaused = waiting.isPaused || waiting.isStopped || waiting.hasFailed || isAborted
+  const isLeft = useTopicStreamSlice(
+    topicId,
+    (turn) => turn?.status === 'error' || turn?.status === 'aborted',
+  )
+  const isPaused = waiting.isPaused || waiting.isStopped || waiting.heldBy === 'error' || isLeft
   const [isSending, setIsSending] = useState(false)
 
   /** Before what was written meanwhile. */

@@ -1,3 +1,4 @@
+import { extractAgentSessionId } from '@shared/data/agent'
 import type { StreamStatus } from '@shared/data/cache'
 import type { UniqueModelId } from '@shared/data/model'
 import { parseJSON } from '@shared/utils/parseJson'
@@ -24,8 +25,8 @@ interface State {
   isPaused: boolean
   /** The answer was stopped for which these waited. They go on with the next one, or when they are told to. */
   isStopped?: boolean
-  /** The last answer has failed. They wait for the same, also after a restart, which its own status doesn't outlive. */
-  hasFailed?: boolean
+  /** The last answer has failed, or asks for something. They wait also after a restart, which its own status doesn't outlive. */
+  heldBy?: 'error' | 'awaiting-approval'
   /** When the answer was complete that a message has followed already: each answer is followed by one. */
   servedAt?: number
 }
@@ -142,7 +143,7 @@ export class FollowupQueue {
 
   /** Sends the first when an answer is complete that none has followed yet. */
   async #goOn(): Promise<void> {
-    this.#keepFailure()
+    this.#keepHold()
     if (!this.#isDue()) return
     await this.#alone(async () => {
       const completedAt = this.#isDue()
@@ -153,18 +154,20 @@ export class FollowupQueue {
     })
   }
 
-  #keepFailure(): void {
-    const { items, hasFailed = false } = this.getState()
-    const isFailure = this.#status?.status === 'error'
-    if (this.#status && items.length > 0 && hasFailed !== isFailure) this.#change({ hasFailed: isFailure })
+  #keepHold(): void {
+    const status = this.#status?.status
+    const { items, heldBy } = this.getState()
+    // What agents have asked ends with the program.
+    if (!status || items.length === 0 || extractAgentSessionId(this.topicId) !== undefined) return
+    const holds = status === 'error' || status === 'awaiting-approval' ? status : undefined
+    if (holds !== heldBy) this.#change({ heldBy: holds })
   }
 
   /** Sends the first without an answer that it follows: that one went away with the program, was stopped, or failed. */
   async #beginAnew(after: readonly (StreamStatus['status'] | undefined)[]): Promise<void> {
     const isAlone = () => {
-      const { items, isPaused, isStopped, hasFailed } = this.getState()
-      const status = this.#status?.status ?? (hasFailed ? 'error' : undefined)
-      return items.length > 0 && !isPaused && !isStopped && after.includes(status)
+      const { items, isPaused, isStopped, heldBy } = this.getState()
+      return items.length > 0 && !isPaused && !isStopped && after.includes(this.#status?.status ?? heldBy)
     }
     if (!isAlone()) return
     await this.#alone(async () => {

@@ -115,6 +115,22 @@ it.each(['aborted', 'error'] as const)(
   },
 )
 
+it('waits for a permission also after a restart', async () => {
+  const send = vi.fn<SendFollowup>(async () => true)
+  const { queue, answer } = open(send)
+  queue.enqueue(draft('a'))
+  answer('awaiting-approval')
+  localStorage.setItem(followupsKeyOf('asked'), JSON.stringify(queue.getState()))
+  const restarted = new FollowupQueue('asked', send)
+  await navigator.locks.query()
+  expect(send).not.toHaveBeenCalled()
+
+  const done = { status: 'done', lastCompletedAt: 1 } as StreamStatus
+  cacheService.setShared('topic.stream.statuses.asked', done)
+  await vi.waitFor(() => expect(restarted.getState().items).toEqual([]))
+  expect(texts(send)).toEqual(['a'])
+})
+
 it('keeps what could not be sent, and gives back nothing that is on its way', async () => {
   const sent = Promise.withResolvers<boolean>()
   const send = vi.fn<SendFollowup>().mockResolvedValueOnce(false).mockReturnValueOnce(sent.promise)
