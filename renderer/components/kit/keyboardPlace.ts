@@ -38,7 +38,8 @@ const COMPOSER = '[data-composer-core], [data-composer-override-layer]'
 const ROW = '[role=treeitem], [role=option], [role=row]'
 const MOST_PLACES = 20
 const BUTTONS = 'button:not([role=combobox], [role=treeitem]), [href]'
-const FIELDS = 'input, textarea, [contenteditable=true]'
+const TEXTS = 'textarea, [contenteditable=true]'
+const FIELDS = `input, ${TEXTS}`
 /** Until the rows have followed, also on a slow computer. */
 const SCROLLING_MS = 300
 /** The same for what has been asked for. */
@@ -147,21 +148,24 @@ const isSaidAnyway = (control: HTMLElement, last: Place): boolean =>
   last.control.closest(PAGE)?.isConnected === false
 
 /**
- * A button that the mouse presses for its menu doesn't get the keyboard, another one takes it from a message. Who was writing
+ * A button that the mouse presses for its menu doesn't get the keyboard, another one takes it from a text. Who was writing
  * writes on, others go on there.
  */
 function findOpener(layer: Element, last: Place | undefined): Place | undefined {
   if (last?.control.matches(FIELDS)) return last
   const before = places.at(-2)
-  if (!isByKeyboard && !last?.layer && before && isMessage(before.control)) return before
+  if (!isByKeyboard && last?.layer === null && before && isTextLeft(before.control, last.control))
+    return before
   const button = document.getElementById(layer.getAttribute('aria-labelledby') ?? '')
   if (!button?.matches(CONTROLS) || layer.contains(button)) return last
   return { control: button, layer: button.closest(LAYERS) }
 }
 
-/** One that can be written on. */
-const isMessage = (control: HTMLElement): boolean =>
-  control.isContentEditable && control.closest(COMPOSER) !== null && control.checkVisibility()
+/** Who has pressed something in the list beside a note may go on in that list. */
+const isTextLeft = (text: HTMLElement, control: HTMLElement): boolean =>
+  text.matches(TEXTS) &&
+  text.checkVisibility() &&
+  (control.matches(BUTTONS) || text.closest(COMPOSER) !== null)
 
 /** Whether one is just going on by Tab. Screen readers that lead through a text move the focus, too. */
 export const isTabPressed = (): boolean => isKeyDown && pressed === 'Tab'
@@ -232,7 +236,7 @@ function goBack(place: Place | undefined): boolean {
   const { control, gap } = place
   // Some buttons are there only while the keyboard is in their row.
   if (control.isConnected && withAncestors(control).some((around) => controlsOf(around).some(takesFocus))) {
-    control.focus()
+    takesFocus(control)
     return true
   }
   if (!gap || isLayerGone(place) || !goOnBeside(place, gap)) return goBack(openerOf(place))
@@ -328,6 +332,7 @@ const withAncestors = (element: Element | null): HTMLElement[] =>
 
 /** Itself, or by handing it on to a row. */
 function takesFocus(element: HTMLElement): boolean {
-  element.focus()
+  // Who has read on in a long text stays there.
+  element.focus({ preventScroll: element.matches(TEXTS) })
   return document.activeElement !== document.body && element.contains(document.activeElement)
 }
