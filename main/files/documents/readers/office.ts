@@ -1,6 +1,7 @@
 import { type ListMetadata, type OfficeContentNode, parseOffice } from 'officeparser/slim'
 
 import { htmlToMarkdown } from '../../../core/htmlToMarkdown.ts'
+import { drawChart, leaveMediaOut } from './charts.ts'
 import { numberChapters } from './chapters.ts'
 import { markNumber, writeNumbers } from './wordNumbers.ts'
 
@@ -8,8 +9,12 @@ type Format = 'pptx' | 'odt' | 'odp' | 'rtf' | 'epub'
 
 /** Presentations, OpenDocument, rich text and books. */
 export async function readOffice(bytes: Uint8Array, fileType: Format): Promise<string> {
-  const source = fileType === 'rtf' ? showNumbers(bytes) : bytes
-  const document = await parseOffice(source, { allowRemoteAssets: false, fileType })
+  const source = fileType === 'rtf' ? { bytes: showNumbers(bytes) } : await leaveMediaOut(bytes)
+  const document = await parseOffice(source.bytes, {
+    allowRemoteAssets: false,
+    extractAttachments: 'hasCharts' in source && source.hasCharts,
+    fileType,
+  })
   if (fileType === 'odt') await numberChapters(document.content, bytes)
   const { headers = [], footers = [] } = document.auxiliary ?? {}
   document.content = [...readEdge(headers), ...document.content, ...readEdge(footers)]
@@ -18,10 +23,10 @@ export async function readOffice(bytes: Uint8Array, fileType: Format): Promise<s
     ignoreInternalLinks: true,
     generateIds: false,
     includeImages: 'none',
-    includeCharts: false,
-    // Rich text has the lines of an address within its words.
     onNode: (node) => {
+      // Rich text has the lines of an address within its words.
       if (fileType === 'rtf') node.text = node.text?.replaceAll('\n', LINE)
+      return drawChart(node, document.attachments)
     },
     htmlConfig: { standalone: false, footnoteBackLinks: false },
   })
