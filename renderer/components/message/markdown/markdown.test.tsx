@@ -363,7 +363,7 @@ it.each([
 })
 
 it('copies what a selection shows, and nothing that it only touches', async () => {
-  const table = '| | a | b |\n|-|-|-|\n| one | 5 | 6 |'
+  const table = '| | a | b |\n|-|-|-|\n| one | 5 | 6 |\n| | 7 | 8 |'
   await render(
     <Answer content={`Boils at 100[^1]\n\n$$c^2$$\n\n${table}\n\n1. $d$\n2. end\n\n[^1]: As said.`} />,
   )
@@ -387,6 +387,7 @@ it('copies what a selection shows, and nothing that it only touches', async () =
   expect(copy('a', 0, 'one', 3)[1]).toMatch(
     /<th><\/th><th>a<\/th><th>b<\/th>.*<td>one<\/td><td><\/td><td><\/td>/,
   )
+  expect(copy('one', 0, '8', 1)[0]).toBe('one\t5\t6\n\t7\t8')
   expect(copy('d', 0, 'end', 3)[0]).toBe('1. $d$\n2. end')
 })
 

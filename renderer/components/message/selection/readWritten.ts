@@ -9,7 +9,7 @@ import { writeListMarks } from './listMarks'
  */
 export function readWritten(selection: Selection, range: Range, read = () => selection.toString()): string {
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
-  const restores = [bracketNumbers(range), bracketReadings(range), writeTokens(range)]
+  const restores = [bracketNumbers(range), bracketReadings(range), writeTokens(range), fillCells(range)]
   const marks = writeListMarks(range)
   selection.removeAllRanges()
   selection.addRange(range)
@@ -17,7 +17,22 @@ export function readWritten(selection: Selection, range: Range, read = () => sel
   for (const restore of [marks.restore, ...restores]) restore()
   selection.setBaseAndExtent(anchorNode!, anchorOffset, focusNode!, focusOffset)
   const text = marks.first ? marks.first + said.trimStart() : said
-  return withPlainBlanks(text).replaceAll(/^\n+|\n+$/g, '')
+  return withPlainBlanks(text)
+    .replaceAll(FILLER + '\t', '\t')
+    .replaceAll(/^\n+|\n+$/g, '')
+}
+
+const FILLER = '\u200B'
+
+/** The browser leaves out an empty cell at the beginning of a row, and the others would stand in the wrong columns. */
+function fillCells(range: Range): () => void {
+  const root = range.commonAncestorContainer
+  const found = root instanceof Element ? [...root.querySelectorAll(':is(td, th):first-child:empty')] : []
+  const cells = found.filter((cell) => range.intersectsNode(cell))
+  for (const cell of cells) cell.append(FILLER)
+  return () => {
+    for (const cell of cells) cell.replaceChildren()
+  }
 }
 
 /** Two numbers of sources and footnotes would be one, "31", and "1200" with its source "12001". */
