@@ -6,7 +6,8 @@ export const LEAD = 'br[data-lead]'
  * others that of the one before. This line end keeps them apart; no other program shows it.
  */
 export function keepFirstItem(copy: ParentNode): void {
-  if (!copy.firstElementChild?.matches('ol, ul')) return
+  const first = [...copy.childNodes].find((node) => node.textContent?.trim())
+  if (!(first instanceof Element && first.matches('ol, ul'))) return
   const lead = document.createElement('br')
   lead.dataset['lead'] = ''
   lead.style.display = 'none'
