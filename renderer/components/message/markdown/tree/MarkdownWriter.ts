@@ -14,6 +14,7 @@ import { joinFigures } from '@shared/markdown/figures'
 import { remarkFormulas } from '@shared/markdown/formulas'
 import { markdownSyntax } from '@shared/markdown/readMarkdown'
 import { remarkCjk } from '@shared/markdown/remarkCjk'
+import { remarkEmptyTasks } from '@shared/markdown/remarkEmptyTasks'
 import { remarkOrdinals } from '@shared/markdown/remarkOrdinals'
 import type { Pluggable, PluggableList, Processor } from 'unified'
 
@@ -199,6 +200,7 @@ export class MarkdownWriter {
         remarkCjk,
         remarkFormulas,
         remarkOrdinals,
+        remarkEmptyTasks,
         remarkAlerts,
         remarkTables,
         () => joinFigures,
