@@ -37,7 +37,7 @@ const COMPOSER = '[data-composer-core], [data-composer-override-layer]'
 /** Such as take the keyboard themselves. */
 const ROW = '[role=treeitem], [role=option], [role=row]'
 const MOST_PLACES = 20
-const BUTTONS = 'button:not([role=combobox], [role=treeitem]), [href]'
+const BUTTONS = 'button:not([role=combobox], [role=treeitem]), [role=button], [href]'
 const TEXTS = 'textarea, [contenteditable=true]'
 const FIELDS = `input, ${TEXTS}`
 /** Until the rows have followed, also on a slow computer. */

@@ -135,6 +135,7 @@ function MiniAppListColumn({
             items={apps}
             itemKey="appId"
             gap={2}
+            nameOf={(app) => nameOf(app, t)}
             renderItem={draw}
             onSortEnd={({ oldIndex, newIndex }) => onReorder(oldIndex, newIndex)}
           />
