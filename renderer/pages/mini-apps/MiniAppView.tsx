@@ -67,7 +67,10 @@ export function MiniAppView({ appId }: { appId: string }) {
 function Unreachable({ name, webview }: { name: string; webview: Webview }) {
   const { t } = useTranslation()
   return (
-    <div className="pointer-events-auto absolute inset-x-0 top-[35px] bottom-0 flex flex-col items-center justify-center bg-background">
+    <div
+      role="alert"
+      className="pointer-events-auto absolute inset-x-0 top-[35px] bottom-0 flex flex-col items-center justify-center bg-background"
+    >
       <EmptyState
         title={t('miniApp.unreachable.title', { name })}
         description={t('miniApp.unreachable.description')}
