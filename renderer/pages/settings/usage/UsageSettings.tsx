@@ -151,7 +151,7 @@ export function UsageSettings() {
     )
   }
   // Both come within a moment, and what stands below would move.
-  if (!stats.data || previous.isLoading) {
+  if (!stats.data || (!previous.data && previous.isLoading)) {
     return (
       <UsageResponsiveShell>
         {controls}
@@ -219,7 +219,8 @@ export function UsageSettings() {
       {controls}
       <UsageMetrics
         stats={stats.data}
-        previous={previous.data}
+        // What was asked for another time stays at hand, and nothing comes before all of it.
+        previous={previousRange && previous.data}
         days={dayBuckets}
         range={range}
         formats={formats}
