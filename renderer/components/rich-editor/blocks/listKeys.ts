@@ -81,9 +81,10 @@ const handleEnter: KeyboardShortcutCommand = ({ editor }) => {
 const handleBackspace: KeyboardShortcutCommand = ({ editor }) =>
   isAtStart(editor.state.selection) && (editor.commands.undoInputRule() || moveOut(editor))
 
+/** A text goes into the list above it, but a heading is the beginning of something else. */
 const indent: KeyboardShortcutCommand = ({ editor }) => {
   leaveNextLine(editor)
-  return false
+  return editor.state.selection.$from.parent.type.name === 'heading'
 }
 
 /** Once too often would take the outermost items out of their list, and the next time the cursor out of the text. */
