@@ -406,9 +406,12 @@ export class ListViewport {
 
   // ---- rows that must not go --------------------------------------------------------------------------
 
-  /** Those with the focus, such as a question that is being edited, and with the ends of what is selected. */
+  /**
+   * Those with the focus, such as a question that is being edited, and with the ends of what is selected; also where somebody
+   * clicked, who may go on to the other end and press Shift there.
+   */
   private findKeptKeys(): string[] {
-    const selection = this.hasSelection() ? getSelection() : null
+    const selection = getSelection()
     const nodes = [document.activeElement, selection?.anchorNode, selection?.focusNode]
     return nodes.flatMap((node) => this.findKeyOf(node) ?? [])
   }
