@@ -108,6 +108,12 @@ it.each([
   ],
   ['a text within a numbered list', '1. a\n2. b\n3. c\n', '{Enter}{Enter}d', '1. a\n2. b\n\nd\n\n3. c\n'],
   ['a list that goes on behind a text', '1. b\n\nc\n\n2. d\n', '{Enter}e', '1. b\n2. e\n\nc\n\n3. d\n'],
+  [
+    'a point below a quote in another',
+    '- a\n  > b\n- c\n',
+    '{Enter}{Enter}{Enter}d',
+    '- a\n  > b\n- d\n- c\n',
+  ],
   ['a text brought up into a list', '1. a\n2. b\n\nc\n\n3. d\n', '{Delete}!', '1. a\n2. b!c\n3. d\n'],
   [
     'tasks below a numbered point',

@@ -66,12 +66,25 @@ const isAtStart = ({ $from, empty }: Selection): boolean =>
   $from.index(-1) === 0 &&
   isItem($from.node(-1).type.name)
 
+/** From an empty line below a quote, formula or the like of an item to the next one. The framework would leave the list. */
+function beginItem({ state: { selection, tr }, view }: Editor): true {
+  const { $from } = selection
+  const end = $from.after(-1)
+  tr.insert(end, $from.node(-1).type.createAndFill()!)
+  tr.setSelection(TextSelection.create(tr.doc, end + 2)).delete($from.before(), $from.after())
+  view.dispatch(tr.scrollIntoView())
+  return true
+}
+
 const handleEnter: KeyboardShortcutCommand = ({ editor }) => {
   const { selection } = editor.state
   const { $from, $to } = selection
   const item = $from.depth > 1 ? $from.node(-1) : undefined
   if (!isItem(item?.type.name)) return false
   if (isAtStart(selection) && item!.content.size === 2) return moveOut(editor)
+  const { type, childCount } = $from.parent
+  const isLastLine = $from.parent === item!.lastChild && type.name === 'paragraph' && childCount === 0
+  if (selection.empty && isLastLine) return beginItem(editor)
   if ($from.sameParent($to)) return false
   // The framework would begin another paragraph of the first item.
   editor.chain().deleteSelection().splitListItem(item!.type).run()
