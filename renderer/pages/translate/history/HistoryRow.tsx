@@ -61,11 +61,13 @@ export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowPro
             <span aria-hidden>{item._targetEmoji}</span> {item._targetLabel}
           </span>
         </span>
-        <span id={textId} className="truncate">
+        <span id={textId} title={cut(item.sourceText)} className="truncate">
           {preview(cut(item.sourceText))}
         </span>
         <span className="flex items-baseline gap-2 text-muted-foreground">
-          <span className="min-w-0 flex-1 truncate">{preview(cut(item.targetText))}</span>
+          <span title={cut(item.targetText)} className="min-w-0 flex-1 truncate">
+            {preview(cut(item.targetText))}
+          </span>
           <time className="shrink-0 text-xs" dateTime={item.createdAt}>
             {item._createdAtLabel}
           </time>
