@@ -95,7 +95,11 @@ function detectEncoding(bytes: Uint8Array): string {
   const [best] = guesses
   if (isUtf8 || !best) return 'UTF-8'
   const home = homeEncoding()
-  if (best.confidence < UNSURE) return readBest(sample, [home, ...guesses.map(({ name }) => name)])
+  if (best.confidence < UNSURE) {
+    const guessed = guesses.map(({ name }) => name)
+    // Of "Имя;Город" the detector doesn't think at all.
+    return readBest(sample, [home, ...guessed, ...HOME_ENCODINGS.map(([, name]) => name)])
+  }
   // The detector takes one Greek encoding for the other, and "Άννα" became "’ννα".
   return readBest(sample, [best.name.replace('ISO-8859-7', GREEK), best.name, home])
 }
