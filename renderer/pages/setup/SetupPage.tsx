@@ -51,6 +51,8 @@ export function SetupPage({ provider, onDone, onSkip, onOpenSettings }: SetupPag
 
   const leave = (event: KeyboardEvent) => {
     if (event.key !== 'Escape' || event.defaultPrevented) return
+    // One press too many after an abandoned word of an input method must not drop what is written.
+    if ((event.target as HTMLInputElement).value) return
     goBack?.()
   }
 
