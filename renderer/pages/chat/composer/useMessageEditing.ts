@@ -5,7 +5,7 @@ import { type ComposerDraft, joinDrafts } from '@renderer/components/composer/do
 import { keepEdit, type KeptEdit, readEdit } from '@renderer/components/composer/drafts'
 import { createEditableMessageDraft, type EditableMessage } from '@renderer/components/composer/editMessage'
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
-import { askToDrop } from '@renderer/components/kit'
+import { askToDrop, sayAgain } from '@renderer/components/kit'
 import type { MessageListItem } from '@renderer/components/message-list'
 import { topicMessages } from '@renderer/conversation/actions/editMessage'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -71,7 +71,10 @@ export function useMessageEditing(topicId: string, editor: ComposerEditor) {
       /** Without it the draft that waits is shown again. */
       stopEditing,
       async leaveEditing(): Promise<void> {
-        if (await mayBeLeft()) stopEditing()
+        if (!(await mayBeLeft())) return
+        stopEditing()
+        // Others see that the message is gone.
+        void sayAgain(editor.tiptap.view.dom)
       },
       /** It could not be sent. */
       resumeEditing(next: EditedMessage, draft: ComposerDraft): void {

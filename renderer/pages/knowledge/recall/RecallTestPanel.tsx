@@ -88,11 +88,13 @@ function RecallResults({ result, query }: { result: RecallResult; query: string 
         <span className="flex items-center gap-1.5">
           <SparklesIcon aria-hidden size={12} />
           {t('knowledge.recall.result_count', { count: results.length })}
-        </span>{' '}
+        </span>
+        <span className="sr-only">, </span>
         <span className="flex items-center gap-1.5">
           <ClockIcon aria-hidden size={12} />
           {t('knowledge.recall.duration', { duration })}
-        </span>{' '}
+        </span>
+        <span className="sr-only">, </span>
         <span>
           {scoreKind === 'ranking'
             ? t('knowledge.recall.ranking_only')
