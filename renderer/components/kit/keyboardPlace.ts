@@ -135,6 +135,7 @@ function hear(): void {
   if (!isByKeyboard || !from || from.control.isConnected || isSaidAnyway(control, from)) return
   void sayAgain(control)
   if (isNewLayer) sayQuestion(layer)
+  else sayButton()
 }
 
 /**
@@ -220,9 +221,7 @@ export function leaveLayer(layer: Element): boolean {
   if (activeElement !== document.body && !layer.contains(activeElement)) return true
   // A menu that was left by a press beside it gives nothing back.
   const isLeft = !isByKeyboard && !isMenuPressed && layer.matches('[role=menu]')
-  if (isLeft || !goBack(openers.get(layer))) return false
-  if (!layer.isConnected) sayButton()
-  return true
+  return !isLeft && goBack(openers.get(layer))
 }
 
 /** For what covers a part of the page: the answer gives the keyboard back to where it is now. */
