@@ -5,7 +5,7 @@ const TABLE = /^[^\n]*\n[ \t>]*(?:\|[ \t]*)?:?-+:?[ \t]*\|[-:| \t]*(?:\n[^\n]*\|
 /** Lines that end by themselves: none but a mark, the title of an alert, headings, and what says already that it ends. */
 const ENDED = String.raw`[\s\\]|<br ?/?>|^[ \t>]*(?:[-=:|~$${'`'}]*|\[![a-z]+\]|#{1,6}[ \t][^\n]*)`
 /** With which nothing goes on that stands above it. */
-const BLOCK = String.raw`(?:[-+*]|\d{1,2}[.)]|#{1,6})[ \t]|\||<(?![\s\d]|\S+@)|\[\^[^\]\n]+\]:|\$\$(?!\$* [=–—-] )|~~~|${'`'}{3}|[-=:| \t]+\r?$`
+const BLOCK = String.raw`(?:[-+*]|\d{1,2}[.)]|#{1,6})[ \t]|\||<(?![\s\d]|\S+@)|\[\^[^\]\n]+\]:|\$\$(?!\$* [=–—-] )|~~~|${'`'}{3}|[-=:|][-=:| \t]*\r?$`
 /** Blanks that end no line: one alone, or any with a tab, as after the empty last cells of a copied table. */
 const BLANKS = String.raw`(?: *\t[ \t]*| ?)`
 /** What stands before it is looked at last: at the ends of lines alone, or long lines would take minutes. */

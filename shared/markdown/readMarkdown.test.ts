@@ -201,6 +201,7 @@ it.each([
   ['signs of comparisons', `${'> '.repeat(100_000)}\n\n${'> 5 '.repeat(50_000)}`],
   ['lines of nothing but signs', '=\n'.repeat(100_000)],
   ['blanks', ' '.repeat(200_000)],
+  ['blanks below a text', `a\n${' '.repeat(200_000)}b`],
 ])('reads %s as text when they have no end', (_, text) => {
   const start = process.threadCpuUsage()
   readPlainMarkdown(toPlainMarkdown(`${text}x`))
