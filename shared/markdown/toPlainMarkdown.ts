@@ -1,4 +1,5 @@
 import { beginBlocks } from './beginBlocks.ts'
+import { keepDepths } from './keepDepths.ts'
 import { keepLines } from './keepLines.ts'
 import { processLatexBrackets } from './latexBrackets.ts'
 import { keepSigns } from './keepSigns.ts'
@@ -23,5 +24,5 @@ export function toPlainMarkdown(text: string, { isGrowing, singleDollarMath = tr
   // After the formulas, since their lines are none of the text.
   const lines = keepLines(beginBlocks(keepSigns(formulas)), { joinsProse: true })
   // Last, since a bracket with a backslash would begin a formula.
-  return limitMarks(lines)
+  return limitMarks(keepDepths(lines))
 }
