@@ -167,6 +167,9 @@ describe('a failure, for people', () => {
 
   it('stands behind what was attempted', () => {
     expect(formatErrorMessageWithPrefix(new Error('boom'), 'Could not copy: ')).toBe('Could not copy: boom')
+    expect(formatErrorMessageWithPrefix(new Error('Try again.'), 'Could not copy')).toBe(
+      'Could not copy. Try again.',
+    )
     expect(formatErrorMessageWithPrefix(undefined, 'Failed to copy')).toBe('Failed to copy')
   })
 

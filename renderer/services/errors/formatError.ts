@@ -24,11 +24,13 @@ export function formatErrorMessage(failure: unknown): string {
   )
 }
 
-/** "Could not rename the chat: the name is taken" */
+/** "Could not rename the chat: the name is taken". Whole sentences follow as such: "Could not translate. The service is busy." */
 export function formatErrorMessageWithPrefix(failure: unknown, prefix: string): string {
   const message = formatErrorMessage(failure)
   if (!message) return prefix
-  return labelled(prefix.trim().replace(/[:：]$/, ''), message)
+  const failed = prefix.trim().replace(/[:：.。]$/, '')
+  if (message.endsWith('。')) return `${failed}。${message}`
+  return message.endsWith('.') ? `${failed}. ${message}` : labelled(failed, message)
 }
 
 export function getQuotaErrorMessage(failure: unknown): string | undefined {
