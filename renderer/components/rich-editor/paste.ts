@@ -138,7 +138,7 @@ export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice):
   if (html.includes(` ${OWN_COPY}=`) || (isOfficeText && readOfficeCopy(html))) {
     if (!isInTable(editor.state)) {
       const given = keepFootnotesApart(editor, writeProperties(editor, copied.content))
-      const areItems = $from.parent.childCount === 0 && given.firstChild!.childCount > 1
+      const areItems = $from.parent.childCount === 0 && (given.firstChild?.childCount ?? 0) > 1
       if (areItems && addItems(editor, given)) return true
       const content = takeIntoList(editor, given)
       const whole = closeTable(new Slice(content, copied.openStart, copied.openEnd), editor.schema)
@@ -176,13 +176,10 @@ function findItems($from: ResolvedPos): Node | undefined {
   return isList(list) ? list : undefined
 }
 
-/** The items in a list like another one. Those that other programs copy may be empty, without even a text. */
 function becomeLike({ type, attrs, firstChild }: Node, { children }: Node): Node {
   const item = firstChild!.type
-  const items = children.map((given) =>
-    item.createAndFill(item === given.type ? given.attrs : null, given.content),
-  )
-  return type.create(attrs, items as Node[])
+  const take = (given: Node) => item.create(item === given.type ? given.attrs : null, given.content)
+  return type.create(attrs, children.map(take))
 }
 
 /** To-dos that come into another list are items of it, and the other way round: they would be a list within its item. */
@@ -262,7 +259,7 @@ function takeWholeLines({ content, openEnd }: Slice): Fragment | undefined {
   const last = content.lastChild
   if (openEnd > 0 && last?.isTextblock && last.childCount === 0)
     return content.cut(0, content.size - last.nodeSize)
-  if (!isList(last) || openEnd < 3 || last.childCount === 1 || last.lastChild!.content.size > 2)
+  if (!isList(last) || openEnd < 3 || last.childCount < 2 || last.lastChild!.content.size > 2)
     return undefined
   const items = last.copy(last.content.cut(0, last.content.size - last.lastChild!.nodeSize))
   return content.replaceChild(content.childCount - 1, items)
@@ -294,8 +291,10 @@ function addItems({ view }: Editor, { firstChild: given, childCount }: Fragment)
   const below = isEmpty ? $from.node(-1).content.cut(2) : Fragment.empty
   const isNew = isEmpty && outer.childCount === 1
   const list = becomeLike(isNew || given.type.name === 'taskList' ? given : outer, given)
-  const last = list.lastChild!
-  const items = list.content.replaceChild(list.childCount - 1, last.copy(last.content.append(below)))
+  // Those that other programs copy may be empty, without even a text.
+  const filled = list.children.map(({ type, attrs, content }) => type.createAndFill(attrs, content)!)
+  const last = filled.pop()!
+  const items = Fragment.from([...filled, last.copy(last.content.append(below))])
   const [start, end] = [$from.before(-1), isEmpty ? $from.after(-1) : $from.before(-1)]
   let place = start
   if (list.type === outer.type) tr.replaceWith(start, end, items)

@@ -114,6 +114,7 @@ it.each([
     '{Enter}{Enter}{Enter}d',
     '- a\n  > b\n- d\n- c\n',
   ],
+  ['a point below a to-do that becomes a text', '- [x] a\n- b\n', '{Home}{Backspace}c', '- [x] a\n\ncb\n'],
   ['a text brought up into a list', '1. a\n2. b\n\nc\n\n3. d\n', '{Delete}!', '1. a\n2. b!c\n3. d\n'],
   [
     'tasks below a numbered point',

@@ -91,8 +91,13 @@ const handleEnter: KeyboardShortcutCommand = ({ editor }) => {
   return true
 }
 
-const handleBackspace: KeyboardShortcutCommand = ({ editor }) =>
-  isAtStart(editor.state.selection) && (editor.commands.undoInputRule() || moveOut(editor))
+/** The framework may lift an item and at once join it to the list above, when that is of another kind. */
+const handleBackspace: KeyboardShortcutCommand = ({ editor }) => {
+  const { selection } = editor.state
+  if (!isAtStart(selection)) return false
+  const lift = () => editor.commands.liftListItem(selection.$from.node(-1).type)
+  return editor.commands.undoInputRule() || moveOut(editor) || lift()
+}
 
 /** A text goes into the list above it, but a heading is the beginning of something else. */
 const indent: KeyboardShortcutCommand = ({ editor }) => {

@@ -324,7 +324,8 @@ export class NoteText {
     const again = this.#readAgain(text)
     if (again?.join() !== nodes.join() || this.#dialect.write(again) !== written) return false
     // "2. 2. Homework" is a list within a list elsewhere, and would come back as source.
-    if (MARKED_ITEM.test(text) && !this.#isShownAs(text, nodes, written)) return false
+    if ((MARKED_ITEM.test(text) || TEXT_BELOW_TASK.test(text)) && !this.#isShownAs(text, nodes, written))
+      return false
     // Two dollars without an end would reach as far as the next formula, and code to the end of the note.
     const isEnded = () => this.#readAgain(`${text}\n\n$$\nx\n$$`)?.at(-1)?.type.name === 'blockMath'
     return !/\$\$|```|~~~/.test(text) || isEnded()
@@ -370,6 +371,9 @@ const NUMBER = /^(\d+)([.)])(?=\s|$)/
 /** An item whose text begins with a number or box. */
 const MARKED_ITEM =
   /^[ \t>]*(?:(?:[-*+]|\d+[.)])[ \t]+(?:\[[ x]\][ \t]+)?\d+[.)]|(?:[-*+][ \t]+\[[ x]\]|\d+[.)])[ \t]+\[[ x]\])(?=\s|$)/im
+
+/** Elsewhere it is another line of the task. */
+const TEXT_BELOW_TASK = /^[ \t>]*[-*+][ \t]+\[[ x]\][ \t][^]*\n(?![ \t>]|[-*+][ \t]|\d+[.)][ \t])\S/im
 
 /** Two lists behind each other would be one, in which the second goes on counting, if it didn't have another sign. */
 function partLists(before: string, text: string): string {
