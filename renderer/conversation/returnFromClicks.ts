@@ -34,7 +34,9 @@ export function returnFromClicks(editor: ComposerEditor): () => void {
   const returnFrom = (target: Element) => {
     const element = document.activeElement
     const selection = getSelection()!
-    const isTaken = !(element instanceof HTMLElement && element.contains(target)) || element.matches(OPENERS)
+    // What was clicked may be gone by then, and the focus with it.
+    const isThere = element === document.body || element?.contains(target)
+    const isTaken = !(element instanceof HTMLElement && isThere) || element.matches(OPENERS)
     if (isTaken || !selection.isCollapsed) return
     // There is none after a click into what was selected. It follows an answer that is still growing.
     const range = selection.rangeCount > 0 ? selection.getRangeAt(0).cloneRange() : undefined
