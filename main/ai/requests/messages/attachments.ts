@@ -194,7 +194,10 @@ async function describeAsText(part: FilePart, name: string, options: PrepareOpti
     return note(`The attached file "${name}" is not available.`)
   }
   if (text === null) return note(`Cannot read the attached file "${name}" as text (unsupported file type).`)
-  if (!text.trim()) return note(`The attached file "${name}" has no text in it. Its pages may be pictures.`)
+  if (!text.trim()) {
+    const reason = kindOf(part) === 'text' ? '' : ' Its pages may be pictures.'
+    return note(`The attached file "${name}" has no text in it.${reason}`)
+  }
   const shown = capInlineText(handle ?? name, text, canReadFiles && handle !== undefined)
   return note(`<attached-file name="${escapeAttribute(handle ?? name)}">\n${shown}\n</attached-file>`)
 }
