@@ -9,7 +9,13 @@ import { writeListMarks } from './listMarks'
  */
 export function readWritten(selection: Selection, range: Range, read = () => selection.toString()): string {
   const { anchorNode, anchorOffset, focusNode, focusOffset } = selection
-  const restores = [bracketNumbers(range), bracketReadings(range), writeTokens(range), fillCells(range)]
+  const restores = [
+    bracketNumbers(range),
+    bracketReadings(range),
+    writeTokens(range),
+    fillCells(range),
+    leaveOutButtons(range),
+  ]
   const marks = writeListMarks(range)
   selection.removeAllRanges()
   selection.addRange(range)
@@ -20,6 +26,20 @@ export function readWritten(selection: Selection, range: Range, read = () => sel
   return withPlainBlanks(text)
     .replaceAll(FILLER + '\t', '\t')
     .replaceAll(/^\n+|\n+$/g, '')
+}
+
+/** "2 sources" and "Thinking" are no part of what was said. */
+function leaveOutButtons(range: Range): () => void {
+  const root = range.commonAncestorContainer
+  const found = root instanceof Element ? [...root.querySelectorAll('button')] : []
+  const buttons = found.filter((button) => range.intersectsNode(button))
+  for (const { style } of buttons) style.userSelect = 'none'
+  return () => {
+    for (const button of buttons) {
+      button.style.userSelect = ''
+      if (!button.getAttribute('style')) button.removeAttribute('style')
+    }
+  }
 }
 
 const FILLER = '\u200B'

@@ -15,8 +15,6 @@ const MEANING = new Set(
   'href src alt colspan rowspan start dir align data-type data-checked latex'.split(' '),
 )
 const MARKS = new Set('A B CODE DEL EM I KBD MARK PRE S STRONG SUB SUP U'.split(' '))
-/** What is shown as it was typed. */
-const TYPED = '.whitespace-pre-wrap'
 const BLOCKS = new Set('H1 H2 H3 H4 H5 H6 LI'.split(' '))
 const FRAMES = new Set(['OL', 'UL', 'TABLE', 'TBODY', 'THEAD', 'TR'])
 
@@ -43,11 +41,8 @@ function selectionHtml(range: Range, selected: Range): string {
   }
   keepFirstMarks(copy, range)
   keepColumns(copy, range)
-  const isTyped = inner?.closest(TYPED) != null
-  for (const typed of isTyped ? [copy] : copy.querySelectorAll(TYPED)) writeLineBreaks(typed)
-  // Any other text may be Markdown to notes.
-  const isFormatted = inner?.closest('.markdown') != null || copy.querySelector('.markdown') !== null
-  return formatCopy(copy, isFormatted)
+  for (const typed of copy.querySelectorAll('.whitespace-pre-wrap')) writeLineBreaks(typed)
+  return formatCopy(copy)
 }
 
 function writeLineBreaks(typed: Element): void {
@@ -79,7 +74,7 @@ function keepColumns(copy: Element, range: Range): void {
 }
 
 /** The HTML of a copied part of the page, with no more than its meaning. */
-export function formatCopy(copy: Element, isOwn = true): string {
+export function formatCopy(copy: Element): string {
   nameBlocks(copy)
   for (const tool of copy.querySelectorAll(TOOLS)) tool.remove()
   for (const element of copy.querySelectorAll('*')) {
@@ -91,10 +86,8 @@ export function formatCopy(copy: Element, isOwn = true): string {
   sayDirections(copy)
   keepDigits(copy)
   writeTicks(copy)
-  if (isOwn) {
-    if (!copy.firstElementChild) copy.innerHTML = `<span>${copy.innerHTML}</span>`
-    copy.firstElementChild!.setAttribute(OWN_COPY, '')
-  }
+  if (!copy.firstElementChild) copy.innerHTML = `<span>${copy.innerHTML}</span>`
+  copy.firstElementChild!.setAttribute(OWN_COPY, '')
   keepFirstItem(copy)
   return copy.innerHTML
 }
@@ -175,9 +168,18 @@ export function copySelection(
   if (!range) return
   const restore = showSources(findFormulas(range))
   event.clipboardData.setData('text/plain', readWritten(selection, range))
-  const restoreNumbers = bracketNumbers(range)
-  event.clipboardData.setData('text/html', selectionHtml(range, selected))
+  if (hasFormats(range)) {
+    const restoreNumbers = bracketNumbers(range)
+    event.clipboardData.setData('text/html', selectionHtml(range, selected))
+    restoreNumbers()
+  }
   event.preventDefault()
-  restoreNumbers()
   restore()
+}
+
+/** Questions, outputs of tools and plain translations are text, which keeps its lines and blanks everywhere. */
+function hasFormats(range: Range): boolean {
+  const inner = toElement(range.commonAncestorContainer)!
+  const texts = [...inner.querySelectorAll('.markdown')]
+  return inner.closest('.markdown') !== null || texts.some((text) => range.intersectsNode(text))
 }
