@@ -6,6 +6,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button } from '../button/Button'
 import { cn } from '../classes'
+import { returnKeyboard } from '../keyboardPlace'
 import { layers, LayerScope, useDialogPortalContainer, useLayer } from '../layers'
 import { mergeUiProps, UiDataSlot } from '../uiProps'
 
@@ -104,6 +105,8 @@ function Preview({ items, start, alt }: { items: readonly PreviewItem[]; start: 
         aria-describedby={undefined}
         className="dark overlay-motion window-no-drag fixed inset-0 flex items-center justify-center overflow-hidden text-foreground outline-none"
         style={{ zIndex: level }}
+        // The primitive knows the way back only to a trigger of its own.
+        onCloseAutoFocus={returnKeyboard}
       >
         <LayerScope level={level}>
           <Stage items={items} start={start} alt={alt} />
