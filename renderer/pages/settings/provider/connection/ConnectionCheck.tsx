@@ -12,6 +12,7 @@ import {
   FieldLabel,
   ModelAvatar,
   OptionSelect,
+  say,
 } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
 import { useModels } from '@renderer/hooks/models'
@@ -62,7 +63,9 @@ export function ConnectionCheck({
     setIsChecking(true)
     setOutcome(undefined)
     try {
-      setOutcome({ kind: 'works', detail: await check() })
+      const detail = await check()
+      setOutcome({ kind: 'works', detail })
+      say(`${t('settings.provider.check_success')}\n${detail}`)
       return true
     } catch (error) {
       setOutcome({ kind: 'failed', reason: formatErrorMessage(error) })
