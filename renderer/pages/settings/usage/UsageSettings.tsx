@@ -230,6 +230,7 @@ export function UsageSettings() {
         actions={
           <SegmentedControl
             size="sm"
+            aria-label={t('settings.usage.over_time')}
             value={rollup}
             onValueChange={setRollup}
             options={ROLLUPS.map((value) => ({ value, label: t(`settings.usage.rollup.${value}`) }))}

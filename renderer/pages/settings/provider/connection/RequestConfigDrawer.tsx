@@ -252,6 +252,7 @@ function HeadersSection({ headers }: { headers: HeadersDraftState }) {
       actions={
         <SegmentedControl
           size="sm"
+          aria-label={t('settings.provider.request_config.headers')}
           value={uiMode}
           options={[
             { value: 'rows', label: t('settings.provider.request_config.rows') },

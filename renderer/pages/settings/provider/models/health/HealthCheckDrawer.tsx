@@ -123,6 +123,7 @@ export function HealthCheckDrawer({ models }: { models: readonly Model[] }) {
           <FieldLabel>{t('settings.models.check.timeout')}</FieldLabel>
           <SegmentedControl
             size="sm"
+            aria-label={t('settings.models.check.timeout')}
             disabled={isHealthChecking}
             value={String(timeout)}
             options={TIMEOUTS.map((seconds) => ({
