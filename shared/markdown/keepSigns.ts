@@ -1,5 +1,5 @@
 import { formulaRanges } from './dollars.ts'
-import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges.ts'
+import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
 const AMOUNT = String.raw`(?=[ \t]?[$€£¥₽₫~≈±+−-]?\d)`
 const ITEM = String.raw`(?:[-+*]|\d{1,9}[.)])[ \t]+`
@@ -18,6 +18,10 @@ const SIGNS = [
   String.raw`^>${AMOUNT}(?=[^\n]*\n${OTHERS}${COMPARISON})`,
   // "- Costs: 40" above "= Profit: 60".
   String.raw`^[-+](?=[ \t][^\n]*(?:\n[-+][ \t][^\n]*){0,20}\n=[ \t][^\n]*\d)`,
+  // "- - - - cut here - - - -"
+  String.raw`^-(?=(?: -){2,} +[^\s-])`,
+  // "* = compulsory" and "* p < 0.05, ** p < 0.01" say what stars mean.
+  String.raw`^\*(?=[ \t](?:=[ \t]|[^\n*]*[,;][ \t]\*\*[ \t]))`,
   // "1. ______" has a place to write on, and no rule that stands above the number.
   String.raw`(?<!_)_{3,}(?=[ \t]*$)(?<=^[ \t>]*${ITEM}_+)`,
 ]
@@ -27,13 +31,25 @@ const MEANT = new RegExp(SIGNS.join('|'), 'gm')
 const NAMES =
   /(?<![\w\\])__(?:init|main|name|file|dict|class|doc|str|repr|len|call|new|del|enter|exit|iter|next|getitem|setitem|eq|hash|slots|all|version|pycache|proto|dirname|filename)__(?!\w)(?<!:\/\/\S{0,200})/g
 
+/** "+ cheap" right above "- noisy", or "+ 2 marks" and "- 1 mark": whoever takes both signs means them. */
+const BALANCE = /(?:^[-+][ \t][^\n]*(?:\n|$))+/gm
+const findBalances = (text: string): TextRange[] =>
+  findRanges(text, BALANCE).flatMap(([start, end]) => {
+    const lines = text.slice(start, end)
+    return /^\+/m.test(lines) && /^-/m.test(lines)
+      ? findRanges(lines, /^[-+]/gm).map(([at]): TextRange => [start + at, start + at + 1])
+      : []
+  })
+
 /** Signs that mean something else by the letter, such as those of comparisons and sums, which would be missing. */
 export function keepSigns(text: string): string {
   const patterns = [MEANT, NAMES].filter((pattern) => text.search(pattern) >= 0)
-  if (patterns.length === 0) return text
+  const hasBalance = /^\+[ \t]/m.test(text) && /^-[ \t]/m.test(text)
+  if (patterns.length === 0 && !hasBalance) return text
   const withoutCode = blankOut(text, codeRanges(text))
   const searched = blankOut(withoutCode, formulaRanges(withoutCode))
   const places = patterns.flatMap((pattern) => findRanges(searched, pattern))
+  if (hasBalance) places.push(...findBalances(searched))
   return replaceRanges(
     text,
     places.toSorted((a, b) => a[0] - b[0]),

@@ -120,6 +120,9 @@ End/here`,
   ],
   ['$a$,\n**$b$**\nUS$5\nUS$ 6', '<a>,/**<b>**/US$5/US$ 6'],
   ['1. ____\n2. a\n   - ___\n\n____', '____a___'],
+  ['- - - ✂ - - -\n\n- - a\n\n- - -', '- - - ✂ - - -a'],
+  ['+ a\n+ b\n- c\n\n- d\n  + e\n- f', '+ a/+ b/- cdef'],
+  ['* = a, ** = b\n* p < 5, ** p < 1\n\n* c **d** e', '* = a, ** = b/* p < 5, ** p < 1c **d** e'],
   ['1. A\n\n   a) b:\n     i. c\n   b) d\n2. e\n   (a) f', 'Aa) b:/\u00A0\u00A0i. c/b) de/(a) f'],
 ])('begins a new line where a model did: %j is %j', (text, result) => {
   expect(outline(readMarkdown(toPlainMarkdown(text)))).toBe(result)
