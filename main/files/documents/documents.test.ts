@@ -86,7 +86,7 @@ function contract(): Promise<Buffer> {
     item('Term', 0),
     item('Rent', 0),
     item('due', 1),
-    new Paragraph('in May'),
+    new Paragraph('  in May'),
     item('paid', 1),
     item('cash', 2),
     new Paragraph('or'),
@@ -244,7 +244,7 @@ describe('the text of a document', () => {
     [
       'docx',
       contract,
-      '# § 1 Term\n\n# § 2 Rent\n\n-   2.a) due\n\nin May\n\n-   2.b) paid\n    1.  cash\n\nor\n\n2.  card',
+      '# § 1 Term\n\n# § 2 Rent\n\n-   2.a) due\n\n  in May\n\n-   2.b) paid\n    1.  cash\n\nor\n\n2.  card',
     ],
     [
       'docx',

@@ -12,8 +12,14 @@ export async function readWord(bytes: Uint8Array): Promise<string> {
     { buffer: Buffer.from(mended) },
     { convertImage: withoutPictures },
   )
-  return fillIn(writeNumbers(markNotes(htmlToMarkdown(value.replace(/<img[^>]*>/g, '')))))
+  const html = value.replace(/<img[^>]*>/g, '').replace(INDENT, (blanks) => BLANK.repeat(blanks.length))
+  return fillIn(writeNumbers(markNotes(htmlToMarkdown(html)))).replaceAll(BLANK, ' ')
 }
+
+/** Programs in a document mean something else without it; HTML leaves it out. */
+const INDENT = /(?<=<p>|<br \/>)(?:\t| {2})[ \t]*(?=[^\s<])/g
+/** A sign that no font has. */
+const BLANK = '\uF8F6'
 
 const NOTE_LINK = /(?:\\\[)?\[\[(\d+)\]\]\(#(?:foot|end)note-\d+\)(?:\\\])?/g
 const WAY_BACK = /\[↑\]\(#(?:foot|end)note-ref-\d+\)\s*$/
