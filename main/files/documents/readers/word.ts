@@ -10,7 +10,7 @@ export async function readWord(bytes: Uint8Array): Promise<string> {
   const { bytes: mended, fillIn } = await mendWord(bytes)
   const { value } = await mammoth.convertToHtml(
     { buffer: Buffer.from(mended) },
-    { convertImage: withoutPictures },
+    { convertImage: withoutPictures, styleMap: ["br[type='page'] => br"] },
   )
   const html = value.replace(/<img[^>]*>/g, '').replace(INDENT, (blanks) => BLANK.repeat(blanks.length))
   return fillIn(writeNumbers(markNotes(htmlToMarkdown(html)))).replaceAll(BLANK, ' ')
