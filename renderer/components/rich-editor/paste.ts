@@ -42,6 +42,9 @@ export class CopySerializer extends DOMSerializer {
     const copy = super.serializeFragment(fragment, options, target)
     if (!target) {
       sayDirections(copy)
+      // A spreadsheet would take the number of a footnote for a digit of the sum before it.
+      for (const number of (copy as DocumentFragment).querySelectorAll('sup[data-source]'))
+        number.textContent = `[${number.textContent}]`
       writeDrawnFormulas(copy as DocumentFragment)
       keepDigits(copy)
       writeTicks(copy as DocumentFragment)
@@ -94,7 +97,7 @@ export function keepNumbers({ content, openStart, openEnd }: Slice, $from: Resol
  */
 export function toPlainText(copied: Fragment): string {
   const blocks = copied.content.map((block) => linesOf(block).join('\n')).filter(Boolean)
-  const text = blocks.join('\n\n')
+  const text = blocks.join(copied.firstChild?.type.name === 'tableRow' ? '\n' : '\n\n')
   const isList = copied.firstChild?.type.name.endsWith('List')
   return isList && !text.includes('\n') ? text.replace(/^(?:[-☑☐]|\d+\.) /u, '') : text
 }
