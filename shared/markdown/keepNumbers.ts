@@ -5,7 +5,7 @@ import { blankOut, codeRanges, replaceRanges } from './ranges.ts'
 
 const STEP = /(\d{1,3})([.)])(?=[ \t])/y
 /** What ends a list also right below it. */
-const OTHER_BLOCK = /(?:[-+*]|#{1,6})[ \t]/y
+const OTHER_BLOCK = /(?:[-+*]|#{1,6}|\d{1,2}[a-z][.)])[ \t]/y
 /** "1. April" below "1. Januar", as in German and Danish. */
 const MONTH = new RegExp(` (?:${MONTHS})(?!\\p{L})`, 'iuy')
 

@@ -31,25 +31,36 @@ const MEANT = new RegExp(SIGNS.join('|'), 'gm')
 const NAMES =
   /(?<![\w\\])__(?:init|main|name|file|dict|class|doc|str|repr|len|call|new|del|enter|exit|iter|next|getitem|setitem|eq|hash|slots|all|version|pycache|proto|dirname|filename)__(?!\w)(?<!:\/\/\S{0,200})/g
 
-/** "+ cheap" right above "- noisy", or "+ 2 marks" and "- 1 mark": whoever takes both signs means them. */
-const BALANCE = /(?:^[-+][ \t][^\n]*(?:\n|$))+/gm
-const findBalances = (text: string): TextRange[] =>
-  findRanges(text, BALANCE).flatMap(([start, end]) => {
-    const lines = text.slice(start, end)
-    return /^\+/m.test(lines) && /^-/m.test(lines)
-      ? findRanges(lines, /^[-+]/gm).map(([at]): TextRange => [start + at, start + at + 1])
-      : []
-  })
+/** Lines below each other that are no list, since they hold both of two kinds; and the signs that would make them one. */
+const ROWS = [
+  // "+ cheap" and "- noisy", or "+ 2 marks" and "- 1 mark"
+  { lines: /(?:^[-+][ \t][^\n]*(?:\n|$))+/gm, kinds: [/^\+/m, /^-/m], signs: /^[-+]/gm },
+  // "1a. 46", "1b. 23" and "2. meiosis"
+  {
+    lines: /(?:^\d{1,2}[a-z]?[.)][ \t][^\n]*(?:\n|$))+/gm,
+    kinds: [/^\d+[a-z]/m, /^\d+[.)]/m],
+    signs: /(?<=^\d{1,2})[.)]/gm,
+  },
+]
+const findRows = (text: string): TextRange[] =>
+  ROWS.flatMap(({ lines, kinds, signs }) =>
+    findRanges(text, lines).flatMap(([start, end]) => {
+      const row = text.slice(start, end)
+      return kinds.every((kind) => kind.test(row))
+        ? findRanges(row, signs).map(([at]): TextRange => [start + at, start + at + 1])
+        : []
+    }),
+  )
 
 /** Signs that mean something else by the letter, such as those of comparisons and sums, which would be missing. */
 export function keepSigns(text: string): string {
   const patterns = [MEANT, NAMES].filter((pattern) => text.search(pattern) >= 0)
-  const hasBalance = /^\+[ \t]/m.test(text) && /^-[ \t]/m.test(text)
-  if (patterns.length === 0 && !hasBalance) return text
+  const mayHaveRows = ROWS.some(({ kinds }) => kinds.every((kind) => kind.test(text)))
+  if (patterns.length === 0 && !mayHaveRows) return text
   const withoutCode = blankOut(text, codeRanges(text))
   const searched = blankOut(withoutCode, formulaRanges(withoutCode))
   const places = patterns.flatMap((pattern) => findRanges(searched, pattern))
-  if (hasBalance) places.push(...findBalances(searched))
+  if (mayHaveRows) places.push(...findRows(searched))
   return replaceRanges(
     text,
     places.toSorted((a, b) => a[0] - b[0]),
