@@ -39,10 +39,10 @@ it('says what went wrong and what to do, and keeps the question', async () => {
   await say(page, 'Why?')
   await answers(page).getByText('The API key was refused').waitFor()
   await answers(page).getByRole('button', { name: 'Open settings' }).click()
-  await page.getByRole('button', { name: 'Edit', exact: true }).click()
+  await page.getByRole('button', { name: /^Edit: / }).click()
   await page.getByRole('textbox', { name: 'Enter the API key' }).fill('a better key')
   await page.keyboard.press('Enter')
-  await page.getByRole('button', { name: 'Edit', exact: true }).waitFor()
+  await page.getByRole('button', { name: /^Edit: / }).waitFor()
   await page.keyboard.press('Control+w')
 
   answer = { text: 'It begins well and then it ends', breakOff: { after: 4, by: 'event' } }
