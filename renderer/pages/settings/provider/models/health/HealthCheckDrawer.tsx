@@ -1,5 +1,5 @@
 import type { Model } from '@shared/data/model'
-import { useMemo, useState } from 'react'
+import { useEffect, useEffectEvent, useMemo, useState } from 'react'
 import { getI18n, useTranslation } from 'react-i18next'
 
 import {
@@ -11,9 +11,10 @@ import {
   ModelAvatar,
   OptionSelect,
   SegmentedControl,
+  say,
   Switch,
 } from '@renderer/components/kit'
-import { formatDecimal } from '@renderer/i18n/formats'
+import { formatDecimal, formatList, labelled } from '@renderer/i18n/formats'
 import {
   classifyError,
   type HealthCheckError,
@@ -47,6 +48,23 @@ export function HealthCheckDrawer({ models }: { models: readonly Model[] }) {
       : availableApiKeys
   const count = checkable.length * apiKeys.length
   const done = modelStatuses.filter(({ checking }) => !checking).length
+
+  /** Others see how the models have answered. */
+  const sayResult = useEffectEvent(() => {
+    if (modelStatuses.length === 0) return
+    const failed = modelStatuses.flatMap((status) =>
+      !status.checking && status.kind === 'failed' ? status.model.name : [],
+    )
+    const progress = t('settings.models.check.progress', { done, total: modelStatuses.length })
+    say(
+      failed.length
+        ? `${progress}\n${labelled(t('settings.models.check.failed'), formatList(failed))}`
+        : progress,
+    )
+  })
+  useEffect(() => {
+    if (!isHealthChecking) sayResult()
+  }, [isHealthChecking])
 
   return (
     <ProviderSettingsDrawer
