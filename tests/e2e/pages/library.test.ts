@@ -18,7 +18,7 @@ it('has assistants that answer at once, and takes up skills that are dropped on 
 
   await page.getByRole('button', { name: /^Assistant: / }).click()
   await page.getByText('Assistant library').click()
-  await page.getByRole('button', { name: 'Summarizer' }).click()
+  await page.getByRole('button', { name: 'Summarizer', exact: true }).click()
   await page.getByRole('dialog').getByRole('button', { name: 'Add' }).first().click()
   await page.getByRole('button', { name: 'Assistant: Summarizer' }).waitFor()
   await say(page, 'hi')
