@@ -136,6 +136,12 @@ it.each([
     '{Shift>}{Control>}{Home}{/Control}{/Shift}{Backspace}d',
     '- d\n\nc\n',
   ],
+  [
+    'a point that is deleted with those below it',
+    '- a\n  - b\n- c\n',
+    '{Shift>}{ArrowUp}{Home}{/Shift}{Backspace}d',
+    '- d\n- c\n',
+  ],
   ['a quote whose paragraphs are joined', '> a\n>\n> b\n>\n> c\n', '{Home}{Backspace}!', '> a!b\n>\n> c\n'],
   [
     'the properties above the text',

@@ -3,25 +3,25 @@ import { TextSelection } from '@tiptap/pm/state'
 import { ReplaceStep } from '@tiptap/pm/transform'
 
 /**
- * Who deletes or cuts all the words of a list goes on in an empty item, as with those of some items. Without one the cursor would
- * stand in the text below, and join what comes to it.
+ * Who deletes or cuts all the words of a list, or of an item with others below it, goes on in an empty item, as with those of some
+ * items. Without one the cursor would stand in the text below, and join what comes to it.
  */
 export const LeaveItem = Extension.create({
   name: 'leaveItem',
   dispatchTransaction({ transaction: tr, next }) {
     const { selection } = this.editor.state
     const [step] = tr.steps
-    const list = step instanceof ReplaceStep && tr.before.nodeAt(step.from)
+    const node = step instanceof ReplaceStep && tr.before.nodeAt(step.from)
     const isWhole =
-      list &&
-      list.type.name.endsWith('List') &&
+      node &&
+      /(?:List|Item)$/.test(node.type.name) &&
       selection instanceof TextSelection &&
       tr.steps.length === 1 &&
       step.slice.size === 0 &&
       step.from < selection.from &&
       step.to > selection.to
     if (isWhole) {
-      tr.insert(step.from, list.type.createAndFill(list.attrs)!)
+      tr.insert(step.from, node.type.createAndFill(node.attrs)!)
       tr.setSelection(TextSelection.near(tr.doc.resolve(step.from)))
     }
     next(tr)

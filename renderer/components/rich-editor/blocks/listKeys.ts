@@ -87,7 +87,8 @@ const handleEnter: KeyboardShortcutCommand = ({ editor }) => {
   if (selection.empty && isLastLine) return beginItem(editor)
   if ($from.sameParent($to)) return false
   // The framework would begin another paragraph of the first item.
-  editor.chain().deleteSelection().splitListItem(item!.type).run()
+  editor.commands.deleteSelection()
+  editor.commands.splitListItem(item!.type)
   return true
 }
 
