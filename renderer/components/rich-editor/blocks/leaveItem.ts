@@ -1,4 +1,5 @@
 import { Extension } from '@tiptap/core'
+import { isHistoryTransaction } from '@tiptap/pm/history'
 import { TextSelection } from '@tiptap/pm/state'
 import { ReplaceStep } from '@tiptap/pm/transform'
 
@@ -17,6 +18,7 @@ export const LeaveItem = Extension.create({
       /(?:List|Item)$/.test(node.type.name) &&
       selection instanceof TextSelection &&
       tr.steps.length === 1 &&
+      !isHistoryTransaction(tr) &&
       step.slice.size === 0 &&
       step.from < selection.from &&
       step.to > selection.to
