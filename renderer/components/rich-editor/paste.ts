@@ -78,7 +78,7 @@ export function readCopy(html: string): string {
   return body.innerHTML
 }
 
-/** Copied alone, the third step would be the first. */
+/** Copied alone, the third step would be the first. Points within one step are copied without the step, of which there are no words. */
 export function keepNumbers({ content, openStart, openEnd }: Slice, $from: ResolvedPos): Slice {
   const renumber = (nodes: Fragment, depth: number): Fragment => {
     const first = nodes.firstChild
@@ -88,8 +88,19 @@ export function keepNumbers({ content, openStart, openEnd }: Slice, $from: Resol
     const attrs = isNumbered ? { ...first.attrs, start } : first.attrs
     return nodes.replaceChild(0, first.type.create(attrs, renumber(first.content, depth + 1), first.marks))
   }
-  return new Slice(renumber(content, 1), openStart, openEnd)
+  return leaveStep(new Slice(renumber(content, 1), openStart, openEnd))
 }
+
+function leaveStep(copied: Slice): Slice {
+  const { content, openStart, openEnd } = copied
+  const list = content.firstChild
+  const isWithin = content.childCount === 1 && list?.childCount === 1 && beginsWithin(list)
+  return isWithin ? leaveStep(new Slice(list.firstChild!.content, openStart - 2, openEnd - 2)) : copied
+}
+
+/** Whether its first item was copied without its own words, from a list or quote within it on. */
+const beginsWithin = (list: Node | null): boolean =>
+  isList(list) && (list.firstChild?.firstChild?.type.name ?? 'paragraph') !== 'paragraph'
 
 /**
  * The copy for programs without formats: paragraphs stand apart as in a letter, and what belongs together has a line each, with the
@@ -115,6 +126,7 @@ function linesOf(node: Node): string[] {
 }
 
 function markOf(item: Node, list: Node, at: number): string {
+  if (item.firstChild?.type.name !== 'paragraph') return ''
   if (item.type.name === 'taskItem') return signOf(item.attrs.checked === true)
   if (item.type.name !== 'listItem') return ''
   return list.type.name === 'orderedList' ? `${Number(list.attrs.start) + at}. ` : '- '
@@ -141,6 +153,9 @@ export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice):
   if (html.includes(` ${OWN_COPY}=`) || (isOfficeText && readOfficeCopy(html))) {
     if (!isInTable(editor.state)) {
       const given = keepFootnotesApart(editor, writeProperties(editor, copied.content))
+      // The framework finds the level of each item.
+      if (beginsWithin(given.firstChild))
+        return insert(editor, new Slice(given, copied.openStart, copied.openEnd))
       const areItems = $from.parent.childCount === 0 && (given.firstChild?.childCount ?? 0) > 1
       if (areItems && addItems(editor, given)) return true
       const content = takeIntoList(editor, given)

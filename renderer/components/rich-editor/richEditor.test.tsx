@@ -511,6 +511,29 @@ it('takes a pasted list into the one in which somebody writes, and goes on behin
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('1. One\n2. Salt\n3. Pepper!\n4. Two\n')
 })
 
+it('puts points of a step back where they were cut', async () => {
+  const note = '1. One\n   - Salt\n   - Pepper\n2. Two\n'
+  const { onChange } = await open(note)
+  await page.getByText('Salt').click()
+  await userEvent.keyboard('{Home}{Shift>}{ArrowDown}{End}{/Shift}')
+  const clipboard = new DataTransfer()
+  withClipboard(clipboard, 'cut')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).not.toContain('Salt')
+  withClipboard(clipboard, 'paste')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe(note)
+})
+
+it('takes back a pasted list, and nothing is left of it', async () => {
+  const { onChange } = await open('One\n')
+  await userEvent.keyboard('{End}{Enter}')
+  const clipboard = new DataTransfer()
+  clipboard.setData('text/plain', '- Oil\n- Rice')
+  withClipboard(clipboard, 'paste')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toContain('Rice')
+  await userEvent.keyboard('{Control>}z{/Control}!')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toMatch(/^One\n*!\n$/)
+})
+
 it('keeps the footnotes of several answers apart', async () => {
   const { onChange } = await open('')
   const clipboard = new DataTransfer()
