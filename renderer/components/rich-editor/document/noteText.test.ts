@@ -355,6 +355,11 @@ it.each([
     'bulletList(listItem(paragraph("a"), taskList(taskItem(paragraph("b"), paragraph("c")))))',
   ],
   ['- [ ] a\n\n- [x] b\n', 'taskList(taskItem(paragraph("a")), taskItem(paragraph("b")))'],
+  [
+    '- a\n  - b\n  - [ ]\n\n  c\n',
+    'bulletList(listItem(paragraph("a"), bulletList(listItem(paragraph("b"))), taskList(taskItem(paragraph)), paragraph("c")))',
+  ],
+  ['1. a\n   - [ ]\n', 'orderedList(listItem(paragraph("a"), taskList(taskItem(paragraph))))'],
   ['1. ![a](b.png) 2\\. c\n', 'orderedList(listItem(paragraph(image, " 2. c")))'],
   [
     '1. Run\n   ```\n   a\n   ```\n   then\n',

@@ -91,16 +91,13 @@ function beginsList({ selection: { $from } }: EditorState, number: number): bool
   return !!list && Number(list.attrs.start) + list.childCount === number
 }
 
-const isText = ({ type }: MarkdownToken): boolean => type === 'text'
 /** In an item whose lines stand close together, the framework takes the text below some code or a formula for no paragraph. */
 const toParagraphs = (tokens: readonly MarkdownToken[]): MarkdownToken[] =>
-  tokens.map((part) => (isText(part) ? { ...part, type: 'paragraph' } : part))
+  tokens.map((part) => (part.type === 'text' ? { ...part, type: 'paragraph' } : part))
 
 const NoteListItem = ListItem.extend({
   parseMarkdown(token, helpers) {
-    const { tokens = [] } = token
-    const items = tokens.findLastIndex(isText) > 0 ? toParagraphs(tokens) : tokens
-    return this.parent!({ ...token, tokens: items }, helpers)
+    return this.parent!({ ...token, tokens: toParagraphs(token.tokens ?? []) }, helpers)
   },
   // An address or a tag at the beginning of a line further to the left would end the list.
   renderMarkdown(given, helpers, context) {
@@ -111,6 +108,16 @@ const NoteListItem = ListItem.extend({
     const renderChildren: typeof helpers.renderChildren = (nodes, separator) =>
       helpers.renderChildren(nodes, separator).replaceAll('\n', `\n${indent}`)
     return this.parent!(node, partBlocks(node, { ...helpers, renderChildren }), context)
+  },
+})
+
+const { markdownTokenizer } = TaskList.config
+/** An empty one at the end of an item has lost the blank behind its box, without which the framework takes it for words. */
+const NoteTaskList = TaskList.extend({
+  markdownTokenizer: {
+    ...markdownTokenizer!,
+    tokenize: (source, ...rest) =>
+      markdownTokenizer!.tokenize(source.replace(/(?<=[-+*] )\[[ x]\]$/i, '$& '), ...rest),
   },
 })
 
@@ -158,7 +165,7 @@ export const noteNodes: Extensions = [
   TableCell,
   NoteListItem,
   NoteOrderedList,
-  TaskList,
+  NoteTaskList,
   NoteTaskItem.configure({ nested: true }),
   BlockMath,
   InlineMath,
