@@ -142,6 +142,8 @@ it.each([
     '{Shift>}{ArrowUp}{Home}{/Shift}{Backspace}d',
     '- d\n- c\n',
   ],
+  ['points below another after Enter by mistake', '- b\n  - c\n', '{Enter}{Backspace}!', '- b!\n  - c\n'],
+  ['a first point below another', '- b\n  - [x] c\n', '{Enter}{Tab}d', '- b\n  - [ ] d\n  - [x] c\n'],
   ['a quote whose paragraphs are joined', '> a\n>\n> b\n>\n> c\n', '{Home}{Backspace}!', '> a!b\n>\n> c\n'],
   [
     'the properties above the text',

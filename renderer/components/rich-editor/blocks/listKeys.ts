@@ -1,6 +1,6 @@
 import { type Editor, Extension, type KeyboardShortcutCommand } from '@tiptap/core'
 import { Fragment } from '@tiptap/pm/model'
-import { Selection, TextSelection } from '@tiptap/pm/state'
+import { Selection, TextSelection, type Transaction } from '@tiptap/pm/state'
 import { isInTable } from '@tiptap/pm/tables'
 
 const isItem = (name = ''): boolean => name.endsWith('Item')
@@ -92,17 +92,40 @@ const handleEnter: KeyboardShortcutCommand = ({ editor }) => {
   return true
 }
 
+/** Enter at the end of an item takes those below it along to the next one. This gives them back to the one above. */
+function giveBack({ state: { selection, tr } }: Editor): Transaction | undefined {
+  const { $from } = selection
+  if (!isAtStart(selection) || $from.parent.childCount > 0 || $from.node(-1).childCount === 1)
+    return undefined
+  const above = $from.index(-2) > 0 ? $from.node(-2).child($from.index(-2) - 1) : undefined
+  return above?.childCount === 1 ? tr.join($from.before(-1), 2) : undefined
+}
+
 /** The framework may lift an item and at once join it to the list above, when that is of another kind. */
 const handleBackspace: KeyboardShortcutCommand = ({ editor }) => {
   const { selection } = editor.state
   if (!isAtStart(selection)) return false
   const lift = () => editor.commands.liftListItem(selection.$from.node(-1).type)
+  const joined = giveBack(editor)
+  if (joined) {
+    editor.view.dispatch(joined.scrollIntoView())
+    return true
+  }
   return editor.commands.undoInputRule() || moveOut(editor) || lift()
 }
 
 /** A text goes into the list above it, but a heading is the beginning of something else. */
 const indent: KeyboardShortcutCommand = ({ editor }) => {
   leaveNextLine(editor)
+  const joined = giveBack(editor)
+  const place = joined?.selection.$from.after()
+  const list = place && joined?.doc.nodeAt(place)
+  if (joined && list && list.type.name.endsWith('List')) {
+    // The first of them, and not one above them all.
+    joined.insert(place + 1, list.firstChild!.type.createAndFill()!)
+    editor.view.dispatch(joined.setSelection(TextSelection.create(joined.doc, place + 3)).scrollIntoView())
+    return true
+  }
   return editor.state.selection.$from.parent.type.name === 'heading'
 }
 
