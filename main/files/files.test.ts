@@ -67,10 +67,13 @@ describe('texts', () => {
 
   it.each([
     ['zh-CN', 'GB18030', '姓名,部门\n张三,销售\n李四,财务\n'],
+    ['zh-CN', 'GB18030', '会议纪要\n一、预算\n二、人员'],
     ['zh-TW', 'Big5', '日期,備註\n2026-01-03,午餐\n'],
     ['ja', 'Shift_JIS', '氏名,部署\n田中,営業\n鈴木,経理\n'],
     ['zh-CN', 'windows-1251', 'Сегодня хорошая погода, и мы идём гулять.'],
     ['de-DE', 'windows-1252', 'Name;Ort\nHeinz Becker;Bonn\nBernd Groß'],
+    ['de-DE', 'windows-1252', 'Geht´s noch? Größe: 5 µm ±1'],
+    ['fr-FR', 'windows-1252', 'Café crème\n'.repeat(12)],
     ['en-US', 'windows-1252', 'Name,Place\nJohn Doe,London\nRené Smith,Café'],
     ['en-US', 'windows-1251', 'Имя;Город\nИван Петров;Москва\n'],
     ['ru-RU', 'windows-1251', 'Nr;Amount\n1;12.50\nСыр\n'],

@@ -92,9 +92,11 @@ function detectEncoding(bytes: Uint8Array): string {
   const isUtf8 = guesses.some(
     ({ name, confidence }) => (name === 'UTF-8' || name === 'ASCII') && confidence >= 80,
   )
-  const [best] = guesses
-  if (isUtf8 || !best) return 'UTF-8'
   const home = homeEncoding()
+  const [first] = guesses
+  // Many Chinese notes are as likely Japanese to the detector.
+  const best = guesses.find((one) => one.name === home && one.confidence === first?.confidence) ?? first
+  if (isUtf8 || !best) return 'UTF-8'
   if (best.confidence < UNSURE) {
     const guessed = guesses.map(({ name }) => name)
     // Of "Имя;Город" the detector doesn't think at all.
@@ -105,7 +107,7 @@ function detectEncoding(bytes: Uint8Array): string {
 }
 
 /** A list with a few names tells the detector little, and Chinese would become Hebrew. */
-const UNSURE = 50
+const UNSURE = 60
 const GREEK = 'windows-1253'
 const HOME_ENCODINGS: readonly (readonly [RegExp, encoding: string])[] = [
   [/^zh-(?:TW|HK|MO|Hant)/, 'Big5'],
@@ -117,6 +119,8 @@ const HOME_ENCODINGS: readonly (readonly [RegExp, encoding: string])[] = [
   [/^(?:cs|hr|hu|pl|ro|sk|sl)\b/, 'windows-1250'],
   [/^tr/, 'windows-1254'],
   [/^vi/, 'windows-1258'],
+  [/^he/, 'windows-1255'],
+  [/^ar/, 'windows-1256'],
 ]
 
 /** What programs on a system of this language write when they don't write UTF-8. */
@@ -137,11 +141,11 @@ function readBest(sample: Uint8Array, encodings: readonly string[]): string {
 
 /** What words hold in no language. */
 const MISREADINGS = [
-  /[\p{Ll}--[a-z]]\p{Lu}|\p{Ll}[\p{Lu}--[A-Z]]/gv, // "нПУЛЧБ" for "Москва"
+  /[\p{Ll}--[a-zß]]\p{Lu}|\p{Ll}[\p{Lu}--[A-Z]]/gv, // "нПУЛЧБ" for "Москва"
   /(?<!\p{L})[\p{Script=Latin}--[A-Za-z]]{3,}(?!\p{L})/gv, // "Ìîñêâà" for the same
   /[A-Za-z][\p{L}--\p{Script=Latin}][A-Za-z]/gv, // "M黮ler" for "Müller"
-  /[A-Za-z][[\p{Ll}\p{Lu}]--\p{Script=Latin}]|[[\p{Ll}\p{Lu}]--\p{Script=Latin}][A-Za-z]/gv, // "GroЯ" for "Groß"
-  /(?:¶|\p{L}[¡-¬®-¶¸-¿ˆ˜†‡‰™]+)\p{L}/gv, // "Braºov" for "Braşov"
+  /[A-Za-z][[\p{Ll}\p{Lu}]--\p{Script=Latin}]|[[\p{Ll}\p{Lu}]--\p{Script=Latin}--[µ]][A-Za-z]/gv, // "GroЯ" for "Groß"
+  /(?:¶|\p{L}[¡-¬®-³µ¶¸-¿ˆ˜†‡‰™]+)\p{L}/gv, // "Braºov" for "Braşov"
   /[\p{Cc}--\s]|\uFFFD/gv,
 ]
 
