@@ -18,7 +18,7 @@ it.each([
   ['<h2>1. Term</h2><p>1. On [date], see [1](2)</p>', '## 1. Term\n\n1. On [date], see \\[1\\](2)'],
   ['<p>1. One</p><p>2. Two</p><p>5. Five</p>', '1. One\n\n2. Two\n\n5\\. Five'],
   [
-    '<table><tr><th>a</th><th>b</th></tr><tr><td>1|2</td><td></td></tr></table>',
+    '<table><tr><th>a</th><th>b</th></tr><tr></tr><tr><td>1|2</td><td></td></tr></table>',
     '| a | b | \n|---|---|\n| 1\\|2 |  |',
   ],
   [

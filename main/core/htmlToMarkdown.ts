@@ -21,6 +21,8 @@ function service(): TurndownService {
     // An empty cell still holds its column.
     blankReplacement: (_content, node) => {
       if (isCell(node)) return cell('', node as HTMLElement)
+      // It would end the table.
+      if (node.nodeName === 'TR') return ''
       return (node as { isBlock?: boolean }).isBlock ? '\n\n' : ''
     },
   })
