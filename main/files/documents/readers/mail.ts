@@ -3,7 +3,7 @@ import { htmlToMarkdown } from '../../../core/htmlToMarkdown.ts'
 
 /** As mail programs save it: who wrote to whom, the words, and the names of what came along. */
 export function readMail(bytes: Uint8Array): string {
-  const mail = parse(Buffer.from(bytes).toString('latin1'))
+  const mail = parse(Buffer.from(bytes).toString('latin1').trimStart())
   const { words, files } = readPart(mail)
   const facts = ['Subject', 'From', 'To', 'Cc', 'Date']
     .map((name) => [name, decodeWords(mail.headers.get(name.toLowerCase()) ?? '')])
@@ -19,7 +19,8 @@ interface Part {
 }
 
 function parse(source: string): Part {
-  const end = /\r?\n\r?\n|$/.exec(source)!
+  // A part may have no headers at all.
+  const end = /(?:^|\r?\n)\r?\n|$/.exec(source)!
   const lines = source
     .slice(0, end.index)
     .replace(/\r?\n[ \t]+/g, ' ')
@@ -39,18 +40,19 @@ function readPart({ headers, body }: Part): { words: string; files: string[] } {
   const boundary = parameter(type, 'boundary')
   if (boundary && /^multipart\//i.test(type)) {
     const [, ...pieces] = `\n${body}`.split(`\n--${boundary}`)
-    const parts = pieces.filter((piece) => !piece.startsWith('--')).map((piece) => parse(piece.trimStart()))
-    const read = (/^multipart\/alternative/i.test(type) ? parts.slice(-1) : parts).map(readPart)
+    const parts = pieces
+      .filter((piece) => !piece.startsWith('--'))
+      .map((piece) => readPart(parse(piece.replace(/^[ \t]*\r?\n/, ''))))
+    const texts = parts.map(({ words }) => words).filter(Boolean)
+    const isOneText = /^multipart\/alternative/i.test(type)
     return {
-      words: read
-        .map(({ words }) => words)
-        .filter(Boolean)
-        .join('\n\n'),
-      files: read.flatMap(({ files }) => files),
+      words: (isOneText ? texts.slice(-1) : texts).join('\n\n'),
+      files: parts.flatMap(({ files }) => files),
     }
   }
   if (name || /^attachment/i.test(placement)) return { words: '', files: name ? [decodeName(name)] : [] }
-  if (type && !/^text\//i.test(type)) return { words: '', files: [] }
+  // Invitations come a third time, for calendars.
+  if (type && !/^text\/(?:plain|html)/i.test(type)) return { words: '', files: [] }
   const bytes = decodeTransfer(body, headers.get('content-transfer-encoding') ?? '')
   const text = decode(bytes, parameter(type, 'charset'))
   return { words: (/^text\/html/i.test(type) ? htmlToMarkdown(text) : text).trim(), files: [] }
