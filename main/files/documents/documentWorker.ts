@@ -35,7 +35,7 @@ async function read({ ext, content }: DocumentQuestion): Promise<DocumentReply> 
   if (beginning.length === 0) return { fault: 'empty' }
   if (ext === 'eml') return { text: (await import('./readers/mail.ts')).readMail(content) }
   if (letters.startsWith('{\\rtf')) return { text: await readOffice(content, 'rtf') }
-  if (letters.startsWith('<?xml') && ext.startsWith('xls')) return { text: await readSheets(content) }
+  if (letters.includes('<?xml') && ext.startsWith('xls')) return { text: await readSheets(content) }
   if (ext === 'pdf' || letters.startsWith('%PDF'))
     return { text: await (await import('./readers/pdf.ts')).readPdf(content) }
 

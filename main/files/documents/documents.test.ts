@@ -211,6 +211,10 @@ Content-Transfer-Encoding: quoted-printable
 
 <p>12 =
 =80</p>
+--b
+Content-Type: text/calendar; method=REQUEST
+
+BEGIN:VCALENDAR
 --b--
 --a
 Content-Type: application/pdf
@@ -256,7 +260,12 @@ describe('the text of a document', () => {
     // No empty cell is left out: the others would stand in wrong columns.
     ['ods', () => makeSheets('ods'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
     ['xls', () => Buffer.from('<html><table><tr><td>Tea<td>\u20AC</table>'), /^\| Tea \| € \|/],
-    ['xls', () => Buffer.from('Name\tPrice\nTea\t12.5'), 'Name\tPrice\nTea\t12.5'],
+    [
+      'xls',
+      () => Buffer.from('Prices\nName;Size;Price\nTea;1;12,5'),
+      'Prices\nName\tSize\tPrice\nTea\t1\t12,5',
+    ],
+    ['xls', () => Buffer.from(iconv.encode('Name\tPrice', 'utf-16le', { addBOM: true })), 'Name\tPrice'],
     ['xlsx', sheetFromPortugal, '## Faturas\n\n2026-041\t1,234.50 €\t1,234.50\t23%'],
     [
       'xlsx',

@@ -70,11 +70,14 @@ export async function readDocument(
 }
 
 /** What banks and web programs save for Word and Excel is often a page or a list with such a name. */
-function findTextFormat(ext: string, bytes: Uint8Array): 'html' | 'tsv' | undefined {
+function findTextFormat(ext: string, bytes: Uint8Array): 'html' | 'csv' | undefined {
   if (!/^(?:doc|xls)x?$/.test(ext)) return undefined
-  const beginning = Buffer.from(bytes.subarray(0, 1000)).toString('latin1')
-  if (/^\W*<(?:!doctype html|html|head|meta|style|table)\b/i.test(beginning)) return 'html'
-  return ext.startsWith('xls') && /^[^\0\n]*\t[^\0]*$/.test(beginning) ? 'tsv' : undefined
+  const letters = Buffer.from(bytes.subarray(0, 1000)).toString('latin1')
+  const beginning = /^(?:ÿþ|þÿ)/.test(letters) ? letters.replaceAll('\0', '') : letters
+  if (/^\W*(?:\?xml[^>]*>\s*<)?(?:!doctype html|html|head|meta|style|table|div)\b/i.test(beginning))
+    return 'html'
+  const isList = /^(?!%PDF|\{\\rtf|\W*\?xml)[^\0]*[\t;,][^\0]*$/.test(beginning)
+  return ext.startsWith('xls') && isList ? 'csv' : undefined
 }
 
 const oneAtATime = new KeyedMutex()
