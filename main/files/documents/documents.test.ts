@@ -379,7 +379,7 @@ describe('the text of a document', () => {
       ['7 May', '80', '', '2520'],
     ]
     // The names stand at the left, the figures at the right.
-    const pieces = rows.flatMap((row, at) =>
+    const pieces = rows.map((row, at) =>
       row.flatMap((str, column) => {
         const width = 5 * str.length
         const left = 100 * column + (at && column ? 60 - width : 0)
@@ -388,7 +388,10 @@ describe('the text of a document', () => {
         return [...(str ? [{ ...piece, str, width, hasEOL: false }] : []), ...(column === 3 ? [end] : [])]
       }),
     )
-    expect(joinLines(pieces, 500).trimEnd()).toBe(rows.map((row) => row.join('\t')).join('\n'))
+    const lines = rows.map((row) => row.join('\t'))
+    expect(joinLines(pieces.flat(), 500).trimEnd()).toBe(lines.join('\n'))
+    // The next page may go on without the names.
+    expect(joinLines(pieces.slice(1).flat(), 500).trimEnd()).toBe(lines.slice(1).join('\n'))
   })
 
   it('reads the radicals of a PDF that a browser printed as the letters they stand for', () => {

@@ -75,11 +75,16 @@ function splitRow(row: readonly PrintedPiece[], lanes: readonly number[]): strin
   return cells.map((cell) => cell.trim())
 }
 
-/** A name often stands at the left above figures at the right. They are one column: no row has words in both. */
+/**
+ * A name often stands at the left above figures at the right. They are one column: no row has words in both. Figures in both are
+ * apart, such as what was paid and what was received.
+ */
 function joinColumns(rows: readonly string[][]): readonly string[][] {
   let joined = rows
   for (let column = 0; column < (joined[0]?.length ?? 0) - 1;) {
-    if (joined.some((row) => row[column] && row[column + 1])) column += 1
+    const isApart = joined.some((row) => row[column] && row[column + 1])
+    const hasFigures = (at: number) => joined.some((row) => /\d/.test(row[at]!))
+    if (isApart || (hasFigures(column) && hasFigures(column + 1))) column += 1
     else joined = joined.map((row) => row.toSpliced(column, 2, row[column]! + row[column + 1]!))
   }
   return joined
