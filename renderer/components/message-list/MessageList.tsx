@@ -1,5 +1,5 @@
 import { ArrowDownIcon } from 'lucide-react'
-import { type CSSProperties, useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
+import { useCallback, useEffect, useLayoutEffect, useMemo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
@@ -31,6 +31,7 @@ import { useListViewport } from './scroll/useListViewport'
 import { clearHighlights, markWord } from './search/highlights'
 import { MessageListSearch } from './search/MessageListSearch'
 import { MultiSelectBar } from './selection/MultiSelectBar'
+import { toLetters } from './toLetters'
 
 /** So far from the start older messages are read, so that the reader seldom meets it. */
 const READ_AHEAD = 8000
@@ -148,11 +149,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
     })
   }, [isSelecting, readState, findMessage, viewport])
 
-  const { fontSize, messageFont, showMessageOutline } = useMessageRenderConfig()
-  const letters = {
-    '--message-size': `${fontSize / 16}rem`,
-    ...(messageFont === 'serif' && { '--message-font': 'var(--font-family-serif)' }),
-  } as CSSProperties
+  const renderConfig = useMessageRenderConfig()
   return (
     <div className="relative min-h-0 flex-1">
       <Scrollbar
@@ -173,7 +170,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
             aria-label={t('chat.messages')}
             // The bar for what is selected lies over the end.
             className={cn('pt-6', isSelecting ? 'pb-28' : 'pb-4')}
-            style={letters}
+            style={toLetters(renderConfig)}
           >
             <DrawsWholeContext value={areWhole}>
               {segments.map((segment) =>
@@ -201,7 +198,7 @@ function Conversation({ conversationId, enableSearch }: ConversationProps) {
       <div className="pointer-events-none absolute inset-x-0 bottom-0 h-5 bg-linear-to-t from-background" />
       {messageNavigation === 'anchor' && <MessageAnchorLine viewport={viewport} scroller={scroller} />}
       {messageNavigation === 'buttons' && <MessageNavigation viewport={viewport} scroller={scroller} />}
-      {showMessageOutline && <MessageOutline viewport={viewport} scroller={scroller} />}
+      {renderConfig.showMessageOutline && <MessageOutline viewport={viewport} scroller={scroller} />}
       {isSearching && (
         <MessageListSearch
           field={searchField}

@@ -10,6 +10,8 @@ import {
   MessageContentProvider,
   type MessageListItem,
   type PartsByMessageId,
+  toLetters,
+  useMessageListRenderConfig,
 } from '@renderer/components/message-list'
 import { MessageGroupLayer } from '@renderer/components/message-list/group/MessageGroupLayer'
 import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
@@ -90,6 +92,7 @@ function ConversationPicture({ messages, parts, open, resolve }: ConversationPic
   const host = useRef<HTMLDivElement>(null)
   const [groups] = useState(() => [...groupMessageListItems(messages)])
   const [count, setCount] = useState(SLICE)
+  const { renderConfig } = useMessageListRenderConfig()
   useEffect(() => {
     const element = host.current
     if (!element) return
@@ -109,10 +112,15 @@ function ConversationPicture({ messages, parts, open, resolve }: ConversationPic
   if (!open) return null
   return (
     <HiddenHost>
-      <MessageContentProvider messages={messages} partsByMessageId={parts}>
+      <MessageContentProvider messages={messages} partsByMessageId={parts} renderConfig={renderConfig}>
         <DrawsWholeContext value>
           {/* Without the attribute it would leave out what is out of sight, and diagrams would never be drawn. */}
-          <div ref={host} data-whole className="bg-background py-6 text-foreground">
+          <div
+            ref={host}
+            data-whole
+            className="bg-background py-6 text-foreground"
+            style={toLetters(renderConfig)}
+          >
             {groups.slice(0, count).map((group) => (
               <MessageGroupLayer key={group[0]} group={group} layout="vertical" onLayoutChange={ignore} />
             ))}

@@ -1,4 +1,4 @@
-import { type CSSProperties, useMemo } from 'react'
+import { useMemo } from 'react'
 
 import { MessageErrorBoundary } from '@renderer/components/error/MessageErrorBoundary'
 import { cn, LoadingIcon } from '@renderer/components/kit'
@@ -7,6 +7,7 @@ import { ReadOut } from '@renderer/components/message/ReadOut'
 import {
   MessageContentProvider,
   type MessageListItem,
+  toLetters,
   useMessageListRenderConfig,
   useMessagePlatformActions,
 } from '@renderer/components/message-list'
@@ -47,11 +48,6 @@ export function ShortMessages({
   )
   const items = useMemo(() => messages.map((message) => toMessageListItem(message, NOWHERE)), [messages])
   const parts = useMemo(() => Object.fromEntries(messages.map(({ id, parts }) => [id, parts])), [messages])
-  const { messageFont, fontSize } = renderConfig
-  const looks = {
-    '--message-size': `${fontSize / 16}rem`,
-    ...(messageFont === 'serif' && { '--message-font': 'var(--font-family-serif)' }),
-  } as CSSProperties
   return (
     <MessageContentProvider
       messages={items}
@@ -59,7 +55,7 @@ export function ShortMessages({
       renderConfig={renderConfig}
       actions={actions}
     >
-      <div className="flex flex-col gap-3" style={looks}>
+      <div className="flex flex-col gap-3" style={toLetters(renderConfig)}>
         {items.slice(hidesFirst ? 1 : 0).map((item) => (
           <ShortMessage key={item.id} message={item} />
         ))}
@@ -78,7 +74,10 @@ function ShortMessage({ message }: { message: MessageListItem }) {
   return (
     <div
       data-ui="quick-assistant.message-item"
-      className={cn('max-w-200', isQuestion ? 'self-end rounded-lg bg-muted px-3 py-2' : 'w-full')}
+      className={cn(
+        'max-w-200 message-text',
+        isQuestion ? 'self-end rounded-lg bg-muted px-3 py-2' : 'w-full',
+      )}
     >
       <MessageErrorBoundary>
         <MessageContent message={message} />

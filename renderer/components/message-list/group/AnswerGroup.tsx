@@ -19,6 +19,7 @@ import {
 
 import { useMessageListActions, useMessageListState, useMessageRenderConfig } from '../context'
 import { MessageButton } from '../toolbar/MessageButton'
+import { toLetters } from '../toLetters'
 import type { MessageListItem } from '../types'
 import { Answer } from './Answer'
 import { type GroupLayout, GroupMenuBar } from './GroupMenuBar'
@@ -131,7 +132,7 @@ function AnswerHeader({ message }: { message: MessageListItem }) {
 
 /** The beginning of an answer; the whole opens above it. */
 function GridAnswer({ message }: { message: MessageListItem }) {
-  const { multiModelGridPopoverTrigger } = useMessageRenderConfig()
+  const renderConfig = useMessageRenderConfig()
   const header = <AnswerHeader message={message} />
   const card = (
     <div
@@ -143,8 +144,13 @@ function GridAnswer({ message }: { message: MessageListItem }) {
     </div>
   )
   const look = 'w-[60vw] max-w-[60vw] overflow-y-auto px-5 py-3'
-  const whole = <Answer message={message} header={header} isCopy />
-  return multiModelGridPopoverTrigger === 'click' ? (
+  const whole = (
+    // It stands outside the list.
+    <div style={toLetters(renderConfig)}>
+      <Answer message={message} header={header} isCopy />
+    </div>
+  )
+  return renderConfig.multiModelGridPopoverTrigger === 'click' ? (
     <Popover>
       <PopoverTrigger asChild>{card}</PopoverTrigger>
       <PopoverContent
