@@ -9,8 +9,8 @@ import { mergeUiProps } from '../uiProps'
 const boxLooks = cva(
   [
     'peer group/checkbox flex shrink-0 items-center justify-center border border-control bg-field shadow-xs transition-colors',
-    'data-[state=checked]:border-transparent data-[state=checked]:bg-primary data-[state=checked]:text-primary-foreground',
-    'data-[state=indeterminate]:border-transparent data-[state=indeterminate]:bg-primary data-[state=indeterminate]:text-primary-foreground',
+    'data-[state=checked]:border-primary data-[state=checked]:bg-primary data-[state=checked]:text-primary-foreground',
+    'data-[state=indeterminate]:border-primary data-[state=indeterminate]:bg-primary data-[state=indeterminate]:text-primary-foreground',
     'aria-invalid:border-destructive disabled:cursor-not-allowed disabled:opacity-50',
   ],
   { variants: { size: { sm: 'size-3.5 rounded-[3px]', md: 'size-4 rounded-sm' } } },

@@ -25,7 +25,7 @@ export function RadioGroupItem({ size = 'md', className, ...rest }: RadioGroupIt
       data-size={size}
       className={cn(
         'peer flex shrink-0 items-center justify-center rounded-full border border-control bg-field shadow-xs transition-colors',
-        'data-[state=checked]:border-transparent data-[state=checked]:bg-primary data-[state=checked]:text-primary-foreground',
+        'data-[state=checked]:border-primary data-[state=checked]:bg-primary data-[state=checked]:text-primary-foreground',
         'aria-invalid:border-destructive disabled:cursor-not-allowed disabled:opacity-50',
         size === 'sm' ? 'size-3.5' : 'size-4',
         className,

@@ -27,7 +27,7 @@ export function Switch({ size = 'md', loading = false, className, classNames, st
       data-slot="switch"
       className={cn(
         'zs-switch zs-switch-root peer inline-flex shrink-0 items-center rounded-full transition-colors',
-        'data-[state=checked]:bg-primary data-[state=unchecked]:bg-switch data-[state=unchecked]:inset-ring data-[state=unchecked]:inset-ring-control',
+        'inset-ring data-[state=checked]:bg-primary data-[state=checked]:inset-ring-ring data-[state=unchecked]:bg-switch data-[state=unchecked]:inset-ring-control',
         loading && 'data-[state=checked]:bg-primary/50',
         'focus-visible:inset-ring-1 focus-visible:inset-ring-ring',
         'disabled:cursor-not-allowed disabled:opacity-40',
