@@ -80,6 +80,7 @@ export function ChatSettings() {
           label={t('settings.chat.several')}
           options={LAYOUTS.map((value) => ({ value, label: t(`chat.message.layout.${value}`) }))}
         />
+        <SettingSwitch preference="chat.narrow_mode" label={t('settings.chat.narrow')} />
         <SettingText
           preference="chat.link.icon_services"
           label={t('settings.chat.icon_services')}
@@ -133,7 +134,8 @@ const SEND_SHORTCUTS: readonly SendShortcut[] = [
 ]
 
 const LAYOUTS = ['horizontal', 'vertical', 'fold', 'grid'] as const
-const SIZES = [12, 13, 14, 15, 16, 18, 20, 22]
+/** All that the slider of the appearance has. */
+const SIZES = Array.from({ length: 11 }, (_, index) => index + 12)
 
 function LookSettings() {
   const { t } = useTranslation()
@@ -161,7 +163,6 @@ function LookSettings() {
         ]}
       />
       <SettingSwitch preference="chat.message.show_outline" label={t('settings.chat.outline')} />
-      <SettingSwitch preference="chat.narrow_mode" label={t('settings.chat.narrow')} />
       <SettingSelect
         preference="chat.message.navigation_mode"
         label={t('settings.chat.navigation')}
