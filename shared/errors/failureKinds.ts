@@ -82,6 +82,7 @@ const rows = {
   },
   no_https: { textKey: 'error.no_https', codes: ['ERR_SSL_WRONG_VERSION_NUMBER'] },
   too_slow: { textKey: 'error.http.504', codes: ['TimeoutError'] },
+  web_page: { textKey: 'error.web_page' },
   web_lookup_network_error: { textKey: 'error.web_lookup_network_error' },
 
   // ---- what a service needs
@@ -100,6 +101,7 @@ const rows = {
   quota: { textKey: 'error.diagnosis.quota' },
   rate_limit: { textKey: 'error.diagnosis.rate_limit' },
   auth: { textKey: 'error.diagnosis.auth' },
+  refused: { textKey: 'error.diagnosis.refused' },
   model_not_found: { textKey: 'error.diagnosis.model_not_found' },
   context_too_long: { textKey: 'error.diagnosis.context_too_long' },
   mcp: { textKey: 'error.diagnosis.mcp' },

@@ -71,6 +71,7 @@ export type ErrorCategory =
       | 'quota'
       | 'rate_limit'
       | 'auth'
+      | 'refused'
       | 'model_not_found'
       | 'context_too_long'
       | 'mcp'
@@ -86,15 +87,43 @@ export type ErrorCategory =
  */
 const categories: [ErrorCategory, (text: string) => boolean][] = [
   ['disk_full', includesOne('database or disk is full', 'no space left on device')],
-  ['quota', isQuotaErrorMessage],
+  // Free accounts are told of plans and billing when they only have to wait, or to ask for less at once.
+  ['context_too_long', includesOne('request too large')],
+  ['rate_limit', (text) => /(?:try again|retry) (?:in|after) \d/i.test(text) && !/limit: 0\b/.test(text)],
+  [
+    'quota',
+    (text) =>
+      isQuotaErrorMessage(text) ||
+      /purchase (?:more )?credits|balance is insufficient|overdue balance|usage limits|余额不足|额度不足/i.test(
+        text,
+      ),
+  ],
   ['rate_limit', (text) => /rate.?limit|too many requests|\b429\b/i.test(text)],
+  [
+    'refused',
+    (text) =>
+      /safety system|(?:usage|content|content management) policy|moderation_blocked|content_filter/i.test(
+        text,
+      ) || /inappropriate content|敏感内容/i.test(text),
+  ],
   ['auth', (text) => /unauthori[sz]ed|authenticat|api.?key|\b40[13]\b/i.test(text)],
   [
     'context_too_long',
     (text) =>
-      /context.{0,10}(?:length|window)|maximum context|too many tokens|prompt is too long/i.test(text),
+      /context.{0,10}(?:length|window|size)|maximum context|too many tokens|(?:prompt|input) is too long/i.test(
+        text,
+      ) || /maximum (?:number of tokens|prompt length)|model token limit|range of input length/i.test(text),
   ],
-  ['model_not_found', (text) => /model.{0,60}(?:not (?:found|exist|supported)|does not exist)/i.test(text)],
+  [
+    'model_not_found',
+    (text) =>
+      /model.{0,60}(?:not (?:found|exist|supported)|does not exist|has been (?:deprecated|decommissioned))/i.test(
+        text,
+      ) ||
+      /^(?:404 )?model: |model_not_found|no endpoints found for|(?:invalid|not a valid) model|模型不存在/i.test(
+        text,
+      ),
+  ],
   ['mcp', isMcpErrorMessage],
   [
     // The connection broke, or something between answered with a page of its own.
@@ -121,7 +150,7 @@ const statusCategories: Record<number, ErrorCategory[]> = {
   401: ['auth'],
   402: ['quota'],
   403: ['quota', 'auth'],
-  429: ['quota', 'rate_limit'],
+  429: ['context_too_long', 'quota', 'rate_limit'],
 }
 /** Of any status from 500 on: the service was reached, even if a "Gateway Time-out" sounds like the network. */
 const serverCategories: ErrorCategory[] = [
@@ -138,6 +167,7 @@ const KIN: Partial<Record<FailureKind, ErrorCategory>> = {
   too_slow: 'network',
   untrusted_certificate: 'auth',
   no_https: 'auth',
+  web_page: 'auth',
   signed_out: 'auth',
   provider_address_missing: 'auth',
   provider_key_missing: 'auth',
@@ -166,12 +196,14 @@ function classifyWords(error: Failure): ErrorCategory {
   const status = statusOf(error)
   const text = [status, collectErrorText(error), error.name].filter(Boolean).join(' ')
   const possible = Number(status) >= 500 ? serverCategories : statusCategories[Number(status)]
-  return (
-    categories.find(([name, fits]) => (possible?.includes(name) ?? true) && fits(text))?.[0] ??
-    possible?.at(-1) ??
-    'unknown'
-  )
+  return findCategory(text, possible) ?? possible?.at(-1) ?? 'unknown'
 }
+
+const findCategory = (text: string, possible?: ErrorCategory[]): ErrorCategory | undefined =>
+  categories.find(([name, fits]) => (possible?.includes(name) ?? true) && fits(text))?.[0]
+
+/** Whether the words of a service say that there is nothing left to pay it with. */
+export const isOutOfCredit = (text: string): boolean => findCategory(text) === 'quota'
 
 interface Failure {
   kind?: FailureKind

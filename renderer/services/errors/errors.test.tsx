@@ -242,6 +242,15 @@ describe('what kind of failure it is', () => {
     [403, 'no', 'auth'],
     [504, 'Gateway Time-out', 'server'],
     [429, 'Slow down', 'rate_limit'],
+    [
+      429,
+      'You exceeded your current quota, check your billing details. Please retry in 28.4s.',
+      'rate_limit',
+    ],
+    [429, 'Quota exceeded, check your billing details. limit: 0. Please retry in 28.4s.', 'quota'],
+    [429, 'Your team has used all credits. Please purchase more credits.', 'quota'],
+    [413, 'Request too large: Limit 6000, Requested 8321. Upgrade at /settings/billing', 'context_too_long'],
+    [400, 'Your request was rejected as a result of our safety system', 'refused'],
     [500, 'no', 'server'],
   ])('goes by the status first: %i %s', (statusCode, responseBody, category) => {
     const failure = { name: 'AI_APICallError', message: 'x', statusCode, responseBody }

@@ -7,7 +7,7 @@ import i18n from '@renderer/i18n'
 import { labelled, withNote } from '@renderer/i18n/formats'
 
 import { isSerializedAiSdkApiCallError } from './aiSdkErrors'
-import { collectErrorText, isQuotaErrorMessage } from './classifyError'
+import { collectErrorText, isOutOfCredit } from './classifyError'
 import { findFacts, isFromService } from './failureFacts'
 import { fieldsOf } from './fieldsOf'
 import { safeToString } from './safeToString'
@@ -34,7 +34,7 @@ export function formatErrorMessageWithPrefix(failure: unknown, prefix: string): 
 }
 
 export function getQuotaErrorMessage(failure: unknown): string | undefined {
-  if (!isFromService(failure) || !isQuotaErrorMessage(collectErrorText(failure))) return undefined
+  if (!isFromService(failure) || !isOutOfCredit(collectErrorText(failure))) return undefined
   return i18n.t('error.diagnosis.quota')
 }
 

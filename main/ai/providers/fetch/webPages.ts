@@ -1,3 +1,5 @@
+import { KnownError } from '@shared/errors/failureKinds'
+
 /**
  * Hotels and companies answer any request with the page on which one signs in, and a wrong address with the page of
  * whatever stands there: the user should hear of that, and not of a piece that could not be read.
@@ -10,9 +12,7 @@ export async function refuseWebPage(response: Response, url: URL): Promise<Respo
   const [answer, look] = response.body.tee()
   if (await beginsWithTag(look)) {
     await answer.cancel()
-    throw new Error(
-      `${url.host} answered with a web page. Perhaps the network wants you to sign in first, or the address is not the one of the service.`,
-    )
+    throw new KnownError('web_page', `${url.host} answered with a web page`)
   }
   return new Response(answer, response)
 }

@@ -63,6 +63,7 @@ const REMEDIES: Record<ErrorCategory, Remedy[]> = {
   auth: ['settings', 'retry'],
   quota: ['another-model', 'settings'],
   rate_limit: ['retry', 'another-model'],
+  refused: ['another-model'],
   model_not_found: ['another-model', 'settings'],
   context_too_long: ['another-model'],
   mcp: ['settings', 'retry'],
