@@ -533,6 +533,14 @@ describe('a failure', () => {
     await expect(answer(model)).rejects.toMatchObject({ kind: 'provider_key_missing' })
   })
 
+  it('tells the reason also where a service puts it elsewhere', async () => {
+    const { answer, addModel, server } = await testAi()
+    server.serve('/v1/chat/completions', { code: 30001, message: 'Your balance is insufficient' }, 403)
+    await expect(answer(addModel('gpt-4o'))).rejects.toMatchObject({
+      message: 'Your balance is insufficient',
+    })
+  })
+
   it.each(['error', 'close', 'event', 'character'] as const)(
     'comes after all that was said: %s',
     async (by) => {

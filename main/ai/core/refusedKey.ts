@@ -2,6 +2,7 @@ import { APICallError } from '@ai-sdk/provider'
 import type { CredentialReceipt, Provider } from '@shared/data/provider'
 import { KnownError } from '@shared/errors/failureKinds'
 
+import { tellReason } from '../providers/fetch/refusals'
 import { type AiPlugin, definePlugin } from './plugins'
 
 interface Sender {
@@ -15,7 +16,8 @@ interface Sender {
  * every second or third question: only its name tells which. And where there is no key, as after the restore of a backup,
  * nobody can look for the mistake in it.
  */
-export function explainRefusal(error: unknown, { provider, credentialReceipt, apiKey }: Sender): unknown {
+export function explainRefusal(thrown: unknown, { provider, credentialReceipt, apiKey }: Sender): unknown {
+  const error = tellReason(thrown)
   if (!APICallError.isInstance(error) || ![401, 403].includes(error.statusCode ?? 0)) return error
   const isWithoutKey = !apiKey && credentialReceipt.attribution === 'unknown'
   if (isWithoutKey && error.statusCode === 401)

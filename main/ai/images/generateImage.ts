@@ -10,7 +10,7 @@ import { hideKeys } from '../core/hideKeys'
 import { createExecutor, type ImageCall } from '../core/RuntimeExecutor'
 import { traceRequests } from '../observability/traceModelCalls'
 import { resolveEffectiveEndpoint } from '../providers/endpoints'
-import { refuseFailures } from '../providers/fetch/refusals'
+import { refuseFailures, tellReason } from '../providers/fetch/refusals'
 import { resolveSdkConfig } from '../providers/sdkConfig'
 import { getProviderAndModel, type RequestRecords } from '../requests/records'
 import { createCaptureContext, createProviderCallHandler } from '../requests/usageRecording'
@@ -81,7 +81,7 @@ async function generateDirectly(
       ),
     } as ImageCall)
   } catch (error) {
-    if (loaded.images.length === 0) throw hideKeys(loaded.failure ?? error, given)
+    if (loaded.images.length === 0) throw hideKeys(loaded.failure ?? tellReason(error), given)
     // One of several calls has failed; what the others made is there and paid for.
     logger.warn('Some images could not be generated', {
       uniqueModelId: model.id,

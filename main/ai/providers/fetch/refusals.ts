@@ -1,3 +1,4 @@
+import { APICallError } from '@ai-sdk/provider'
 import type { FetchFunction } from '@ai-sdk/provider-utils'
 import { isRecord } from '@shared/utils/isRecord'
 import { parseJSON } from '@shared/utils/parseJson'
@@ -64,6 +65,14 @@ const hasContent = ({ error, ...others }: Record<string, unknown>): boolean =>
     )
   }) ||
   (typeof others['status'] === 'string' && 'id' in others)
+
+/** Of a refusal in a form that the SDK doesn't know, its error has the name of the status alone. */
+export function tellReason<Thrown>(error: Thrown): Thrown {
+  if (APICallError.isInstance(error) && error.data === undefined && error.statusCode) {
+    error.message = findReason(parseJSON(error.responseBody ?? '')) ?? error.message
+  }
+  return error
+}
 
 /** The words of a service about its failure, wherever it puts them. */
 export function findReason(said: unknown): string | undefined {

@@ -17,7 +17,7 @@ import { providerService } from '../../../data/provider/ProviderService'
 import { hideKeys } from '../../core/hideKeys'
 import { getBaseUrl, missingAddress } from '../endpoints'
 import { customFetch } from '../fetch/customFetch'
-import { refuseFailures } from '../fetch/refusals'
+import { findReason, refuseFailures } from '../fetch/refusals'
 import { defaultHeaders, requireSendable } from '../requestHeaders'
 
 export interface ListOptions {
@@ -34,11 +34,6 @@ export interface ModelListFetcher {
 
 // ---- asking ---------------------------------------------------------------------------------------------
 
-const ApiErrorSchema = z.object({
-  error: z.object({ message: z.string().optional() }).optional(),
-  message: z.string().optional(),
-})
-
 interface ListRequest<Body> {
   url: string
   headers: Record<string, string>
@@ -54,8 +49,8 @@ export async function getFromApi<Body>({ responseSchema, ...request }: ListReque
       fetch: refuseFailures(customFetch),
       successfulResponseHandler: createJsonResponseHandler(responseSchema),
       failedResponseHandler: createJsonErrorResponseHandler({
-        errorSchema: ApiErrorSchema,
-        errorToMessage: ({ error, message }) => error?.message ?? message ?? 'Unknown error',
+        errorSchema: z.unknown(),
+        errorToMessage: (said) => findReason(said) ?? 'Unknown error',
       }),
     })
     return value
