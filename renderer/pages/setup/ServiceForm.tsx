@@ -19,6 +19,7 @@ import {
   classifyError,
   formatErrorDetails,
   formatErrorMessage,
+  isFromService,
 } from '@renderer/services/errors'
 import { toWebAddress } from '@renderer/services/webAddress'
 
@@ -123,26 +124,21 @@ export function ServiceForm({ title, provider, onConnect }: ServiceFormProps) {
 
 function Failure({ failure, hasTypedAddress }: { failure: unknown; hasTypedAddress: boolean }) {
   const { t } = useTranslation()
+  const detail = detailOf(failure)
   const key = getFailureKey(failure, hasTypedAddress)
-  // What is said above isn't said again.
-  const describe = key.startsWith('setup.') ? formatErrorDetails : formatErrorMessage
-  const message = t(key)
-  const description = describe(detailOf(failure))
-  return (
-    <Alert
-      type="error"
-      showIcon
-      message={message}
-      description={description === message ? undefined : description}
-    />
-  )
+  if (key === 'error.diagnosis.unknown') {
+    return <Alert type="error" showIcon message={formatErrorMessage(detail)} />
+  }
+  // Only a service has more to say than the text does.
+  const description = isFromService(detail) ? formatErrorDetails(detail) : undefined
+  return <Alert type="error" showIcon message={t(key)} description={description} />
 }
 
 const detailOf = (failure: unknown) => aiErrorDetail(failure) ?? (failure as Error)
 
 function getFailureKey(failure: unknown, hasTypedAddress: boolean): string {
-  if (isKeyRefused(failure)) return 'setup.key.refused'
   const { category, i18nKey } = classifyError(detailOf(failure))
+  if (category === 'auth' && isKeyRefused(failure)) return 'setup.key.refused'
   if (category !== 'network') return i18nKey
   return hasTypedAddress ? 'setup.service.unreachable' : 'error.diagnosis.network'
 }
