@@ -99,7 +99,7 @@ function leaveStep(copied: Slice): Slice {
 }
 
 /** Whether its first item was copied without its own words, from a list or quote within it on. */
-const beginsWithin = (list: Node | null): boolean =>
+const beginsWithin = (list: Node): boolean =>
   isList(list) && (list.firstChild?.firstChild?.type.name ?? 'paragraph') !== 'paragraph'
 
 /**
@@ -153,9 +153,15 @@ export function pasteInto(editor: Editor, event: ClipboardEvent, copied: Slice):
   if (html.includes(` ${OWN_COPY}=`) || (isOfficeText && readOfficeCopy(html))) {
     if (!isInTable(editor.state)) {
       const given = keepFootnotesApart(editor, writeProperties(editor, copied.content))
-      // The framework finds the level of each item.
-      if (beginsWithin(given.firstChild))
-        return insert(editor, new Slice(given, copied.openStart, copied.openEnd))
+      const first = given.firstChild
+      if (first && beginsWithin(first)) {
+        // The framework finds the level of each item, and leaves out the first, of which there is no word.
+        const list = first.type.create(
+          { ...first.attrs, start: Number(first.attrs.start) + 1 },
+          first.content,
+        )
+        return insert(editor, new Slice(given.replaceChild(0, list), copied.openStart, copied.openEnd))
+      }
       const areItems = $from.parent.childCount === 0 && (given.firstChild?.childCount ?? 0) > 1
       if (areItems && addItems(editor, given)) return true
       const content = takeIntoList(editor, given)
