@@ -42,11 +42,15 @@ const ROWS = [
     signs: /(?<=^\d{1,2})[.)]/gm,
   },
 ]
+/** With something below one of their lines they are a list, and would become more words of that. */
+const hasPoints = (text: string, start: number, end: number): boolean =>
+  /^[ \t]+\S/.test(text.slice(text.lastIndexOf('\n', start - 2) + 1, start)) ||
+  /^[ \t]+\S/.test(text.slice(end, end + 99))
 const findRows = (text: string): TextRange[] =>
   ROWS.flatMap(({ lines, kinds, signs }) =>
     findRanges(text, lines).flatMap(([start, end]) => {
       const row = text.slice(start, end)
-      return kinds.every((kind) => kind.test(row))
+      return kinds.every((kind) => kind.test(row)) && !hasPoints(text, start, end)
         ? findRanges(row, signs).map(([at]): TextRange => [start + at, start + at + 1])
         : []
     }),
