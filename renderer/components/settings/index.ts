@@ -8,6 +8,7 @@ export {
   SettingsContentColumn,
   SettingTitle,
 } from './SettingLayout'
+export { SettingAddress } from './SettingAddress'
 export { SettingsMenu } from './SettingsMenu'
 export { SettingNumber } from './SettingNumber'
 export { SettingChoice, SettingSelect } from './SettingSelect'

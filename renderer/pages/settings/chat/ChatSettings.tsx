@@ -7,6 +7,7 @@ import { useTranslation } from 'react-i18next'
 import { usePrintedKeys } from '@renderer/command'
 import { isMac } from '@renderer/components/kit'
 import {
+  SettingAddress,
   SettingGroup,
   SettingNumber,
   SettingsContentColumn,
@@ -17,7 +18,6 @@ import {
   useSetting,
 } from '@renderer/components/settings'
 import { SettingModel } from '@renderer/components/settings/SettingModel'
-import { completeAddress } from '@renderer/services/webAddress'
 
 /** What holds for all conversations; assistants may have settings of their own. */
 export function ChatSettings() {
@@ -85,6 +85,7 @@ export function ChatSettings() {
           preference="chat.link.icon_services"
           label={t('settings.chat.icon_services')}
           help={t('settings.chat.icon_services_help')}
+          check={(text) => (namesHosts(text) ? undefined : t('settings.chat.icon_services_invalid'))}
           input={{ placeholder: 'https://icons.example.com/{host}' }}
         />
         <SettingSwitch preference="chat.message.confirm_delete" label={t('settings.chat.confirm_delete')} />
@@ -96,11 +97,10 @@ export function ChatSettings() {
         <CodeTheme preference="chat.code.theme_dark" label={t('settings.chat.theme_dark')} />
         <SettingSwitch preference="chat.code.line_numbers" label={t('settings.chat.line_numbers')} />
         <SettingSwitch preference="chat.code.wrap" label={t('settings.chat.wrap_code')} />
-        <SettingText
+        <SettingAddress
           preference="chat.code.plantuml_server"
           label={t('settings.chat.plantuml')}
           help={t('settings.chat.plantuml_help')}
-          complete={completeAddress}
           input={{ type: 'url', placeholder: 'http://localhost:8080' }}
         />
       </SettingGroup>
@@ -132,6 +132,9 @@ const SEND_SHORTCUTS: readonly SendShortcut[] = [
   'Shift+Enter',
   'Alt+Enter',
 ]
+
+const namesHosts = (services: string) =>
+  services.split(/\s+/).every((service) => !service || service.includes('{host}'))
 
 const LAYOUTS = ['horizontal', 'vertical', 'fold', 'grid'] as const
 /** All that the slider of the appearance has. */

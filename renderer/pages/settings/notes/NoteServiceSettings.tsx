@@ -1,7 +1,6 @@
 import { useTranslation } from 'react-i18next'
 
-import { SettingGroup, SettingSwitch, SettingText } from '@renderer/components/settings'
-import { completeAddress } from '@renderer/services/webAddress'
+import { SettingAddress, SettingGroup, SettingSwitch, SettingText } from '@renderer/components/settings'
 
 const SECRET = { type: 'password', autoComplete: 'off', spellCheck: false } as const
 
@@ -25,10 +24,9 @@ export function NoteServiceSettings() {
         />
       </SettingGroup>
       <SettingGroup title="Joplin">
-        <SettingText
+        <SettingAddress
           preference="data.integration.joplin.url"
           label={say('address')}
-          complete={completeAddress}
           input={{ placeholder: 'http://127.0.0.1:41184/' }}
         />
         <SettingText preference="data.integration.joplin.token" label={say('token')} input={SECRET} />
@@ -38,10 +36,9 @@ export function NoteServiceSettings() {
         />
       </SettingGroup>
       <SettingGroup title={say('siyuan')}>
-        <SettingText
+        <SettingAddress
           preference="data.integration.siyuan.api_url"
           label={say('address')}
-          complete={completeAddress}
           input={{ placeholder: 'http://127.0.0.1:6806' }}
         />
         <SettingText preference="data.integration.siyuan.token" label={say('token')} input={SECRET} />

@@ -5,6 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button, NormalTooltip, SegmentedControl } from '@renderer/components/kit'
 import {
+  SettingAddress,
   SettingChoice,
   SettingGroup,
   SettingRow,
@@ -19,7 +20,6 @@ import { formatMoment, labelled } from '@renderer/i18n/formats'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
-import { completeAddress } from '@renderer/services/webAddress'
 
 import { BackupManagerPopup } from './BackupManagerPopup'
 import { showBackupModal } from './BackupPopup'
@@ -75,10 +75,9 @@ function WebdavSection() {
   const [host] = useSetting('data.backup.webdav.host')
   return (
     <>
-      <SettingText
+      <SettingAddress
         preference="data.backup.webdav.host"
         label={t('settings.data.webdav.host')}
-        complete={completeAddress}
         input={{ ...plain, placeholder: 'https://example.com/dav' }}
       />
       <SettingText
@@ -112,10 +111,9 @@ function S3Section() {
   })
   return (
     <>
-      <SettingText
+      <SettingAddress
         preference="data.backup.s3.endpoint"
         label={t('settings.data.s3.endpoint')}
-        complete={completeAddress}
         input={{ ...plain, placeholder: 'https://s3.example.com' }}
       />
       <SettingText preference="data.backup.s3.region" label={t('settings.data.s3.region')} input={plain} />
