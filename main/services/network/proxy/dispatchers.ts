@@ -19,15 +19,36 @@ export const createDirectDispatcher = (): Dispatcher => new Agent(LIMITS)
 
 export function createProxyDispatcher(endpoint: ProxyEndpoint): Dispatcher {
   if (endpoint.kind === 'socks') return new Agent({ ...LIMITS, connect: connectThrough(endpoint) })
+  const address = new URL(endpoint.url)
+  const open = (origin: string | URL, options: Pool.Options) => {
+    const isProxy = String(origin) === address.href
+    return new Pool(origin, {
+      ...options,
+      ...LIMITS,
+      ...(isProxy && { connect: blameProxy(options.connect) }),
+    })
+  }
   return new ProxyAgent({
     ...LIMITS,
     uri: endpoint.url,
-    token: proxyAuthorization(new URL(endpoint.url)),
+    token: proxyAuthorization(address),
     // Many proxies tunnel to port 443 only, and want plain requests whole.
     proxyTunnel: false,
-    factory: (origin, options) => new Pool(origin, Object.assign(options, LIMITS)),
+    clientFactory: open,
+    factory: open,
   })
 }
+
+/** A proxy that doesn't answer must not look like a service that doesn't. */
+function blameProxy(connect: Pool.Options['connect']): buildConnector.connector {
+  return (options, callback) =>
+    (connect as buildConnector.connector)(options, (error, socket) =>
+      error ? callback(Object.assign(error, FAR), null) : callback(null, socket!),
+    )
+}
+
+/** The kind of failure that names the proxy. */
+const FAR = { kind: 'network' }
 
 function connectThrough(endpoint: Extract<ProxyEndpoint, { kind: 'socks' }>): buildConnector.connector {
   const encrypt = buildConnector({})
@@ -37,7 +58,7 @@ function connectThrough(endpoint: Extract<ProxyEndpoint, { kind: 'socks' }>): bu
     const target = Number(port) || (isEncrypted ? 443 : 80)
     const open = () => connectThroughSocks(endpoint, bare(hostname), target)
     callbackify(open)((error, socket) => {
-      if (error) callback(error, null)
+      if (error) callback(Object.assign(error, FAR), null)
       else if (isEncrypted) encrypt({ ...options, httpSocket: socket }, callback)
       else callback(null, socket)
     })

@@ -39,7 +39,7 @@ export function ProxySettings() {
 
 function completeProxyUrl(typed: string): string {
   const text = toPlainAddress(typed)
-  return /^[\w.-]+:\d+$/.test(text) ? `http://${text}` : text
+  return /^[^\s/]+:\d+$/.test(text) ? `http://${text}` : text
 }
 
 /** The kinds of proxies that are spoken; those for SOCKS have no usual port. */
