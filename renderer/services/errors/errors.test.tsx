@@ -271,7 +271,9 @@ describe('what kind of failure it is', () => {
       lastError: { name: 'AI_APICallError', statusCode: 500 },
     }
     expect(classifyError(failure)).toMatchObject({ category: 'server' })
-    expect(formatErrorMessage(failure)).toBe('The service had an internal error. No luck today')
+    const text = 'The service had an internal error. No luck today'
+    expect(formatErrorMessage(failure)).toBe(text)
+    expect(formatErrorMessage(new IpcError('AI_REQUEST_FAILED', message, failure))).toBe(text)
   })
 
   it('looks at the causes, but not for ever', () => {

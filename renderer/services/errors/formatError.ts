@@ -7,7 +7,7 @@ import i18n from '@renderer/i18n'
 import { labelled, withNote } from '@renderer/i18n/formats'
 
 import { isSerializedAiSdkApiCallError } from './aiSdkErrors'
-import { collectErrorText, isOutOfCredit } from './classifyError'
+import { classifyError, collectErrorText, type ErrorCategory, isOutOfCredit } from './classifyError'
 import { findFacts, isFromService } from './failureFacts'
 import { fieldsOf } from './fieldsOf'
 import { safeToString } from './safeToString'
@@ -29,8 +29,8 @@ export function formatErrorMessageWithPrefix(failure: unknown, prefix: string): 
   const message = formatErrorMessage(failure)
   if (!message) return prefix
   const failed = prefix.trim().replace(/[:：.。]$/, '')
-  if (message.endsWith('。')) return `${failed}。${message}`
-  return message.endsWith('.') ? `${failed}. ${message}` : labelled(failed, message)
+  if (message.includes('。')) return `${failed}。${message}`
+  return /\.(?: |$)/.test(message) ? `${failed}. ${message}` : labelled(failed, message)
 }
 
 export function getQuotaErrorMessage(failure: unknown): string | undefined {
@@ -81,12 +81,23 @@ interface ValidationIssue {
 function getHttpMessage(failure: unknown): string | undefined {
   const { data, lastError, message } = fieldsOf(failure)
   // After several attempts the last one has the status, and the failure its words.
-  const record = [data, failure, lastError].find((value) => fieldsOf(value)['statusCode'])
+  const record = [data, failure, lastError, fieldsOf(data)['lastError']].find(
+    (value) => fieldsOf(value)['statusCode'],
+  )
   const { statusCode, message: ownWords = message } = fieldsOf(record)
-  const key = `error.http.${String(statusCode)}`
+  const { category, i18nKey } = classifyError(fieldsOf(record))
+  const key = CLEARER_THAN_STATUS.has(category) ? i18nKey : `error.http.${String(statusCode)}`
   if (!record || !i18n.exists(key)) return undefined
   return [i18n.t(key), isText(ownWords) && withoutAttempts(ownWords)].filter(Boolean).join(' ')
 }
+
+/** What 400, 404 and 429 leave open. */
+const CLEARER_THAN_STATUS: ReadonlySet<ErrorCategory> = new Set([
+  'rate_limit',
+  'context_too_long',
+  'refused',
+  'model_not_found',
+])
 
 /** As our own HTTP services report failures. */
 function getServerMessage(failure: unknown): string | undefined {
