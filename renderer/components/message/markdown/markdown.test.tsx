@@ -327,7 +327,7 @@ const LEAD = '<br data-lead="" style="display: none;">'
 it('copies some steps of a list with their numbers', async () => {
   await render(<Answer content={'1. one\n2. two\n3. *three*:\n   - a\n4. four\n\nEnd'} />)
   const before = markdown().innerHTML
-  const [, two, , a] = markdown().querySelectorAll('li')
+  const [, two, , a, four] = markdown().querySelectorAll('li')
   const copy = (from: Node, to: Node, end: number) => {
     getSelection()!.setBaseAndExtent(from, 0, to, end)
     const clipboardData = new DataTransfer()
@@ -338,6 +338,10 @@ it('copies some steps of a list with their numbers', async () => {
   expect(copy(two!.firstChild!, a!.firstChild!, 1)).toEqual([
     '2. two\n3. three:\n- a',
     LEAD + '<ol start="2"><li>two</li><li><em>three</em>:<ul><li>a</li></ul></li></ol>',
+  ])
+  expect(copy(a!.firstChild!, four!.firstChild!, 4)).toEqual([
+    '- a\n4. four',
+    LEAD + '<ul><li>a</li></ul><ol start="4"><li>four</li></ol>',
   ])
   expect(copy(two!.firstChild!, two!.firstChild!, 3)).toEqual(['two', '<span>two</span>'])
   // The end may lie beside the last words instead of in them.

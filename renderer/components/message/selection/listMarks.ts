@@ -29,6 +29,19 @@ export function keepFirstMarks(copy: Element, { startContainer }: Range): void {
   }
 }
 
+/** Who begins at the points below a step copies them without it: it would be an empty one. */
+export function leaveFirstStep(copy: Element): void {
+  const list = copy.firstElementChild
+  const step = list?.matches('ol, ul') ? list.firstElementChild : undefined
+  const first = [...(step?.childNodes ?? [])].find((node) => node.textContent?.trim())
+  if (!list || !(first instanceof Element && first.matches('ol, ul'))) return
+  list.before(...step!.childNodes)
+  step!.remove()
+  if (list instanceof HTMLOListElement) list.start += 1
+  if (!list.firstElementChild) list.remove()
+  leaveFirstStep(copy)
+}
+
 /**
  * What stands before the items of a list is no text to the browser. It is written into the page while more than the
  * words of one are copied; the mark of the first one, before which nothing is selected, is given back.

@@ -2,7 +2,7 @@ import { findFormulas, readShownSource, showSources, toLines } from '../markdown
 import { fitToContent, isPartOfFormula, toElement, TOOLS } from './fitToContent'
 import { keepDigits } from './keepDigits'
 import { keepFirstItem } from './keepFirstItem'
-import { keepFirstMarks } from './listMarks'
+import { keepFirstMarks, leaveFirstStep } from './listMarks'
 import { bracketNumbers, isField, readWritten } from './readWritten'
 import { sayDirections } from './sayDirections'
 import { writeTicks } from './writeTicks'
@@ -40,6 +40,7 @@ function selectionHtml(range: Range, selected: Range): string {
     copy.append(shell)
   }
   keepFirstMarks(copy, range)
+  leaveFirstStep(copy)
   keepColumns(copy, range)
   for (const typed of copy.querySelectorAll('.whitespace-pre-wrap')) writeLineBreaks(typed)
   return formatCopy(copy)
