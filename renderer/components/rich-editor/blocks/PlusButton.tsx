@@ -76,7 +76,8 @@ function PlusButtonPlugin(options: PluginOptions): { plugin: Plugin; unbind: () 
   let frame = 0
 
   const hide = () => {
-    element.style.visibility = 'hidden'
+    // Where it was there may soon be no text, and the note would scroll as far as that.
+    Object.assign(element.style, { visibility: 'hidden', top: '0' })
     shown = undefined
   }
   const follow = ({ clientY }: MouseEvent) => {
