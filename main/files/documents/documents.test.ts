@@ -394,6 +394,23 @@ describe('the text of a document', () => {
     expect(joinLines(pieces.slice(1).flat(), 500).trimEnd()).toBe(lines.slice(1).join('\n'))
   })
 
+  it('of a page tells a power of ten from a number', () => {
+    const printed: [str: string, size: number, up: number][] = [
+      ['Q = 10', 10, 0],
+      ['5', 7, 4],
+      [', n', 10, 0],
+      ['1', 7, -2],
+      [' = 2', 10, 0],
+    ]
+    let end = 0
+    const pieces = printed.map(([str, size, up]) => {
+      const width = (str.length * size) / 2
+      end += width
+      return { str, dir: 'ltr', width, transform: [size, 0, 0, size, end - width, up], hasEOL: false }
+    })
+    expect(joinLines(pieces, 500)).toBe('Q = 10⁵, n₁ = 2')
+  })
+
   it('reads the radicals of a PDF that a browser printed as the letters they stand for', () => {
     expect(toLetters('園\u2ED1、\u2F00\u2F49、住\u2EA0、\u2E97')).toBe('園長、一月、住民、\u2E97')
   })

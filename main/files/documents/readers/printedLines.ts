@@ -1,3 +1,4 @@
+import { toSmallSigns } from '../../../../shared/markdown/smallSigns.ts'
 import { beginsAtRight, LETTERS_FROM_RIGHT } from '../../../../shared/utils/beginsAtRight.ts'
 
 import { writeTables } from './printedTables.ts'
@@ -16,7 +17,7 @@ export interface PrintedPiece {
 /** The text of a page. A line that only ended because the paper did ends with `WRAP`. */
 export function joinLines(pieces: readonly PrintedPiece[], pageWidth: number): string {
   const lines: PrintedPiece[][] = [[]]
-  for (const piece of pieces) {
+  for (const piece of writeSmallSigns(pieces)) {
     lines.at(-1)!.push(piece)
     if (piece.hasEOL) lines.push([])
   }
@@ -34,6 +35,31 @@ export function joinLines(pieces: readonly PrintedPiece[], pageWidth: number): s
     .join('')
 }
 
+/** 10 to the power of 5 is not 105, and a word with the number of its footnote still a word. */
+function writeSmallSigns(pieces: readonly PrintedPiece[]): PrintedPiece[] {
+  let base: PrintedPiece | undefined
+  let end = 0
+  return pieces.map((piece) => {
+    if (!piece.str.trim()) return piece
+    const place = base && Math.abs(leftOf(piece) - end) < sizeOf(base) / 5 ? placeBeside(base, piece) : undefined
+    end = leftOf(piece) + piece.width
+    if (place) return { ...piece, str: toSmallSigns(place, piece.str.trim()) ?? piece.str }
+    // The brackets around a fraction are higher than what is written.
+    if (!base || /[\p{L}\p{N}]/u.test(piece.str) || sizeOf(piece) < 1.2 * sizeOf(base)) base = piece
+    return piece
+  })
+}
+
+function placeBeside(base: PrintedPiece, { str, transform }: PrintedPiece): 'sub' | 'sup' | undefined {
+  if (!/^\s*(?:[+−-]?\d*[+−-]?|n)\s*$/.test(str)) return undefined
+  const size = sizeOf(base)
+  const share = sizeOf({ transform }) / size
+  const up = ((transform[5] ?? 0) - (base.transform[5] ?? 0)) / size
+  // The first letter of a chapter may be as high as several lines.
+  if (share < 0.45 || share > 0.87 || Math.abs(up) > 0.8) return undefined
+  return up > 0.15 ? 'sup' : up < -0.05 ? 'sub' : undefined
+}
+
 interface Part {
   text: string
   /** From where it runs. Cells of a table have nothing to do with each other, whatever they say. */
@@ -48,8 +74,7 @@ function readFromPlaces(line: readonly PrintedPiece[]): string {
   const parts: Part[] = []
   let end = Infinity
   for (const piece of line.filter(({ str }) => str).toSorted((a, b) => leftOf(a) - leftOf(b))) {
-    const [, , c = 0, d = 0] = piece.transform
-    const gap = (leftOf(piece) - end) / Math.hypot(c, d)
+    const gap = (leftOf(piece) - end) / sizeOf(piece)
     if (gap > 1) parts.push({ text: '\t', kind: 'gap' })
     else if (gap > 0.25 && piece.str.trim()) parts.push({ text: ' ', kind: 'sign' })
     end = leftOf(piece) + piece.width
@@ -65,6 +90,7 @@ function readFromPlaces(line: readonly PrintedPiece[]): string {
 }
 
 const leftOf = ({ transform }: PrintedPiece): number => transform[4] ?? 0
+const sizeOf = ({ transform: [, , c = 0, d = 0] }: Pick<PrintedPiece, 'transform'>): number => Math.hypot(c, d)
 
 const FROM_RIGHT = new RegExp(`[${LETTERS_FROM_RIGHT}]`)
 
