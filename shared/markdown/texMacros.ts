@@ -21,8 +21,6 @@ const SIGNS = {
   abs: '\\left|#1\\right|',
   norm: '\\left\\|#1\\right\\|',
   dd: '\\mathrm{d}#1',
-  dv: '\\frac{\\mathrm{d}#1}{\\mathrm{d}#2}',
-  pdv: '\\frac{\\partial #1}{\\partial #2}',
   vb: '\\mathbf{#1}',
   cancelto: '{\\cancel{#2}}^{#1}',
   overparen: '\\overset{\\frown}{#1}',

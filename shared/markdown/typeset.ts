@@ -5,6 +5,7 @@ import katex from 'katex'
 import { escapeMarkup } from '../utils/escapeMarkup.ts'
 import { mendTex } from './mendTex.ts'
 import { CJK_LETTER } from './remarkCjk.ts'
+import { PHYSICS_MACROS } from './physicsMacros.ts'
 import { TEX_MACROS } from './texMacros.ts'
 import { UNIT_MACROS } from './unitMacros.ts'
 
@@ -38,6 +39,7 @@ export function typeset(tex: string, typesetting: Typesetting): string | undefin
     const macros = {
       ...TEX_MACROS,
       ...UNIT_MACROS,
+      ...PHYSICS_MACROS,
       ...(needsRoom(tex, typesetting) && { '\\frac': '\\dfrac' }),
     }
     const source = mendTex(tex)

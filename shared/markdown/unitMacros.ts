@@ -46,15 +46,17 @@ const SIGNS = {
 }
 
 /** What KaTeX gives to a macro that writes itself. */
-interface Reader {
-  /** The signs of each, the last one first. */
-  consumeArgs(count: number): { text: string }[][]
+export interface Reader {
+  /** The signs of each, the last one first. What they stand between is told where it isn't braces. */
+  consumeArgs(count: number, between?: string[][]): { text: string }[][]
+  /** The sign that comes next. */
+  future(): { text: string }
 }
 
 /** The arguments as they were written, with a blank behind each command. */
-const readTexts = (reader: Reader, count: number): string[] =>
+export const readTexts = (reader: Reader, count: number, between?: string[][]): string[] =>
   reader
-    .consumeArgs(count)
+    .consumeArgs(count, between)
     .map((signs) => signs.toReversed().map(({ text }) => (/^\\[a-z]/i.test(text) ? `${text} ` : text)))
     .map((texts) => texts.join(''))
 

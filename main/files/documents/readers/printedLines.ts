@@ -41,7 +41,8 @@ function writeSmallSigns(pieces: readonly PrintedPiece[]): PrintedPiece[] {
   let end = 0
   return pieces.map((piece) => {
     if (!piece.str.trim()) return piece
-    const place = base && Math.abs(leftOf(piece) - end) < sizeOf(base) / 5 ? placeBeside(base, piece) : undefined
+    const place =
+      base && Math.abs(leftOf(piece) - end) < sizeOf(base) / 5 ? placeBeside(base, piece) : undefined
     end = leftOf(piece) + piece.width
     if (place) return { ...piece, str: toSmallSigns(place, piece.str.trim()) ?? piece.str }
     // The brackets around a fraction are higher than what is written.
@@ -90,7 +91,8 @@ function readFromPlaces(line: readonly PrintedPiece[]): string {
 }
 
 const leftOf = ({ transform }: PrintedPiece): number => transform[4] ?? 0
-const sizeOf = ({ transform: [, , c = 0, d = 0] }: Pick<PrintedPiece, 'transform'>): number => Math.hypot(c, d)
+const sizeOf = ({ transform: [, , c = 0, d = 0] }: Pick<PrintedPiece, 'transform'>): number =>
+  Math.hypot(c, d)
 
 const FROM_RIGHT = new RegExp(`[${LETTERS_FROM_RIGHT}]`)
 
