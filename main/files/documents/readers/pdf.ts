@@ -1,6 +1,7 @@
 import { createRequire } from 'node:module'
 import path from 'node:path'
 
+import { toListSigns } from '../../../../shared/utils/listSigns.ts'
 import { getDocumentProxy } from 'unpdf'
 
 import { joinLines } from './printedLines.ts'
@@ -40,22 +41,12 @@ export async function readPdf(bytes: Uint8Array): Promise<string> {
 const RADICALS = '⺎⺒⺓⺟⺠⻄⻅⻆⻉⻋⻑⻓⻔⻘⻙⻚⻛⻜⻝⻢⻣⻤⻥⻦⻧⻨⻩⻪⻫⻬⻭⻮⻯⻰⻱⻲⻳'
 const LETTERS = '兀巳幺母民西见角贝车長长门青韦页风飞食马骨鬼鱼鸟卤麦黄黾斉齐歯齿竜龙龜亀龟'
 
-/** The signs of lists as Word prints them, by their places in its fonts of symbols. */
-const LIST_SIGNS: Record<string, string> = {
-  '\uF0B7': '•',
-  '\uF0A7': '▪',
-  '\uF0FC': '✓',
-  '\uF0D8': '➢',
-  '\uF076': '❖',
-}
-
 /** Browsers put Chinese letters into a PDF as radicals that look the same: no search finds 園長 as `園⻑`. */
 export const toLetters = (text: string): string =>
-  text
+  toListSigns(text)
     .replaceAll(/[\u2E80-\u2EF3]/g, (radical) => LETTERS[RADICALS.indexOf(radical)] ?? radical)
     // Only of these Unicode itself knows it.
     .replaceAll(/[\u2F00-\u2FD5]/g, (radical) => radical.normalize('NFKC'))
-    .replaceAll(/[\uF000-\uF0FF]/g, (sign) => LIST_SIGNS[sign] ?? sign)
 
 type Page = Awaited<ReturnType<Awaited<ReturnType<typeof getDocumentProxy>>['getPage']>>
 

@@ -1,3 +1,4 @@
+import { toListSigns } from '@shared/utils/listSigns'
 import { renderAsync } from 'docx-preview'
 
 import type { FilePreviewPluginProps } from '../plugins'
@@ -21,5 +22,16 @@ async function drawWord(archive: Archive, bytes: Uint8Array<ArrayBuffer>): Promi
     // They are HTML of anybody's making.
     renderAltChunks: false,
   })
+  for (const root of [body, styles]) replaceSigns(root)
   return { styles: [...styles.childNodes], pages: [...body.querySelectorAll<HTMLElement>('section.docx')] }
+}
+
+/** Points of lists stand in the styles, boxes to tick in the text. */
+function replaceSigns(root: Node): void {
+  const texts = document.createTreeWalker(root, NodeFilter.SHOW_TEXT)
+  while (texts.nextNode()) {
+    const { data } = texts.currentNode as Text
+    const shown = toListSigns(data)
+    if (shown !== data) (texts.currentNode as Text).data = shown
+  }
 }
