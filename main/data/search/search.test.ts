@@ -86,6 +86,8 @@ describe('the search for messages', () => {
     ['d’œufs', "pas d'oeufs"],
     ['ΟΔΟΣ', 'η οδός; οδος'],
     ['İstanbul', 'bir gün İstanbul'],
+    ['İndirim', 'yüzde on indirim'],
+    ['toplantı', 'TOPLANTI GÜNDEMİ'],
     ['ΓΗΠΕΔΩΝ', 'Ώρες γηπέδων'],
     ['eleve', 'un ÉLÈVE'],
     ['mau do', 'Còn MÀU ĐỎ không?'],

@@ -14,9 +14,12 @@ export function splitKeywordsToTerms(keywords: string): string[] {
     .map(toLowerCase)
 }
 
-/** The lower case of "İ" is two characters, which no text holds. */
+/** Turkish has an "i" with a dot and one without, each with a capital of its own: "i" finds all four. */
 const toLowerCase = (term: string): string =>
-  toUsualWidths(term).normalize().toLowerCase().replaceAll('i\u0307', 'İ')
+  toUsualWidths(term)
+    .normalize()
+    .toLowerCase()
+    .replaceAll(/i\u0307|ı/g, 'i')
 
 // Keyboards have neither the apostrophes nor the "œ" of printed texts, and some systems write a letter and its accents as
 // signs of their own.
