@@ -1,5 +1,14 @@
 import { Maximize2Icon, Minimize2Icon } from 'lucide-react'
-import { type ReactNode, useEffect, useEffectEvent, useId, useLayoutEffect, useMemo, useState } from 'react'
+import {
+  type CSSProperties,
+  type ReactNode,
+  useEffect,
+  useEffectEvent,
+  useId,
+  useLayoutEffect,
+  useMemo,
+  useState,
+} from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, cn, toast } from '@renderer/components/kit'
@@ -80,6 +89,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
   const { t } = useTranslation()
   const isSendKey = useSendKey()
   const [showsTokens] = usePreference('chat.input.show_estimated_tokens')
+  const [fontSize] = usePreference('chat.message.font_size')
   const isEmpty = useComposer(editor, (field) => field.isEmpty)
   const isBlank = useComposer(editor, (field) => isBlankDraft(field.draft))
   const isLong = useComposer(
@@ -226,12 +236,15 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
         >
           {panel.isVisible && <QuickPanel panel={panel} anchorName={anchorName} />}
           {props.header && <div className="w-full">{props.header}</div>}
-          <div className={cn('relative', isCompact && 'order-2 min-w-0 flex-1')}>
+          <div
+            className={cn('relative', isCompact && 'order-2 min-w-0 flex-1')}
+            style={{ '--message-size': `${fontSize / 16}rem` } as CSSProperties}
+          >
             {isLong && <ExpandButton isExpanded={isExpanded} onToggle={() => setIsExpanded(!isExpanded)} />}
             {isEmpty && (
               <span
                 aria-hidden
-                className="pointer-events-none absolute inset-x-4 top-3 truncate text-base text-muted-foreground"
+                className="pointer-events-none absolute inset-x-4 top-3 truncate text-muted-foreground message-text"
                 style={isCompact ? { insetInline: 4, top: 10 } : undefined}
               >
                 {placeholder}
@@ -240,7 +253,7 @@ export function ComposerSurface(props: ComposerSurfaceProps) {
             <ComposerField
               editor={editor}
               className={cn(
-                'min-h-11 overflow-y-auto px-4 pt-3 pb-1 text-base',
+                'min-h-11 overflow-y-auto px-4 pt-3 pb-1 message-text',
                 isExpanded && isLong ? 'h-[70vh]' : 'max-h-[min(14rem,40vh)]',
                 isLong && 'pr-12',
                 isCompact && 'px-1 py-2.5',
