@@ -78,6 +78,7 @@ function keepColumns(copy: Element, range: Range): void {
 export function formatCopy(copy: Element): string {
   nameBlocks(copy)
   for (const tool of copy.querySelectorAll(TOOLS)) tool.remove()
+  for (const head of copy.querySelectorAll('thead:not(:has(th:not(:empty)))')) head.remove()
   for (const element of copy.querySelectorAll('*')) {
     for (const name of element.getAttributeNames()) {
       const isLanguage = name === 'class' && element.className.startsWith('language-')
