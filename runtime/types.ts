@@ -78,6 +78,7 @@ export type SystemPath =
   | 'logs'
   | 'downloads'
   | 'documents'
+  | 'pictures'
   | 'desktop'
   | 'exe'
 

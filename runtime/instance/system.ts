@@ -58,6 +58,8 @@ function defaultPath(name: SystemPath, appName: string): string {
       return userFolder('Desktop', 'XDG_DESKTOP_DIR', 'Desktop')
     case 'documents':
       return userFolder('Documents', 'XDG_DOCUMENTS_DIR', 'Personal')
+    case 'pictures':
+      return userFolder('Pictures', 'XDG_PICTURES_DIR', 'My Pictures')
     case 'downloads':
       return userFolder('Downloads', 'XDG_DOWNLOAD_DIR', '{374DE290-123F-4565-9164-39C4925E467B}')
   }

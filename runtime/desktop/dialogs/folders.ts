@@ -21,7 +21,7 @@ export interface Folder {
 export interface Place {
   name: string
   path: string
-  icon: 'home' | 'desktop' | 'documents' | 'downloads' | 'disk'
+  icon: 'home' | 'desktop' | 'documents' | 'pictures' | 'downloads' | 'disk'
 }
 
 /** Large folders are read in parts, so that they hold up nothing else. */
@@ -116,7 +116,7 @@ const isThere = (place: string) => Promise.race([isFolder(place), delay(ANSWER_M
 
 /** The user's own folders, then the disks. */
 export async function findPlaces(): Promise<Place[]> {
-  const own = (['home', 'desktop', 'documents', 'downloads'] as const).map((icon) => ({
+  const own = (['home', 'desktop', 'documents', 'pictures', 'downloads'] as const).map((icon) => ({
     icon,
     name: texts[icon],
     path: getPath(icon, ''),

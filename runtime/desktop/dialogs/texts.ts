@@ -15,6 +15,7 @@ export const texts = {
   home: 'Home',
   desktop: 'Desktop',
   documents: 'Documents',
+  pictures: 'Pictures',
   downloads: 'Downloads',
   computer: 'Computer',
   path: 'Path',

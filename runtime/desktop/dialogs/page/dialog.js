@@ -12,6 +12,8 @@ const ICONS = {
   home: '<path d="m3.5 10.5 8.5-7 8.5 7V20h-6v-6h-5v6h-6Z"/>',
   desktop: '<rect x="3" y="4" width="18" height="12" rx="2"/><path d="M8.5 20h7M12 16v4"/>',
   documents: '<path d="M6 3h8l4.5 4.5V21H6Z"/><path d="M14 3v5h4.5M9 13h6.5M9 16.5h6.5"/>',
+  pictures:
+    '<rect x="3" y="4.5" width="18" height="15" rx="2"/><circle cx="8.5" cy="9.5" r="1.6"/><path d="m4 18 5.5-5 3.5 3 3-2.5 5 4"/>',
   downloads: '<path d="M12 4v11m-4.5-4.5L12 15l4.5-4.5M4.5 19.5h15"/>',
   disk: '<rect x="3" y="6" width="18" height="12" rx="2.5"/><path d="M3 13.5h18M16.5 15.9v.1"/>',
   folder: '<path d="M3 7a2 2 0 0 1 2-2h4l2 2.5h8a2 2 0 0 1 2 2V17a2 2 0 0 1-2 2H5a2 2 0 0 1-2-2Z"/>',
