@@ -18,11 +18,13 @@ const LINK = /!?\[([^\][]*)\]\((?=[^\s)]*[/:.#])(?:[^\s()]|\([^\s()]*\))*(?:\s+"
 const REFERENCE =
   /<referenced-conversation type="\w+" name="([^"\n]*)">[^]*?(?:<\/referenced-conversation>|$)/g
 
-const withoutUnseen = (text: string): string => withoutSourceMarks(text.replaceAll(REFERENCE, '$1'))
+/** Nobody sees the addresses behind links and the ids of sources. */
+const withoutUnseen = (markdown: string): string =>
+  withoutSourceMarks(markdown.replaceAll(REFERENCE, '$1')).replaceAll(LINK, '$1')
 
-/** Whether a reader of a Markdown text can see every term: nobody sees the addresses behind links and the ids of sources. */
+/** Whether a reader of a Markdown text can see every term. */
 export function holdsAll(markdown: string, patterns: readonly RegExp[]): boolean {
-  const readable = withoutUnseen(markdown).replace(LINK, '$1')
+  const readable = withoutUnseen(markdown)
   return patterns.every((pattern) => matches(readable, pattern))
 }
 
