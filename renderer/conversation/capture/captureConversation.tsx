@@ -118,7 +118,7 @@ function ConversationPicture({ messages, parts, open, resolve }: ConversationPic
           <div
             ref={host}
             data-whole
-            className="bg-background py-6 text-foreground"
+            className="space-y-6 bg-background py-6 text-foreground"
             style={toLetters(renderConfig)}
           >
             {groups.slice(0, count).map((group) => (
@@ -134,12 +134,13 @@ function ConversationPicture({ messages, parts, open, resolve }: ConversationPic
 const ignore = () => {}
 const HiddenConversation = createPopup(ConversationPicture)
 
+/** In the chat the buttons keep messages apart. */
 const HiddenHost = ({ children }: { children: ReactNode }) => (
   <div
     aria-hidden
     inert
     data-ui="chat.message-image-capture-host"
-    className="fixed top-0 -left-[10000px] h-px w-240 overflow-hidden [&_.code-bar_button]:hidden [&_[data-ui~='chat.group-menu-bar']]:hidden [&_[data-ui~='chat.message-toolbar']]:hidden"
+    className="fixed top-0 -left-[10000px] h-px w-240 overflow-hidden [&_.code-bar_button]:hidden [&_[data-layout]]:gap-y-6 [&_[data-ui~='chat.group-menu-bar']]:hidden [&_[data-ui~='chat.message-toolbar']]:hidden"
   >
     {children}
   </div>
