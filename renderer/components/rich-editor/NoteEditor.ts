@@ -12,15 +12,8 @@ import { registerBuiltInCommands } from './commands/builtInCommands'
 import { NoteText } from './document/noteText'
 import { createRichEditorExtensions, type EditorSurroundings } from './extensions'
 import { RemoteImages } from './images/remoteImages'
-import {
-  CopySerializer,
-  copyWhatIsRead,
-  dropInto,
-  keepNumbers,
-  pasteInto,
-  readCopy,
-  toPlainText,
-} from './paste'
+import { CopySerializer, copyWhatIsRead, keepNumbers, toPlainText } from './copy'
+import { dropInto, pasteInto, readCopy } from './paste'
 
 registerBuiltInCommands()
 
