@@ -48,7 +48,7 @@ const FILLER = '\u200B'
 function fillCells(range: Range): () => void {
   const root = range.commonAncestorContainer
   const found = root instanceof Element ? [...root.querySelectorAll(':is(td, th):first-child:empty')] : []
-  const cells = found.filter((cell) => range.intersectsNode(cell))
+  const cells = found.filter((cell) => range.intersectsNode(cell) && cell.checkVisibility())
   for (const cell of cells) cell.append(FILLER)
   return () => {
     for (const cell of cells) cell.replaceChildren()
