@@ -21,6 +21,10 @@ export type { MarkdownComponents }
 const BLOCK = /^(?:img|table|div|pre|details|blockquote|ul|ol)$/
 
 export function ChatParagraphRenderer({ node, ...rest }: ElementProps<'p'>) {
+  const [only, ...others] = node?.children ?? []
+  // `$$x$$` on a line of its own is the same as on three.
+  if (only && !others.length && isElement(only, 'code') && classesOf(only).includes('math-display'))
+    return rest.children
   const hasBlock = node?.children.some((child) => child.type === 'element' && BLOCK.test(child.tagName))
   const props = mergeUiProps(rest, 'chat.paragraph')
   return hasBlock ? <div {...props} /> : <p {...props} />
