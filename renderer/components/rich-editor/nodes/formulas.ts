@@ -3,6 +3,7 @@ import { InputRule, Node } from '@tiptap/core'
 import { isDisplayedFormula, isFormula } from '@shared/markdown/dollars'
 
 import { goOnBehind } from '../blocks/goOnBehind'
+import { insertBlockFormula } from '../formulas/requests'
 
 /** A formula that stands by itself: `$$…$$`. */
 export const BlockMath = Node.create({
@@ -33,6 +34,16 @@ export const BlockMath = Node.create({
     }
     return [new InputRule({ find: /^\$\$((?:\\.|[^$\\])+)\$\$$/, handler })]
   },
+  addKeyboardShortcuts: () => ({
+    // Most write the formula below, as they do with code.
+    Enter: ({ editor }) => {
+      const { $from, empty } = editor.state.selection
+      if (!empty || $from.parent.type.name !== 'paragraph' || $from.parent.textContent !== '$$') return false
+      editor.commands.deleteRange({ from: $from.start(), to: $from.end() })
+      insertBlockFormula(editor)
+      return true
+    },
+  }),
 
   markdownTokenizer: {
     name: 'blockMath',
