@@ -80,6 +80,7 @@ export function LanguageBar({ detectedLanguage, target, onSwap, children }: Lang
         value={value}
         onChange={(code) => code && onChange(code)}
         searchable
+        emptyText={t('translate.custom.missing')}
         size="sm"
         style={{ width }}
         className="min-w-20 shrink"
