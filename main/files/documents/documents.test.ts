@@ -53,6 +53,12 @@ function filledForm(): Buffer {
   return Buffer.from(page.replace('/MediaBox', `/Annots[${fields.join('')}] /MediaBox`), 'latin1')
 }
 
+/** As Writer prints a line whose font lacks the vowels. */
+function lettersOfTwoFonts(): Buffer {
+  const line = 'T) Tj [-1112 (ng t) -556 (i)] TJ /G 12 Tf 1 0 0 1 27.3 20 Tm [(uo) -1668 (a)] TJ ('
+  return Buffer.from(makePdf([line]).toString().replace('/Font<<', `/Font<</G ${HELVETICA}`))
+}
+
 const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] })
 const makeWord = () =>
   Packer.toBuffer(
@@ -242,6 +248,7 @@ describe('the text of a document', () => {
       () => makePdf([`<${Buffer.from(iconv.encode('你好世界', 'gbk')).toString('hex')}>`], '', SONG),
       '你好世界',
     ],
+    ['pdf', lettersOfTwoFonts, 'Tuong tai'],
     ['pdf', filledForm, 'Paid in May\nSurname: Okafor\nCountry: France\nMember: Yes'],
     ['docx', makeWord, /^# Plan\n\n\| Name \| Price \|\s*\n\|---\|---\|\n\| a\\\|b \|\s+\|$/],
     ['doc', makeWord, /^# Plan/],

@@ -4,6 +4,7 @@ import path from 'node:path'
 import { toListSigns } from '../../../../shared/utils/listSigns.ts'
 import { getDocumentProxy } from 'unpdf'
 
+import { putLettersInPlace } from './printedLetters.ts'
 import { joinLines } from './printedLines.ts'
 import { unwrap } from './wrappedLines.ts'
 
@@ -22,8 +23,12 @@ export async function readPdf(bytes: Uint8Array): Promise<string> {
       const page = await pdf.getPage(number)
       const { items } = await page.getTextContent()
       const [left = 0, , right = 0] = page.view
+      const pieces = await putLettersInPlace(
+        items.filter((item) => 'str' in item),
+        page,
+      )
       const printed = joinLines(
-        items.filter((item) => 'str' in item).map((item) => ({ ...item, str: toLetters(item.str) })),
+        pieces.map((piece) => ({ ...piece, str: toLetters(piece.str) })),
         left + right,
       )
       const added = await readAnnotations(page)

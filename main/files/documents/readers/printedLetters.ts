@@ -1,0 +1,119 @@
+import { getResolvedPDFJS, type getDocumentProxy } from 'unpdf'
+
+import type { PrintedPiece } from './printedLines.ts'
+
+type Page = Awaited<ReturnType<Awaited<ReturnType<typeof getDocumentProxy>>['getPage']>>
+
+interface Piece extends PrintedPiece {
+  fontName: string
+}
+
+interface Letter {
+  text: string
+  x: number
+  y: number
+  width: number
+  size: number
+}
+
+/** Of the height of the letters: less stands between those of a word, more between the cells of a table. */
+const BLANK = 0.15
+const WIDE = 0.6
+
+/**
+ * Letters that a font lacks are printed by office programs in another one, when the rest of the line stands already. Its own lack
+ * most of Vietnamese: "thuốc" came out as "thu c", with an "ố" behind the line.
+ */
+export async function putLettersInPlace(pieces: readonly Piece[], page: Page): Promise<PrintedPiece[]> {
+  const lines: Piece[][] = [[]]
+  for (const piece of pieces) {
+    lines.at(-1)!.push(piece)
+    if (piece.hasEOL) lines.push([])
+  }
+  if (!lines.some(goesBack)) return lines.flat()
+  const letters = await readLetters(page)
+  return lines.flatMap((line) => (goesBack(line) ? (writeFromPlaces(line, letters) ?? line) : line))
+}
+
+const leftOf = ({ transform }: PrintedPiece): number => transform[4] ?? 0
+
+const wordsOf = (line: readonly Piece[]) => line.filter(({ str }) => str.trim())
+
+/** To begin anew in another font. */
+function goesBack(line: readonly Piece[]): boolean {
+  let end = -Infinity
+  return wordsOf(line).some((piece, at, words) => {
+    const isBack = leftOf(piece) < end - BLANK * heightOf(piece)
+    end = Math.max(end, leftOf(piece) + piece.width)
+    return isBack && piece.dir === 'ltr' && piece.fontName !== words[at - 1]!.fontName
+  })
+}
+
+const heightOf = ({ transform: [, , c = 0, d = 0] }: PrintedPiece): number => Math.hypot(c, d)
+
+/** Nothing where the places tell of other letters, or some stand on others, as where a line is printed twice to look bold. */
+function writeFromPlaces(line: readonly Piece[], all: readonly Letter[]): PrintedPiece[] | undefined {
+  const words = wordsOf(line)
+  const height = words[0]!.transform[5] ?? 0
+  const from = Math.min(...words.map(leftOf)) - 1
+  const to = Math.max(...words.map((piece) => leftOf(piece) + piece.width)) + 1
+  const letters = all
+    .filter(({ x, y, width }) => Math.abs(y - height) < 1 && x >= from && x + width <= to)
+    .toSorted((a, b) => a.x - b.x)
+  if (sortLetters(letters.map(({ text }) => text)) !== sortLetters(words.map(({ str }) => str))) return
+
+  const written: PrintedPiece[] = []
+  let end = -Infinity
+  for (const { text, x, width, size } of letters) {
+    const gap = (x - end) / size
+    if (gap < -BLANK) return
+    const piece = { ...words[0]!, str: '', transform: [size, 0, 0, size, x, height], hasEOL: false }
+    if (gap > WIDE) {
+      if (written.length > 0) written.push({ ...piece, str: ' ' })
+      written.push(piece)
+    }
+    const last = written.at(-1)!
+    last.str += (gap > BLANK && gap <= WIDE ? ' ' : '') + text
+    end = x + width
+    last.width = end - leftOf(last)
+  }
+  written.at(-1)!.hasEOL = line.at(-1)!.hasEOL
+  return written
+}
+
+const sortLetters = (texts: string[]): string =>
+  Array.from(texts.join('').replace(/\s/g, '')).toSorted().join('')
+
+/** What the page says to its printer about each letter. */
+async function readLetters(page: Page): Promise<Letter[]> {
+  const { OPS } = await getResolvedPDFJS()
+  const { fnArray, argsArray } = await page.getOperatorList()
+  const letters: Letter[] = []
+  let [scale, startX, startY, x, size] = [1, 0, 0, 0, 0]
+  fnArray.forEach((command, at) => {
+    const [first, second] = (argsArray[at] ?? []) as [unknown, number]
+    if (command === OPS.beginText) [scale, startX, startY, x] = [1, 0, 0, 0]
+    else if (command === OPS.setFont) size = second
+    else if (command === OPS.moveText) {
+      startX += scale * (first as number)
+      startY += scale * second
+      x = startX
+    } else if (command === OPS.setTextMatrix) {
+      const matrix = first as number[]
+      ;[scale, startX, startY] = [matrix[0]!, matrix[4]!, matrix[5]!]
+      x = startX
+    } else if (command === OPS.showText) {
+      const thousandth = (scale * size) / 1000
+      for (const glyph of first as (number | { unicode: string; width: number })[]) {
+        if (typeof glyph === 'number') x -= glyph * thousandth
+        else {
+          const width = glyph.width * thousandth
+          if (glyph.unicode.trim())
+            letters.push({ text: glyph.unicode, x, y: startY, width, size: scale * size })
+          x += width
+        }
+      }
+    }
+  })
+  return letters
+}
