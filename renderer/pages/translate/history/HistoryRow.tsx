@@ -52,7 +52,12 @@ export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowPro
         onClick={() => onSelect(item.id)}
         onKeyDown={handleKey}
       >
-        <span className={cn('flex items-center gap-1 text-xs text-muted-foreground', item.star && 'pr-7')}>
+        <span
+          className={cn(
+            'flex items-center gap-1 text-xs text-muted-foreground group-focus-within:pr-13 group-hover:pr-13',
+            item.star && 'pr-7',
+          )}
+        >
           <span title={item._sourceLabel} className="min-w-0 truncate">
             <span aria-hidden>{item._sourceEmoji}</span> {item._sourceLabel}
           </span>
@@ -75,7 +80,7 @@ export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowPro
       </div>
       <div
         className={cn(
-          'absolute top-0.5 right-0.5 flex rounded-md group-hover:bg-sidebar-accent',
+          'absolute top-0.5 right-0.5 flex',
           !item.star && 'opacity-0 group-focus-within:opacity-100 group-hover:opacity-100',
         )}
       >
