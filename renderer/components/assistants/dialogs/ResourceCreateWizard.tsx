@@ -201,7 +201,7 @@ function WizardContent({
       <p aria-live="polite" aria-atomic className="sr-only">
         {stepIndex > 0 && !isLast && steps[stepIndex]!.label}
       </p>
-      <Scrollbar key={stepIndex} className="-mx-1 min-h-0 flex-1 px-1 [scrollbar-gutter:auto]">
+      <Scrollbar key={stepIndex} className="-mx-1 scroll-fade min-h-0 flex-1 px-1 [scrollbar-gutter:auto]">
         {steps[stepIndex]!.render({
           values,
           change: (changes) => setValues((current) => ({ ...current, ...changes })),

@@ -66,7 +66,7 @@ export function EditSections({ sections, initialTab, error }: EditSectionsProps)
         </TabsList>
         {sections.map(({ id, content }) => (
           <TabsContent key={id} value={id} className="m-0 min-w-0 flex-1">
-            <Scrollbar className="h-full pr-6 pb-6 pl-1">{content}</Scrollbar>
+            <Scrollbar className="scroll-fade h-full pr-6 pb-6 pl-1">{content}</Scrollbar>
           </TabsContent>
         ))}
       </Tabs>

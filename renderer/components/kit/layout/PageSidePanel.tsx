@@ -78,7 +78,9 @@ export function PageSidePanel({
             </DialogClose>
           )}
         </div>
-        <Scrollbar className={cn('min-h-0 flex-1 pr-1 pb-4 pl-4', bodyClassName)}>{children}</Scrollbar>
+        <Scrollbar className={cn('scroll-fade min-h-0 flex-1 pr-1 pb-4 pl-4', bodyClassName)}>
+          {children}
+        </Scrollbar>
         {footer && <div className={cn('shrink-0 border-t px-4 py-3', footerClassName)}>{footer}</div>}
       </DialogContent>
     </Dialog>

@@ -121,7 +121,7 @@ export function TaskFormDialog({ task, onClose }: TaskFormDialogProps) {
       onClose={onClose}
     >
       <UnsavedInput when={draft.name !== (task?.name ?? '') || draft.prompt !== (task?.prompt ?? '')} />
-      <Scrollbar className="-mx-1 min-h-0 flex-1 px-1 [scrollbar-gutter:auto]">
+      <Scrollbar className="-mx-1 scroll-fade min-h-0 flex-1 px-1 [scrollbar-gutter:auto]">
         <div className="flex flex-col gap-5">
           {!task && (
             <Choice
