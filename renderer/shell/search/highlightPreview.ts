@@ -30,8 +30,10 @@ export function highlightPreviewMatches(root: HTMLElement, regex: RegExp): () =>
     CSS.highlights.set(HIGHLIGHT, new Highlight(...ranges))
     return ranges
   }
-  const [first] = mark()
-  first?.startContainer.parentElement?.scrollIntoView({ block: 'center' })
+  const place = mark()[0]?.startContainer.parentElement
+  // What is out of sight is only laid out when it is asked for; until then the text ends too early to scroll there.
+  place?.getBoundingClientRect()
+  place?.scrollIntoView({ block: 'center' })
   // Code is coloured a little later than it is shown.
   const observer = new MutationObserver(mark)
   observer.observe(root, { childList: true, subtree: true, characterData: true })
