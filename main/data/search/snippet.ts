@@ -1,4 +1,5 @@
 import { termPattern } from '@shared/data/search'
+import { formulaRanges } from '@shared/markdown/dollars'
 import { withoutSourceMarks } from '@shared/markdown/sourceMarks'
 
 const SEARCH_SNIPPET_MAX_LINE_LENGTH = 160
@@ -57,7 +58,8 @@ export function buildLineSnippet(line: string, patterns: readonly RegExp[]): str
       .map(({ index, 0: { length } }) => ({
         start: Math.max(0, index - SEARCH_SNIPPET_LINE_FRAGMENT_RADIUS),
         end: Math.min(line.length, index + length + SEARCH_SNIPPET_LINE_FRAGMENT_RADIUS),
-      })),
+      }))
+      .map(aroundFormulas(line)),
   )
   const kept = ranges.slice(0, SEARCH_SNIPPET_MAX_LINE_FRAGMENTS)
   if (kept.length === 0) return cut(line)
@@ -83,6 +85,13 @@ function mergeRanges(ranges: Range[]): Range[] {
     else merged.push({ ...range })
   }
   return merged
+}
+
+/** Nobody can read the half of a formula. */
+function aroundFormulas(line: string): (range: Range) => Range {
+  const formulas = formulaRanges(line)
+  const around = (at: number) => formulas.find(([start, end]) => start < at && at < end)
+  return ({ start, end }) => ({ start: around(start)?.[0] ?? start, end: around(end)?.[1] ?? end })
 }
 
 const cut = (text: string): string =>

@@ -87,9 +87,13 @@ function writePlain(node: Nodes, writeFormula: (formula: Formula) => string): st
 const HALF_MARKS =
   /(?<!\/)\*\*(?!\/)|~~|`|(?<=[\p{L}\p{N}])\*(?=[\s.,;:!?)]|$)|(?<=^|[\s(])\*(?=[\p{L}\p{N}])/gmu
 
+/** Nobody can read the half of a formula. */
+const HALF_FORMULA = /(?:\$[^$]*\\[a-z][^$]*|\\\((?:(?!\\\))[^])*|\\\[(?:(?!\\\])[^])*)(?=(?:…|\.{3})$)/i
+
 /** The beginning of a message on one line, for cards and lists; what holds nothing to read stays as it is written. */
 export function previewMarkdown(markdown: string, writeFormula?: (formula: Formula) => string): string {
-  const text = markdownToPlainText(toPlainMarkdown(markdown), writeFormula) || markdown
+  const whole = markdown.replace(HALF_FORMULA, '')
+  const text = markdownToPlainText(toPlainMarkdown(whole), writeFormula) || markdown
   const isCut = /…$|^\.{3}|\.{3}$/m.test(markdown)
   // What was cut off had the other half of these marks. Those of paths, such as "src/**", are meant.
   const readable = isCut ? text.replace(HALF_MARKS, '') : text
