@@ -63,7 +63,11 @@ export function FormDialog({
           onSubmit={(event) => {
             event.preventDefault()
             event.stopPropagation() // There may be a form around the dialog, seen from React.
-            if (canSubmit && !isBusy) void onSubmit()
+            if (!canSubmit || isBusy) return
+            void onSubmit()
+            // What is missing may be out of sight, and nothing would seem to happen.
+            const form = event.currentTarget
+            queueMicrotask(() => form.querySelector<HTMLElement>('[aria-invalid=true]')?.focus())
           }}
         >
           <DialogHeader>
