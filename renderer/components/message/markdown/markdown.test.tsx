@@ -518,7 +518,7 @@ it('leads to files of the conversation', async () => {
 })
 
 it('ends no line within a number, nor beside a quotation mark', async () => {
-  const quotes = "l'« Hôtel » et « **Vigne** », sagte »ja« und"
+  const quotes = "l'« Hôtel » et « **Vigne** », *quoi* ?! sagte »ja« und"
   await render(
     <Answer
       content={`| a |\n| - |\n| **1 450 000,00 ₽** |\n\nin 2027 about 5 % of \`1 000\`\n\n${quotes}`}
@@ -527,5 +527,5 @@ it('ends no line within a number, nor beside a quotation mark', async () => {
   const kept = markdown().textContent.replaceAll('\u00A0', '_')
   expect(kept).toContain('1_450_000,00_₽')
   expect(kept).toContain('in 2027 about 5_% of 1 000')
-  expect(kept).toContain("l'«_Hôtel_» et «_Vigne_», sagte »ja« und")
+  expect(kept).toContain("l'«_Hôtel_» et «_Vigne_», quoi_?! sagte »ja« und")
 })
