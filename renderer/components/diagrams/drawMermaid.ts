@@ -21,6 +21,9 @@ const MISPLACED = /translate\(undefined,\s*NaN\)/g
 /** The library's first one is made for bars: a line would be as good as invisible. */
 const PLOT_COLORS = '#8286e8,#f2913d,#1fb5a3,#d866d9,#4fae62,#c8a02b,#5d83aa,#d9606a'
 
+/** Of less, the days would stand on each other. */
+const NARROWEST_PLAN = 600
+
 /** The theme belongs to the library, so each diagram has it for itself. */
 const library = new KeyedMutex()
 
@@ -32,6 +35,8 @@ export async function drawMermaid(source: string, width: number, isDark: boolean
       startOnLoad: false,
       theme: isDark ? 'dark' : 'default',
       themeVariables: { xyChart: { plotColorPalette: PLOT_COLORS } },
+      // Plans would be drawn as wide as a desk, and nobody could read their words in an answer.
+      gantt: { useWidth: Math.max(width, NARROWEST_PLAN) },
     })
     await mermaid.parse(source)
     const measure = document.createElement('div')
