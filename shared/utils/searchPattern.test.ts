@@ -15,6 +15,8 @@ it.each([
   // As a Vietnamese keyboard writes it, and as others do.
   ['ngo\u0323n', 'Ngọn hải đăng', 'Ngọn'],
   ['ngọn', 'Ngo\u0323n ha\u0309i', 'Ngo\u0323n'],
+  ['thuộc', 'Thuốc độc thuô\u0323c loại A', 'thuô\u0323c'],
+  ['ÉCOLE', 'ecole', 'ecole'],
   ['المستاجر', 'قال المستأجر', 'المستأجر'],
   ['كِتاب', 'كتاب', 'كتاب'],
   ['كتاب', 'هذا كِتَابٌ جديد', 'كِتَابٌ'],

@@ -37,9 +37,13 @@ const JOINED: Record<string, string> = { oe: 'œ', ae: 'æ' }
 /** Some keyboards and systems write a letter and its accents as signs of their own. */
 const ACCENTS = '[\u0300-\u036F]*'
 const VOWELS = `[${VOWEL_SIGNS}]*`
+const ACCENT = /[\u0300-\u036F]/
 const isVowelSign = (sign: string): boolean => new RegExp(`^${VOWELS}$`).test(sign)
 
-/** A pattern for the places where a text stands, whatever accents and widths its letters have there. */
+/**
+ * A pattern for the places where a text stands, whatever widths its letters have there, and whatever accents those that were typed
+ * without one. To Vietnamese, "thuốc" and "thuộc" are as different as any two words.
+ */
 export const searchPattern = (text: string): string =>
   isVowelSign(text) ? escapePattern(text) : patternOfWords(text)
 
@@ -57,7 +61,8 @@ export const accentedForms = (plain: string): string => (accented ??= listAccent
 export function patternOf(letter: string): string {
   if (isVowelSign(letter)) return ''
   const plain = foldLetters(letter)
-  const accented = accentedForms(plain)
+  const apart = writeApart(letter)
+  const accented = apart.length ? '' : accentedForms(plain)
   const marks = /[\u05D0-\u06D3]/.test(plain) ? VOWELS : accented && ACCENTS
   if (plain.length !== 1) return escapePattern(letter) + marks
   // Words that are written in katakana are typed in hiragana. Not the other way round: "バス" is no part of "飛ばす".
@@ -69,13 +74,24 @@ export function patternOf(letter: string): string {
     katakana,
     toOtherWidths(plain),
     toOtherWidths(katakana),
+    ...apart,
   ])
   const [single, longer] = [[...forms].filter(isSingle), [...forms].filter((form) => !isSingle(form))]
   const ofOne =
     single.length > 1
       ? `[${single.join('').replaceAll(/[\\[\]^-]/g, String.raw`\$&`)}]`
       : escapePattern(letter)
-  return longer.length ? `(?:${[ofOne, ...longer].join('|')})` : ofOne + marks
+  return longer.length ? `(?:${[...longer, ofOne].join('|')})` : ofOne + marks
+}
+
+/** An accented letter as some keyboards and systems write it: "ộ" as "ô" or "o" with the rest behind it. None for a plain one. */
+function writeApart(letter: string): string[] {
+  const [plain = '', ...accents] = letter.normalize('NFD')
+  if (!accents.some((accent) => ACCENT.test(accent))) return []
+  return [accents, accents.toReversed()].flatMap(([first = '', ...others]) => [
+    plain + first + others.join(''),
+    (plain + first).normalize() + others.join(''),
+  ])
 }
 
 const isSingle = (form: string): boolean => form.length === 1

@@ -67,8 +67,13 @@ function layOut(sections: readonly Section[]): Row[] {
   return rows
 }
 
-/** "heart" finds the heart before everything that has one, and whole words before those in which it hides. */
-function rankOf({ name, words }: Emoji, search: string): number {
+/**
+ * "heart" finds the heart before everything that has one, and whole words before those in which it hides. Who types accents means
+ * them: "thuốc" is a pill, and "thước" a ruler.
+ */
+function rankOf({ name, words }: Emoji, typed: string): number {
+  const search = foldText(typed)
+  if (search !== typed && name.toLowerCase().includes(typed)) return -1
   // Its words begin with its name.
   if (words.startsWith(search)) return foldText(name) === search ? 0 : 1
   if (` ${words} `.includes(` ${search} `)) return 2
@@ -105,11 +110,12 @@ export default function EmojiPickerContent({ onEmojiClick }: EmojiPickerProps) {
   const listId = useId()
 
   const rows = useMemo(() => {
-    const words = foldText(search).split(/\s+/).filter(Boolean)
+    const typed = search.toLowerCase().trim().replaceAll(/\s+/g, ' ')
+    const words = foldText(typed).split(' ').filter(Boolean)
     if (words.length > 0) {
       const found = all
         .filter((emoji) => words.every((word) => emoji.words.includes(word)))
-        .toSorted((a, b) => rankOf(a, words.join(' ')) - rankOf(b, words.join(' ')))
+        .toSorted((a, b) => rankOf(a, typed) - rankOf(b, typed))
       return layOut([{ category: null, emojis: found }])
     }
     const suggested = recent.flatMap((text) => all.find((emoji) => emoji.text === text) ?? [])
