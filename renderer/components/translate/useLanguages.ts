@@ -1,6 +1,6 @@
 import type { TranslateLangCode } from '@shared/data/preference'
 import type { TranslateLanguage } from '@shared/data/translate'
-import { useCallback } from 'react'
+import { useCallback, useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { useQuery } from '@renderer/hooks/dataApi'
@@ -11,10 +11,14 @@ export const UNKNOWN_LANGUAGE = { langCode: 'unknown', value: 'Unknown', emoji: 
 
 type DisplayLanguage = TranslateLanguage | typeof UNKNOWN_LANGUAGE
 
-/** The languages that texts can be translated into. `enabled` false asks for nothing yet. */
+/** The languages that texts can be translated into, the person's own first. `enabled` false asks for nothing yet. */
 export function useLanguages({ enabled = true }: { enabled?: boolean } = {}) {
   const { i18n, t } = useTranslation()
-  const { data: languages, error, refetch } = useQuery('/translate/languages', { enabled })
+  const { data, error, refetch } = useQuery('/translate/languages', { enabled })
+  const languages = useMemo(() => {
+    const rankOf = ({ langCode }: TranslateLanguage) => (langCode === i18n.language.toLowerCase() ? 0 : 1)
+    return data?.toSorted((a, b) => rankOf(a) - rankOf(b))
+  }, [data, i18n.language])
   const status = error ? 'error' : languages ? 'ready' : 'loading'
   const getLanguage = useCallback(
     (code: TranslateLangCode) => languages?.find(({ langCode }) => langCode === code),
