@@ -38,7 +38,10 @@ export async function captureScrollable(
       imagePlaceholder: TRANSPARENT_IMAGE_PLACEHOLDER,
       // What can't be shown costs only itself.
       onImageErrorHandler: () => {},
-      includeStyleProperties: Array.from(style).filter((name) => !UNSEEN.test(name)),
+      includeStyleProperties: Array.from(style)
+        .filter((name) => !UNSEEN.test(name))
+        // By its usual name the library makes letters smaller, and the small ones of formulas by a tenth.
+        .map((name) => (name === 'font-size' ? 'FONT-SIZE' : name)),
       width,
       height,
       style: {
