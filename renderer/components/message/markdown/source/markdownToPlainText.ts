@@ -87,8 +87,9 @@ function writePlain(node: Nodes, writeFormula: (formula: Formula) => string): st
 const HALF_MARKS =
   /(?<!\/)\*\*(?!\/)|~~|`|(?<=[\p{L}\p{N}])\*(?=[\s.,;:!?)]|$)|(?<=^|[\s(])\*(?=[\p{L}\p{N}])/gmu
 
-/** Nobody can read the half of a formula. */
-const HALF_FORMULA = /(?:\$[^$]*\\[a-z][^$]*|\\\((?:(?!\\\))[^])*|\\\[(?:(?!\\\])[^])*)(?=(?:…|\.{3})$)/i
+/** Nobody can read the half of a formula. "$5 in C:\\temp" is none. */
+const HALF_FORMULA =
+  /(?:\$(?!\d[\d.,]*\s)[^$]*\\[a-z][^$]*|\\\((?:(?!\\\))[^])*|\\\[(?:(?!\\\])[^])*)(?=(?:…|\.{3})$)/i
 
 /** The beginning of a message on one line, for cards and lists; what holds nothing to read stays as it is written. */
 export function previewMarkdown(markdown: string, writeFormula?: (formula: Formula) => string): string {
