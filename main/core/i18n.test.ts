@@ -24,6 +24,7 @@ it.each([
   ['pt-BR', 'pt-PT', 'pt-BR'],
   ['zh-Hant-HK', 'zh-TW', 'zh-Hant-HK'],
   ['zh', 'zh-CN', 'zh-CN'],
+  ['nl-NL', 'en-US', 'en-NL'],
   ['tlh', 'en-US', 'en-US'],
 ])('speaks to a system in %s in %s, and writes dates as in %s', (locale, language, dates) => {
   vi.spyOn(app, 'getLocale').mockReturnValue(locale)

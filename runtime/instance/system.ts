@@ -17,10 +17,16 @@ export function setPath(name: SystemPath, folder: string): void {
   chosen.set(name, folder)
 }
 
-/** The system's language, such as "en-US". */
+/** The system's language, such as "en-US"; "en-NL" for English beside Dutch dates, as macOS says it by itself. */
 export function getLocale(): string {
   const locale = firstLanguage() || new Intl.PluralRules().resolvedOptions().locale
-  return locale === 'und' ? languageOf(process.env) : locale
+  const language = locale === 'und' ? languageOf(process.env) : locale
+  const region = regionOfFormats(process.env)
+  return region && language.startsWith('en') ? `en-${region}` : language
+}
+
+function regionOfFormats({ LC_ALL, LC_TIME }: NodeJS.ProcessEnv): string | undefined {
+  return LC_ALL ? undefined : /^[a-z]{2,3}_([A-Z]{2})/.exec(LC_TIME ?? '')?.[1]
 }
 
 /** Node.js takes an empty variable for a language; to the system it isn't set, and the next one counts. */

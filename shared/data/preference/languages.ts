@@ -44,14 +44,17 @@ export function matchLanguage(locale: string): AppLanguage {
 
 /**
  * How dates and numbers are written beside texts in this language: the system's way, if it speaks the same one. English
- * dates are "2 Jan 2027" in Leeds, and "Jan 2, 2027" in Boston.
+ * dates are "2 Jan 2027" in Leeds, and "Jan 2, 2027" in Boston. Whom the program tells in English what it can't say in
+ * their own language has dates as in their country, too.
  */
 export function matchRegion(language: AppLanguage, systemLocale: string): string {
   const locale = systemLocale.replaceAll('_', '-')
   try {
+    const { region } = new Intl.Locale(locale)
+    if (!region) return language
     const [own, system] = [language, locale].map((each) => new Intl.Locale(each).maximize())
-    const isSame = own!.language === system!.language && own!.script === system!.script
-    return isSame && new Intl.Locale(locale).region ? locale : language
+    if (own!.language === system!.language && own!.script === system!.script) return locale
+    return language === defaultLanguage ? `en-${region}` : language
   } catch {
     return language // Such as "C", which names none.
   }
