@@ -33,12 +33,19 @@ const groupIcons: Record<CommandCategory, typeof KeyboardIcon> = {
 }
 const categories = Object.keys(groupIcons) as CommandCategory[]
 
-/** Tabs have the keys that they have in every browser. */
-const TAB_KEYS = [
+/** Tabs have the keys that they have in every browser, and texts those of every program. */
+const USUAL_KEYS = [
   { binding: ['CommandOrControl', 'T'], titleKey: 'tab.new' },
   { binding: ['CommandOrControl', 'W'], titleKey: 'tab.close' },
   { binding: ['Ctrl', 'Tab'], titleKey: 'tab.next' },
   { binding: ['Ctrl', 'Shift', 'Tab'], titleKey: 'tab.previous' },
+  { binding: ['CommandOrControl', 'C'], titleKey: 'common.copy' },
+  { binding: ['CommandOrControl', 'X'], titleKey: 'common.cut' },
+  { binding: ['CommandOrControl', 'V'], titleKey: 'common.paste' },
+  { binding: ['CommandOrControl', 'A'], titleKey: 'files.select_all' },
+  { binding: ['CommandOrControl', 'Z'], titleKey: 'richEditor.toolbar.undo' },
+  { binding: ['CommandOrControl', 'Shift', 'Z'], titleKey: 'richEditor.toolbar.redo' },
+  { binding: ['CommandOrControl', 'Y'], titleKey: 'richEditor.toolbar.redo' },
 ]
 
 const readCommand = ({ command }: RouteSearch) => (typeof command === 'string' ? command : undefined)
@@ -63,8 +70,10 @@ export function ShortcutSettings() {
   }, [named, navigate])
 
   const findConflictLabel = (command: string, preference: ShortcutPreference, all = preferences) => {
-    const tab = TAB_KEYS.find(({ binding }) => shortcutBindingMatches(preference.binding, binding, platform))
-    if (tab && preference.enabled) return t(tab.titleKey)
+    const usual = USUAL_KEYS.find(({ binding }) =>
+      shortcutBindingMatches(preference.binding, binding, platform),
+    )
+    if (usual && preference.enabled) return t(usual.titleKey)
     const [conflict] = findKeybindingConflicts({ command, preference, preferences: all, platform })
     return conflict && t(findCommandDefinition(conflict.conflictingCommand)!.titleKey)
   }
