@@ -98,7 +98,14 @@ function WhenAndHow() {
         }))}
       />
       {filterMode !== 'default' && (
-        <SettingRow label={t('selection.settings.filter_modal.title')} help={formatList(filterList)}>
+        <SettingRow
+          label={t('selection.settings.filter_modal.title')}
+          help={
+            filterMode === 'whitelist' && filterList.length === 0
+              ? t('selection.settings.filter_mode.empty')
+              : formatList(filterList)
+          }
+        >
           <Button size="sm" variant="outline" onClick={() => setIsListOpen(true)}>
             {t('selection.settings.filter_mode.edit')}
           </Button>
