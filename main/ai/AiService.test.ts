@@ -18,6 +18,7 @@ import { testAi, textOf, userMessage } from '@tests/support/testAi'
 import { loggerService } from '../core/logger'
 import { assistantDataService } from '../data/assistant/AssistantDataService'
 import { messageService } from '../data/message/MessageService'
+import { providerService } from '../data/provider/ProviderService'
 import { topicService } from '../data/topic/TopicService'
 import { aiUsageRecordService } from '../data/usage/AiUsageRecordService'
 import { aiHandlers } from './aiHandlers'
@@ -531,6 +532,16 @@ describe('a failure', () => {
     server.reply = { refuse: { status: 401 } }
     const model = addModel('gpt-4o', { provider: { providerId: 'restored', apiKeys: [] } })
     await expect(answer(model)).rejects.toMatchObject({ kind: 'provider_key_missing' })
+  })
+
+  it('of a service that is turned off comes before it hears anything, but it can be tried out', async () => {
+    const { ai, answer, addModel, server } = await testAi()
+    const uniqueModelId = addModel('gpt-4o', { provider: { providerId: 'mine' } })
+    providerService.update('mine', { isEnabled: false })
+    await expect(answer(uniqueModelId)).rejects.toMatchObject({ kind: 'provider_disabled' })
+    expect(server.requests).toEqual([])
+    await ai.checkModel({ uniqueModelId })
+    expect(server.requests).toHaveLength(1)
   })
 
   it('tells the reason also where a service puts it elsewhere', async () => {

@@ -86,6 +86,7 @@ const rows = {
   web_lookup_network_error: { textKey: 'error.web_lookup_network_error' },
 
   // ---- what a service needs
+  provider_disabled: { textKey: 'error.provider_disabled' },
   provider_address_missing: { textKey: 'error.provider_address_missing' },
   provider_key_missing: { textKey: 'error.provider_key_missing', codes: ['AI_LoadAPIKeyError'] },
   provider_key_unsendable: { textKey: 'error.provider_key_unsendable' },

@@ -53,6 +53,7 @@ providerService.create({
   defaultChatEndpoint: 'openai-chat-completions',
   endpointConfigs: { 'openai-chat-completions': { baseUrl: 'http://model.test' } },
 })
+providerService.update('mine', { isEnabled: true })
 modelService.create(modelService.enrichCreateItems([{ providerId: 'mine', modelId: 'gpt-4o' }]))
 modelService.update('mine', 'gpt-4o', { contextWindow: 1_000_000 })
 

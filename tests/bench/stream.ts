@@ -70,6 +70,7 @@ providerService.create({
   endpointConfigs: { 'openai-chat-completions': { baseUrl: `http://127.0.0.1:${PORT}` } },
   apiKeys: [{ id: 'key', key: 'any', isEnabled: true }],
 })
+providerService.update('mine', { isEnabled: true })
 modelService.create(modelService.enrichCreateItems([{ providerId: 'mine', modelId: 'gpt-4o' }]))
 
 /** Has the model repeat its words; resolves when all of it is stored. */

@@ -56,6 +56,7 @@ export async function testAi<More extends Record<string, ServiceClass> = {}>(
       apiKeys: [{ id: 'key-id', key: 'key-of-the-test', isEnabled: true }],
       ...provider,
     })
+    providerService.update(providerId, { isEnabled: true })
     modelService.create(modelService.enrichCreateItems([{ providerId, modelId }]))
     modelService.update(providerId, modelId, model)
     return `${providerId}::${modelId}`

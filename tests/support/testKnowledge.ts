@@ -59,6 +59,7 @@ export async function testKnowledge({
     defaultChatEndpoint: endpoint,
     endpointConfigs: { [endpoint]: { baseUrl: server.url } },
   })
+  providerService.update('mine', { isEnabled: true })
   modelService.create(
     modelService.enrichCreateItems([
       { providerId: 'mine', modelId: 'text-embedding-3-small' },

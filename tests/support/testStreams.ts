@@ -70,6 +70,7 @@ export async function testStreams(options?: ModelServerOptions) {
       endpointConfigs: { [endpoint]: { baseUrl: server.url, adapterFamily } },
       apiKeys: [{ id: 'key-id', key, isEnabled: true }],
     })
+    providerService.update(providerId, { isEnabled: true })
     modelService.create(modelService.enrichCreateItems([{ providerId, modelId }]))
     return `${providerId}::${modelId}`
   }

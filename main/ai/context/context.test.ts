@@ -54,6 +54,7 @@ beforeEach(async () => {
     defaultChatEndpoint: 'openai-chat-completions',
     endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
   })
+  providerService.update('mine', { isEnabled: true })
   modelService.create(modelService.enrichCreateItems([{ providerId: 'mine', modelId: 'gpt-4o' }]))
   modelService.update('mine', 'gpt-4o', { contextWindow: WINDOW })
   topicId = topicService.create({}).id
@@ -169,6 +170,7 @@ it('goes on sending a document whose few pages are large pictures', async () => 
     endpointConfigs: { 'openai-chat-completions': { baseUrl: server.url } },
     apiKeys: [{ id: 'first', key: 'key-1', isEnabled: true }],
   })
+  providerService.update('reader', { isEnabled: true })
   modelService.create(modelService.enrichCreateItems([{ providerId: 'reader', modelId: 'gpt-4o' }]))
   await application.get('PreferenceService').set('chat.default_model_id', 'reader::gpt-4o')
   const pages = '<< /Type /Page /Parent 1 0 R >>\n'.repeat(5)

@@ -276,7 +276,7 @@ export async function checkModel({
   timeout = CHECK_TIMEOUT_MS,
   ...given
 }: AiRequest & { timeout?: number }): Promise<{ latency: number }> {
-  const request = { ...given, records: given.records ?? findOffered(given.uniqueModelId) }
+  const request = { ...given, records: given.records ?? findProbed(given.uniqueModelId) }
   const { model } = getProviderAndModel(request)
   const ending = new AbortController()
   const { promise: tooLate, reject } = Promise.withResolvers<never>()
@@ -304,11 +304,15 @@ export async function checkModel({
   }
 }
 
-function findOffered(uniqueModelId: string | undefined): AiRequest['records'] {
-  const db = application.get('DbService').getDb()
-  if (!uniqueModelId || modelService.existsByIdTx(db, uniqueModelId)) return undefined
-  const provider = providerService.getByProviderId(parseUniqueModelId(uniqueModelId).providerId)
-  const model = listOffered(provider).find(({ id }) => id === uniqueModelId)
+/** A service is tried out before it is turned on. */
+function findProbed(uniqueModelId: string | undefined): AiRequest['records'] {
+  if (!uniqueModelId) return undefined
+  const { providerId, modelId } = parseUniqueModelId(uniqueModelId)
+  const provider = providerService.getByProviderId(providerId)
+  const isStored = modelService.existsByIdTx(application.get('DbService').getDb(), uniqueModelId)
+  const model = isStored
+    ? modelService.getByKey(providerId, modelId)
+    : listOffered(provider).find(({ id }) => id === uniqueModelId)
   return model && { provider, model }
 }
 

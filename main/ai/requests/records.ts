@@ -1,6 +1,7 @@
 import type { Assistant } from '@shared/data/assistant'
 import { type Model, parseUniqueModelId } from '@shared/data/model'
 import type { Provider } from '@shared/data/provider'
+import { KnownError } from '@shared/errors/failureKinds'
 
 import { assistantDataService } from '../../data/assistant/AssistantDataService'
 import { modelService } from '../../data/model/ModelService'
@@ -22,11 +23,10 @@ export function getProviderAndModel(request: AiRequest): RequestRecords {
     throw new Error('Cannot resolve providerId: not in request and assistant has no model')
   }
   if (!modelId) throw new Error('Cannot resolve modelId: not in request and assistant has no model')
-  return {
-    provider: providerService.getByProviderId(providerId),
-    model: modelService.getByKey(providerId, modelId),
-    assistant,
-  }
+  const provider = providerService.getByProviderId(providerId)
+  // Whoever turns a service off wants it to hear nothing more.
+  if (!provider.isEnabled) throw new KnownError('provider_disabled', `${provider.name} is turned off`)
+  return { provider, model: modelService.getByKey(providerId, modelId), assistant }
 }
 
 /** A request may outlive its assistant. */

@@ -169,6 +169,7 @@ const KIN: Partial<Record<FailureKind, ErrorCategory>> = {
   no_https: 'auth',
   web_page: 'auth',
   signed_out: 'auth',
+  provider_disabled: 'auth',
   provider_address_missing: 'auth',
   provider_key_missing: 'auth',
   provider_key_unsendable: 'auth',

@@ -71,7 +71,7 @@ function CustomParameterRow({ parameter, onChange, onRemove }: CustomParameterRo
       <OptionSelect
         size="sm"
         aria-label={t('library.config.basic.param.type')}
-        className="w-28"
+        className="w-34"
         value={type}
         options={TYPES.map((option) => ({
           value: option,
