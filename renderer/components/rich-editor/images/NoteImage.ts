@@ -10,6 +10,9 @@ import { drawRemoteImage, type RemoteImages } from './remoteImages'
 /** The name of a managed file: its id and its extension. */
 const MANAGED = /([\da-f]{8}-(?:[\da-f]{4}-){3}[\da-f]{12})(?:\.\w+)?$/i
 
+/** From a picture to the beginning of the next line. */
+const BEHIND = 3
+
 interface NoteImageOptions {
   /** Where the note lies, for pictures beside it. */
   getNotePath: () => string | undefined
@@ -35,6 +38,12 @@ export const createNoteImage = ({ getNotePath, remoteImages }: NoteImageOptions)
           if (node === shown) image.src = address
         })
       }
+      // One that was just put in pushes the cursor behind it out of sight, and itself as well.
+      image.addEventListener('load', () => {
+        const { editor, getPos } = props
+        const distance = editor.state.selection.from - (getPos() ?? Infinity)
+        if (editor.isFocused && distance > 0 && distance <= BEHIND) editor.commands.scrollIntoView()
+      })
       show()
       return {
         dom,
