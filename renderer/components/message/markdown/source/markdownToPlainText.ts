@@ -87,7 +87,7 @@ function writePlain(node: Nodes, writeFormula: (formula: Formula) => string): st
 const HALF_MARKS =
   /(?<!\/)\*\*(?!\/)|~~|`|(?<=[\p{L}\p{N}])\*(?=[\s.,;:!?)]|$)|(?<=^|[\s(])\*(?=[\p{L}\p{N}])/gmu
 
-/** Nobody can read the half of a formula. "$5 in C:\\temp" is none. */
+/** Nobody can read the half of a formula. "$5 in C:\temp" is none. */
 const HALF_FORMULA =
   /(?:\$(?!\d[\d.,]*\s)[^$]*\\[a-z][^$]*|\\\((?:(?!\\\))[^])*|\\\[(?:(?!\\\])[^])*)(?=(?:…|\.{3})$)/i
 
