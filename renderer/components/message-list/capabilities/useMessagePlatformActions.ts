@@ -28,7 +28,7 @@ export function useMessagePlatformActions() {
         const rows = Array.from(table.rows, ({ cells }) =>
           Array.from(cells, (cell) => withPlainBlanks(cell.innerText.trim())),
         )
-        const fileName = t('message.table.file_name')
+        const fileName = readHeadingAbove(table) || t('message.table.file_name')
         if (await ipcApi.request('export.excel.from_table', { rows, fileName }))
           toast.success(t('common.saved'))
       }),
@@ -40,4 +40,14 @@ export function useMessagePlatformActions() {
       notifyError: (text: string) => void toast.error(text),
     } satisfies MessageListActions
   }, [t])
+}
+
+/** What the table is about: files that are all called "Table" would take each other's place. */
+function readHeadingAbove(table: HTMLTableElement): string | undefined {
+  const headings = Array.from(
+    table.closest('.markdown')?.querySelectorAll<HTMLElement>('h1, h2, h3, h4, h5, h6') ?? [],
+  )
+  const isAbove = (heading: HTMLElement) =>
+    heading.compareDocumentPosition(table) & Node.DOCUMENT_POSITION_FOLLOWING
+  return headings.findLast(isAbove)?.innerText.trim()
 }
