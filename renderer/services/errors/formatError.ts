@@ -119,6 +119,7 @@ const CONNECTION_WORDS: [words: RegExp, kind: FailureKind][] = [
     /^(Cannot connect to API|(connect|getaddrinfo) E)|\bfetch failed$|can't be reached \(E[A-Z]+\)$/,
     'network',
   ],
+  [/ answered with a web page$/, 'web_page'],
   // So says the program that installs others.
   [/: error sending request: /, 'network'],
   // What reads the letters in pictures fetches each alphabet when it first needs it.

@@ -12,7 +12,7 @@ import {
 import { readableAddress } from '@shared/utils/readableAddress'
 import type { TFunction } from 'i18next'
 
-import { classifyError, formatErrorMessage } from '@renderer/services/errors'
+import { classifyError, formatErrorMessage, withoutAttempts } from '@renderer/services/errors'
 
 /** What can be put into a base, in the order in which it is offered. */
 export const SOURCE_TYPES: readonly { value: KnowledgeItemType; labelKey: string }[] = [
@@ -90,5 +90,5 @@ export function explainItemError(item: KnowledgeItem, error: string, t: TFunctio
 function explainWords(words: string, t: TFunction): string {
   const message = formatErrorMessage({ message: words })
   const { category, i18nKey } = classifyError({ message: words })
-  return message !== words || category === 'unknown' ? message : t(i18nKey)
+  return message !== withoutAttempts(words) || category === 'unknown' ? message : t(i18nKey)
 }
