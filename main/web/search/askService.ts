@@ -9,6 +9,8 @@ import type { LookupCall } from './types'
 import { WebSearchConfigError } from './WebSearchConfigError'
 
 const MAX_HTTP_ERROR_TEXT_LENGTH = 500
+/** Some read the pages that they find before they answer. */
+const PATIENCE_MS = 60_000
 
 interface ServiceRequest<Schema extends z.ZodType> {
   /** Added to the API host, which may have a path of its own. */
@@ -30,11 +32,12 @@ export async function askService<Schema extends z.ZodType>(
   const url = resolveApiUrl(await findNearestHost(resolveProviderApiHost(call)), path)
   // No key travels with a GET, and a login is no business of another host for `fetch` either.
   const ask = body ? fetchFromService : fetch
+  const patience = AbortSignal.timeout(PATIENCE_MS)
   const response = await ask(url, {
     method: body ? 'POST' : 'GET',
     headers: { ...SERVICE_REQUEST_HEADERS, 'Content-Type': 'application/json', ...headers },
     body: body && JSON.stringify(body),
-    signal: call.signal,
+    signal: call.signal ? AbortSignal.any([call.signal, patience]) : patience,
   }).catch((error: unknown) => {
     call.signal?.throwIfAborted()
     throw new Error(`${failure}: ${describeNetworkError(url, error)}`, { cause: error })

@@ -15,7 +15,7 @@ import {
   useTemporaryValue,
 } from '@renderer/components/kit'
 import { labelled } from '@renderer/i18n/formats'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
 /** Stands below a tool while it is being installed. */
 export function BinaryInstallingHint() {
@@ -50,7 +50,7 @@ export function BinaryInstallFailureRow({ error, action, onShowError }: FailureR
       >
         <TriangleAlertIcon size={14} aria-hidden className="shrink-0" />
         <span className="min-w-0 flex-1 truncate">
-          {labelled(t(FAILURES[action]), formatErrorMessage({ message: error.split(/\r?\n/, 1)[0] }))}
+          {formatErrorMessageWithPrefix({ message: error.split(/\r?\n/, 1)[0] }, t(FAILURES[action]))}
         </span>
         <span className="shrink-0 underline underline-offset-2">
           {t('settings.dependencies.viewErrorDetails')}

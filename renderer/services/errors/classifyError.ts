@@ -94,7 +94,7 @@ const categories: [ErrorCategory, (text: string) => boolean][] = [
     'quota',
     (text) =>
       isQuotaErrorMessage(text) ||
-      /purchase (?:more )?credits|balance is insufficient|overdue balance|usage limits|余额不足|额度不足/i.test(
+      /purchase (?:more )?credits|balance is insufficient|overdue balance|usage limit|余额不足|额度不足/i.test(
         text,
       ),
   ],

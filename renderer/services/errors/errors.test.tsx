@@ -93,6 +93,13 @@ describe('a failure, for people', () => {
       { message: 'Search failed: fetch failed' },
       'The service could not be reached. Check the network connection and the proxy settings.',
     ],
+    [
+      'a search service, with codes and JSON',
+      new IpcError('INTERNAL', 'Tavily search failed: HTTP 401 {"detail":{"error":"Unauthorized"}}', {
+        kind: 'service',
+      }),
+      'The API key was refused. Check it in the settings of the service.',
+    ],
     ['a file', { message: "ENOENT: no such file, open '/a's/b'" }, "File or folder not found (/a's/b)"],
     [
       'two files, in words of ours',

@@ -19,6 +19,7 @@ export function formatErrorMessage(failure: unknown): string {
     getKnownMessage(failure) ??
     (formatValidationError(failure) || undefined) ??
     getHttpMessage(failure) ??
+    getServiceMessage(failure) ??
     getServerMessage(failure) ??
     explainWords(formatErrorDetails(failure))
   )
@@ -99,6 +100,13 @@ const CLEARER_THAN_STATUS: ReadonlySet<ErrorCategory> = new Set([
   'model_not_found',
 ])
 
+/** Of what was answered only words are left, such as "Search failed: HTTP 401" and some JSON. */
+function getServiceMessage(failure: unknown): string | undefined {
+  if (findFacts(failure).kind !== 'service') return undefined
+  const { category, i18nKey } = classifyError({ message: collectErrorText(failure) })
+  return category === 'unknown' ? undefined : i18n.t(i18nKey)
+}
+
 /** As our own HTTP services report failures. */
 function getServerMessage(failure: unknown): string | undefined {
   const { message } = fieldsOf(fieldsOf(failure)['error'])
@@ -115,11 +123,12 @@ const CONNECTION_WORDS: [words: RegExp, kind: FailureKind][] = [
   [/^(Failed to process successful response|Invalid JSON response|terminated(: |$))/, 'interrupted'],
   // The network works, but nobody is at home: mostly a service of one's own that was not started.
   [/^(Cannot connect to API: )?connect ECONNREFUSED|can't be reached \(ECONNREFUSED\)$/, 'unreachable'],
+  [/can't be reached \((ECONNRESET|UND_ERR_SOCKET)\)$/, 'interrupted'],
   [
     /^(Cannot connect to API|(connect|getaddrinfo) E)|\bfetch failed$|can't be reached \(E[A-Z]+\)$/,
     'network',
   ],
-  [/ answered with a web page$/, 'web_page'],
+  [/ answered with a web page$| returned invalid JSON from /, 'web_page'],
   // So says the program that installs others.
   [/: error sending request: /, 'network'],
   // What reads the letters in pictures fetches each alphabet when it first needs it.

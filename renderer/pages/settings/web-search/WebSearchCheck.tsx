@@ -5,8 +5,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Button } from '@renderer/components/kit'
 import { SettingRow } from '@renderer/components/settings'
-import { labelled } from '@renderer/i18n/formats'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 const WEB_SEARCH_CHECK_URL = 'https://example.com'
@@ -29,7 +28,7 @@ export function WebSearchCheck({ providerId, capability }: WebSearchCheckProps) 
         : ipcApi.request('web_search.search_keywords', { providerId, keywords: [WEB_SEARCH_CHECK_KEYWORD] }))
       setOutcome('works')
     } catch (error) {
-      setOutcome({ failure: formatErrorMessage(error) })
+      setOutcome({ failure: formatErrorMessageWithPrefix(error, t('settings.tool.websearch.check_failed')) })
     }
   }
   const failure = typeof outcome === 'object' ? outcome.failure : undefined
@@ -45,7 +44,7 @@ export function WebSearchCheck({ providerId, capability }: WebSearchCheckProps) 
           t('settings.tool.websearch.check_title')
         )
       }
-      error={failure && labelled(t('settings.tool.websearch.check_failed'), failure)}
+      error={failure}
     >
       <Button size="sm" variant="outline" loading={outcome === 'checking'} onClick={() => void check()}>
         {t('settings.tool.websearch.check')}

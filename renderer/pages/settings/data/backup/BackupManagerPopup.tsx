@@ -17,8 +17,8 @@ import {
   toast,
 } from '@renderer/components/kit'
 import { useIpcQuery } from '@renderer/hooks/useIpcQuery'
-import { formatFileSize, formatMoment, labelled } from '@renderer/i18n/formats'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { formatFileSize, formatMoment } from '@renderer/i18n/formats'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
 
@@ -123,7 +123,7 @@ function BackupManagerDialog({
           selection={{ selectedRowKeys: selected, onChange: setSelected }}
           emptyText={
             error
-              ? labelled(t('settings.data.backup.load_failed'), formatErrorMessage(error))
+              ? formatErrorMessageWithPrefix(error, t('settings.data.backup.load_failed'))
               : t('settings.data.webdav.noSync')
           }
         />

@@ -11,8 +11,7 @@ import {
   SettingRow,
   SettingsContentColumn,
 } from '@renderer/components/settings'
-import { labelled } from '@renderer/i18n/formats'
-import { formatErrorMessage } from '@renderer/services/errors'
+import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 
 import { CatalogueRow } from './CatalogueRow'
@@ -126,7 +125,7 @@ function HostedServers({ provider }: { provider: McpHostedProvider }) {
 function describe(result: HostedServers, t: TFunction): string {
   if (result.state === 'unauthorized') return t('settings.mcp.sync.unauthorized')
   if (result.state === 'error')
-    return labelled(t('settings.mcp.sync.error'), formatErrorMessage({ message: result.details }))
+    return formatErrorMessageWithPrefix({ message: result.details }, t('settings.mcp.sync.error'))
   const count = result.servers.length
   return count > 0 ? t('settings.mcp.sync.success', { count }) : t('settings.mcp.sync.noServersAvailable')
 }
