@@ -3,6 +3,7 @@ import type { ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Spinner } from '@renderer/components/kit'
+import { formatErrorMessage } from '@renderer/services/errors'
 
 import { ToolDisclosure } from '../pieces/ToolDisclosure'
 import { ToolHeaderLine } from '../pieces/ToolHeader'
@@ -21,6 +22,10 @@ interface SearchToolProps {
   /** The results; absent when there are none. */
   children: ReactNode
 }
+
+/** What a service has answered, such as "HTTP 401" and some JSON, is explained; the rest are words of ours. */
+const explainFailure = (message: string): string =>
+  formatErrorMessage({ message, kind: / HTTP \d{3}\b/.test(message) ? 'service' : 'other' })
 
 /** A search: what for, how much there was, and when opened what that is. */
 export function SearchTool({ toolResponse, icon: Icon, label, query, found, children }: SearchToolProps) {
@@ -49,7 +54,9 @@ export function SearchTool({ toolResponse, icon: Icon, label, query, found, chil
       trailing={!isDone && <ToolStatusIndicator status={status} hasError={hasError} />}
     >
       {hasError ? (
-        <p className="text-xs wrap-anywhere text-muted-foreground select-text">{toText(response)}</p>
+        <p className="text-xs wrap-anywhere text-muted-foreground select-text">
+          {explainFailure(toText(response))}
+        </p>
       ) : isDone ? (
         children
       ) : undefined}
