@@ -59,7 +59,8 @@ export async function signIn(
     logger.info('OAuth flow completed')
   } catch (error) {
     logger.error('OAuth authentication failed', error)
-    if (/dynamic client registration/i.test(getErrorMessage(error)))
+    // Where nobody can sign in at all, there is no page that takes programs either.
+    if (/dynamic client registration|^HTTP 40[45]: /i.test(getErrorMessage(error)))
       throw new Error(t('mcp.error.unknown_program'), { cause: error })
     throw new Error(`OAuth authentication failed: ${getErrorMessage(error)}`, { cause: error })
   } finally {
