@@ -143,6 +143,7 @@ it.each([
     '- d\n- c\n',
   ],
   ['points below another after Enter by mistake', '- b\n  - c\n', '{Enter}{Backspace}!', '- b!\n  - c\n'],
+  ['sums behind a tab', '- a\n\nb\n', '{Tab}12 €{Enter}{Tab}c', '- a\n\nb\t12 €\n\nc\n'],
   ['a first point below another', '- b\n  - [x] c\n', '{Enter}{Tab}d', '- b\n  - [ ] d\n  - [x] c\n'],
   ['a quote whose paragraphs are joined', '> a\n>\n> b\n>\n> c\n', '{Home}{Backspace}!', '> a!b\n>\n> c\n'],
   [
