@@ -76,8 +76,8 @@ export const Superscript = asRaised('superscript', 'sup')
 function findTyped(sign: string): RegExp {
   const letter = sign[0]!
   const signs = sign.replaceAll('*', '\\*')
-  // One asterisk between Chinese letters may multiply.
-  const before = sign.length > 1 ? `^|\\s|${CJK.source}` : '^|\\s'
+  // A word may follow another closely, as in "l'**énergie**". One asterisk between Chinese letters may multiply.
+  const before = String.raw`^|\s|\p{L}['’]${sign.length > 1 ? `|[(«“]|${CJK.source}` : ''}`
   // Lines to write on, as in "Date: __/__/____", are none.
   const gapEnds = letter === '_' ? String.raw`)\]}»”,.;:?!%°=/|<>+-` : ''
   return new RegExp(
