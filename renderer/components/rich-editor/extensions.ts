@@ -18,6 +18,7 @@ import { ListKeys } from './blocks/listKeys'
 import { TabKey } from './blocks/tabKey'
 import { typedItems } from './blocks/typedItems'
 import { typedWideMarks } from './blocks/typedWideMarks'
+import { editSelectedFormula } from './formulas/requests'
 import { createNoteImage } from './images/NoteImage'
 import type { RemoteImages } from './images/remoteImages'
 import { noteNodes, NoteTaskItem } from './nodes'
@@ -117,6 +118,7 @@ export function createRichEditorExtensions(
       addKeyboardShortcuts: () => ({
         ...documentEndShortcuts,
         ...joinShortcuts,
+        Enter: editSelectedFormula,
         'Shift-Enter': breakLine,
         'Mod-Enter': breakLine,
       }),

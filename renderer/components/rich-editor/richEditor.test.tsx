@@ -79,6 +79,9 @@ it.each([
   ['a task and a quote by wide signs', 'b\n', '{Enter}【】 c{Enter}{Enter}》 d', 'b\n\n- [ ] c\n\n> d\n'],
   ['a task that is done', 'b\n', '{Enter}- [[x] c', 'b\n\n- [x] c\n'],
   ['prices', 'b\n', ' R$5 e R$6, $7 (R$ 35), $8-$9', 'b R\\$5 e R\\$6, \\$7 (R\\$ 35), \\$8-\\$9\n'],
+  ['a bold word behind another', 'b\n', " l'**énergie**, l'*onde*", "b l'**énergie**, l'*onde*\n"],
+  ['a formula that is changed by keyboard', 'b\n', ' $x$ c{ArrowLeft>3/}{Enter}2{Enter}!', 'b $2x$! c\n'],
+  ['a formula that begins with its dollars', 'b\n', '{Enter}$${Enter}x{Enter}c', 'b\n\n$$\nx\n$$\n\nc\n'],
   ['a formula before a digit', 'b\n', ' $x$2', 'b $x$ 2\n'],
   ['a formula with a price', 'b\n', ' $\\$5 x$', 'b $\\$5 x$\n'],
   [

@@ -1,5 +1,6 @@
 import type { Editor } from '@tiptap/core'
 import type { Node } from '@tiptap/pm/model'
+import { NodeSelection } from '@tiptap/pm/state'
 
 import { goOnBehind } from '../blocks/goOnBehind'
 import { leaveSelection } from '../blocks/leaveSelection'
@@ -37,6 +38,15 @@ export function editFormula(editor: Editor, position: number, element: Element):
       dropEmpty(editor, place.position)
     },
   })
+}
+
+/** For one that arrow keys have reached. */
+export function editSelectedFormula({ editor }: { editor: Editor }): boolean {
+  const { selection } = editor.state
+  const element = editor.view.nodeDOM(selection.from)
+  if (!(selection instanceof NodeSelection) || !isFormula(editor, selection.from)) return false
+  if (element instanceof Element) editFormula(editor, selection.from, element)
+  return true
 }
 
 const isFormula = ({ state }: Editor, position: number): boolean =>
