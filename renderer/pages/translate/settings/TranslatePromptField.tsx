@@ -2,7 +2,7 @@ import { TRANSLATE_PROMPT } from '@shared/ai/prompts'
 import { useTranslation } from 'react-i18next'
 
 import { Button, PageSidePanelSection, TextareaInput } from '@renderer/components/kit'
-import { useLongText } from '@renderer/components/settings'
+import { SettingHelpText, useLongText } from '@renderer/components/settings'
 
 /** What models are told when they translate. */
 export function TranslatePromptField() {
@@ -19,6 +19,9 @@ export function TranslatePromptField() {
         )
       }
     >
+      <SettingHelpText>
+        {t('settings.translate.prompt_help', { language: '{{target_language}}', text: '{{text}}' })}
+      </SettingHelpText>
       <TextareaInput
         aria-label={t('settings.translate.prompt')}
         value={text}
