@@ -1,6 +1,7 @@
 import { DefaultPreferences, DefaultScope, type Preferences } from '@shared/data/preference'
 
 import { application } from '../../core/application'
+import { ownLanguages } from '../db/seeds/lists'
 
 const CHOICES = [
   'feature.translate.page.source_language',
@@ -15,6 +16,6 @@ const CHOICES = [
 export async function leaveLanguage(langCode: string): Promise<void> {
   const preferences = application.get('PreferenceService')
   const affected = CHOICES.filter((key) => [preferences.get(key)].flat().includes(langCode))
-  const defaults = affected.map((key) => [key, DefaultPreferences[DefaultScope][key]])
-  await preferences.setMultiple(Object.fromEntries(defaults) as Partial<Preferences>)
+  const first: Partial<Preferences> = { ...DefaultPreferences[DefaultScope], ...ownLanguages() }
+  await preferences.setMultiple(Object.fromEntries(affected.map((key) => [key, first[key]])))
 }

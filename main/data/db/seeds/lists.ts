@@ -26,7 +26,7 @@ export class PreferenceSeeder implements Seeder {
 }
 
 /** People have foreign texts translated into their own language, and their own ones into English. */
-function ownLanguages(): Partial<Preferences> {
+export function ownLanguages(): Partial<Preferences> {
   const own = getAppLanguage().toLowerCase() as LangCode
   if (own === 'en-us') return {}
   return {
