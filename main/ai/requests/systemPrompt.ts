@@ -6,6 +6,7 @@ import type { Assistant } from '@shared/data/assistant'
 import type { Model } from '@shared/data/model'
 
 import { application } from '../../core/application'
+import { getAppLanguage } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
 import { escapeAttribute } from './markup'
 
@@ -46,7 +47,7 @@ function replacePromptVariables(prompt: string, modelName?: string): string {
     datetime: () => moment.datetime,
     username: () => application.get('PreferenceService').get('app.user.name') || 'Unknown Username',
     system: () => os.platform(),
-    language: () => application.get('PreferenceService').get('app.language') ?? 'Unknown System Language',
+    language: getAppLanguage,
     arch: () => os.arch(),
     model_name: () => modelName || 'Unknown Model',
   }

@@ -37,7 +37,7 @@ function Profile({ open, resolve }: PopupComponentProps<void>) {
           <SettingText
             preference="app.user.name"
             label={t('profile.name')}
-            help={t('profile.name_help')}
+            help={t('profile.name_help', { variable: '{{username}}' })}
             input={{ className: 'w-56' }}
           />
         </SettingGroup>
