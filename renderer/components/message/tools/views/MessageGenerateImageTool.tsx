@@ -20,7 +20,8 @@ export function MessageGenerateImageTool({
   toolResponse: ToolResponse
 }) {
   const { t } = useTranslation()
-  const fileIds = filesSchema.safeParse(response).data?.map(({ id }) => id) ?? NO_FILES
+  const files = filesSchema.safeParse(response).data
+  const fileIds = files?.map(({ id }) => id) ?? NO_FILES
   const inline = isMcpToolResult(response) ? getMcpImages(response) : []
   const { urls, isLoading } = useStoredFileUrls(fileIds)
   const shown = inline.length > 0 ? inline : urls
@@ -50,7 +51,12 @@ export function MessageGenerateImageTool({
     <div data-ui="chat.message-generate-image-tool" className="flex flex-col gap-1.5">
       {line(t('chat.input.tools.generate_image.title'))}
       {shown.length > 0 ? (
-        <ImageBlock images={shown} isSingle={Math.max(shown.length, fileIds.length) === 1} />
+        <ImageBlock
+          images={shown}
+          // As long as all of them are there.
+          names={files?.length === shown.length ? files.map(({ name }) => name) : undefined}
+          isSingle={Math.max(shown.length, fileIds.length) === 1}
+        />
       ) : (
         <div className="flex flex-wrap gap-2.5">
           {fileIds.map((id) => (
