@@ -4,6 +4,8 @@ import { Dialog as Primitive } from 'radix-ui'
 import { type ComponentProps, type PointerEvent, useState, type WheelEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { formatPercent } from '@renderer/i18n/formats'
+
 import { Button } from '../button/Button'
 import { cn } from '../classes'
 import { returnKeyboard } from '../keyboardPlace'
@@ -218,7 +220,7 @@ function Stage({ items, start, alt }: { items: readonly PreviewItem[]; start: nu
           className="w-14 px-0 font-normal tabular-nums"
           onClick={() => setView(fitted)}
         >
-          {Math.round(view.scale * 100)}%
+          {formatPercent(view.scale)}
         </Button>
         <Button {...button} aria-label={t('preview.zoom_in')} onClick={() => zoom(1)}>
           <PlusIcon aria-hidden />

@@ -63,7 +63,8 @@ export function ContextMenuContent({
   ...rest
 }: ContextMenuContentProps) {
   const provided = usePortalContainer()
-  const level = useLayer(layers.menu)
+  // A picture of the page may have been pressed in full size.
+  const level = useLayer(layers.imagePreview)
   return (
     <Primitive.Portal container={portalContainer ?? provided ?? undefined}>
       <Primitive.Content

@@ -5,9 +5,12 @@ import i18n from '@renderer/i18n'
 import { blobToDataUrl, convertImageToPng, getImageBlobFromSource } from '@renderer/services/images'
 import { telling } from '@renderer/services/tellFailure'
 
+/** Also in full size. */
+const PICTURE = '[data-ui~="ui.image-viewer"], [data-ui~="ui.image-viewer.preview"] *'
+
 /** What can be done with a picture in a message; nothing where the press was beside one, or a website still has it. */
 export function getPictureItems(pressed: EventTarget | undefined): CommandMenuExtraItem[] {
-  const isPicture = pressed instanceof HTMLImageElement && pressed.matches('[data-ui~="ui.image-viewer"]')
+  const isPicture = pressed instanceof HTMLImageElement && pressed.matches(PICTURE)
   if (!isPicture || !(pressed.src.startsWith('data:') || URL.parse(pressed.src)?.origin === origin)) return []
   const { src, alt } = pressed
   return [
