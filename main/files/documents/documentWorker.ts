@@ -3,6 +3,7 @@ import '../../core/endWhenAsked.ts'
 import type { DocumentFault } from '@shared/data/file'
 import { parentPort } from 'node:worker_threads'
 
+import { readOldVietnamese } from './readers/oldVietnamese.ts'
 import { unpacksSafely } from './zipGuard.ts'
 
 export type DocumentReply = { text: string } | { fault: DocumentFault; message?: string }
@@ -19,7 +20,7 @@ const MOST_LETTERS = 20_000_000
 async function answer(question: DocumentQuestion): Promise<DocumentReply> {
   try {
     const reply = await read(question)
-    return 'text' in reply ? { text: reply.text.slice(0, MOST_LETTERS).trim() } : reply
+    return 'text' in reply ? { text: readOldVietnamese(reply.text.slice(0, MOST_LETTERS)).trim() } : reply
   } catch (error) {
     const { name, message } = error as Error
     const isLocked = name === 'PasswordException' || /password|encrypted/i.test(message)

@@ -59,6 +59,9 @@ function lettersOfTwoFonts(): Buffer {
   return Buffer.from(makePdf([line]).toString().replace('/Font<<', `/Font<</G ${HELVETICA}`))
 }
 
+const makeNote = (text: string) =>
+  Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph(text)] }] }))
+
 const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] })
 const makeWord = () =>
   Packer.toBuffer(
@@ -283,6 +286,17 @@ describe('the text of a document', () => {
     ['odt', openDocument, 'Ann & Sons\n\n# I. Heading\n\nSome words'],
     ['eml', mail, 'Subject: Größe\nFrom: Ann <a@b.c>\n\n12 €\n\nAttachments: März.pdf'],
     ['epub', book, /^# Chapter\s+The vixen sleeps$/],
+    // As two families of fonts before Unicode had it.
+    [
+      'docx',
+      () => makeNote('Thuèc ®iÒu trÞ t¨ng huyÕt ¸p, ®¹i c\u00AD¬ng'),
+      'Thuốc điều trị tăng huyết áp, đại cương',
+    ],
+    [
+      'docx',
+      () => makeNote('Thuoác ñieàu trò taêng huyeát aùp, ñaïi cöông'),
+      'Thuốc điều trị tăng huyết áp, đại cương',
+    ],
     ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\line here\\par}'), 'Rich **text**  \nhere'],
     [
       'rtf',

@@ -2,6 +2,7 @@ import mammoth from 'mammoth'
 import WordExtractor from 'word-extractor'
 
 import { htmlToMarkdown } from '../../../core/htmlToMarkdown.ts'
+import { readOldVietnamese } from './oldVietnamese.ts'
 import { mendWord } from './wordFormulas.ts'
 import { writeNumbers } from './wordNumbers.ts'
 
@@ -12,7 +13,9 @@ export async function readWord(bytes: Uint8Array): Promise<string> {
     { buffer: Buffer.from(mended) },
     { convertImage: withoutPictures, styleMap: ["br[type='page'] => br"] },
   )
-  const html = value.replace(/<img[^>]*>/g, '').replace(INDENT, (blanks) => BLANK.repeat(blanks.length))
+  const html = readOldVietnamese(value)
+    .replace(/<img[^>]*>/g, '')
+    .replace(INDENT, (blanks) => BLANK.repeat(blanks.length))
   return fillIn(writeNumbers(markNotes(htmlToMarkdown(html)))).replaceAll(BLANK, ' ')
 }
 
