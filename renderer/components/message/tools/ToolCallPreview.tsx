@@ -24,9 +24,10 @@ export function ToolCallPreview({ toolResponse }: { toolResponse: ToolResponse }
       </div>
       <div
         className={cn(
-          'overflow-x-hidden overflow-y-auto px-3 text-sm',
+          // The answers below stay in sight in a low window, too; and two scrollbars beside each other would be one too many.
+          'max-h-(--room) overflow-x-hidden overflow-y-auto px-3 text-sm [&_.code-viewer]:max-h-[calc(var(--room)-3rem)]!',
           // A plan is there to be read.
-          tool.name === 'ExitPlanMode' ? 'max-h-[50vh]' : 'max-h-60',
+          tool.name === 'ExitPlanMode' ? '[--room:min(50vh,100vh-22rem)]' : '[--room:min(15rem,100vh-22rem)]',
         )}
       >
         <CallBody tool={tool} input={input} />
