@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 
 import { backupErrorCodes } from '@shared/ipc/backup'
+import { IpcError } from '@shared/ipc/IpcError'
 
 import { loggerService } from '../../core/logger'
 import { assertPlainName } from '../archiveNames'
@@ -63,7 +64,10 @@ export function s3Store(settings: S3Settings): BackupStore {
           .ask('DELETE', keyOf(fileName), { signal })
           .catch((error) => logger.warn('A broken backup stays on the server', { fileName }, error))
       }
-      throw new Error(`The server took the backup but has ${stored?.size ?? 0} of its ${size} bytes`)
+      throw new IpcError(
+        backupErrorCodes.INCOMPLETE,
+        `The server took the backup but has ${stored?.size ?? 0} of its ${size} bytes`,
+      )
     },
     list: async (signal) => listArchives(await list(signal)),
     async remove(fileName, signal) {

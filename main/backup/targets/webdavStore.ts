@@ -1,6 +1,7 @@
 import { stat } from 'node:fs/promises'
 
 import { backupErrorCodes } from '@shared/ipc/backup'
+import { IpcError } from '@shared/ipc/IpcError'
 
 import { loggerService } from '../../core/logger'
 import { assertPlainName, UNFINISHED_ENDING } from '../archiveNames'
@@ -124,7 +125,10 @@ export function webdavStore(settings: WebdavSettings): BackupStore {
     const stored = (await list(signal)).find((file) => file.fileName === fileName)
     if (stored?.size === size) return
     const found = stored ? `${stored.size} bytes` : 'nothing'
-    throw new Error(`The server took the backup but has ${found} of its ${size} bytes`)
+    throw new IpcError(
+      backupErrorCodes.INCOMPLETE,
+      `The server took the backup but has ${found} of its ${size} bytes`,
+    )
   }
 
   const upload = async (archive: string, fileName: string, signal?: AbortSignal) => {
