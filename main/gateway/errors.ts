@@ -88,6 +88,8 @@ function describeFailure(error: unknown): Failure {
   const message = textOf(nested['message']) ?? textOf(value['message']) ?? ''
   return {
     status:
+      // Some call an account without credit too many requests, and clients would ask again and again.
+      (nested['type'] === 'insufficient_quota' ? 402 : undefined) ??
       [value['status'], value['statusCode']].find(isErrorStatus) ??
       (CLIENTS_MISTAKES.test(String(value['name'])) ? 400 : undefined) ??
       (UNFINISHED_SETTINGS.test(String(kindOf(value))) ? 401 : undefined) ??
