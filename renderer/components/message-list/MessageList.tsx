@@ -12,6 +12,7 @@ import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { getRenderableText } from '@renderer/services/generate/messageText'
 import { findPlace, keepPlace } from '@renderer/services/lastPlaces'
+import { getMessageListItemModelName } from '@renderer/services/messages/messageListItem'
 
 import { asReadable, copyMessages } from './copyMessages'
 import {
@@ -31,6 +32,7 @@ import { useListViewport } from './scroll/useListViewport'
 import { clearHighlights, markWord } from './search/highlights'
 import { MessageListSearch } from './search/MessageListSearch'
 import { MultiSelectBar } from './selection/MultiSelectBar'
+import type { MessageListItem } from './types'
 import { toLetters } from './toLetters'
 
 /** So far from the start older messages are read, so that the reader seldom meets it. */
@@ -244,10 +246,17 @@ function AnswerReader() {
     const parts = partsByMessageId[id] ?? []
     const message = messages.find((other) => other.id === id)
     const endText = message && getEndText(message, parts)
-    return [getRenderableText(withoutWordsOfWork(parts)), endText && t(endText)].filter(Boolean).join('\n\n')
+    const words = [getRenderableText(withoutWordsOfWork(parts)), endText && t(endText)].filter(Boolean)
+    // Others see whose answer it is: several stand beside each other.
+    const isAlone = !messages.some((other) => other.id !== id && isAnswerBeside(other, message))
+    if (words.length && message && !isAlone) words.unshift(getMessageListItemModelName(message))
+    return words.join('\n\n')
   }
   return <ReadOut coming={coming} getMarkdown={getMarkdown} />
 }
+
+const isAnswerBeside = (other: MessageListItem, message: MessageListItem | undefined): boolean =>
+  other.role === 'assistant' && other.parentId === message?.parentId
 
 /** Until the search has closed, which hides the page from screen readers, and the page has its keyboard back. */
 const SEARCH_CLOSING_MS = 400

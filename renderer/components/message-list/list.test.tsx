@@ -252,6 +252,13 @@ it('has screen readers say an answer once, when it is complete, and go from mess
   await view.rerender(<Conversation turns={3} lastAnswer=" " comingId="a2-Ada" />)
   await view.rerender(<Conversation turns={3} lastAnswer={worked as MessagePart[]} />)
   await expect.element(status).toMatchTextContent(/^It is 42/)
+
+  // The second is complete right after the first.
+  await view.rerender(<Conversation turns={3} comingId="a0-Ada" />)
+  await view.rerender(<Conversation turns={3} comingId="a0-Bert" />)
+  await view.rerender(<Conversation turns={3} />)
+  await expect.element(status).toMatchTextContent(/^Ada\s+Ada says 0/)
+  await expect.element(status).toMatchTextContent(/^Bert\s+Bert says 0/)
 })
 
 it('copies and deletes several messages, in the order of the conversation', async () => {

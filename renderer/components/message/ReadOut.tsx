@@ -9,6 +9,8 @@ import { markdownToPlainDocument } from './markdown/source/markdownToPlainText'
 
 /** Left there, it would be said again whenever a dialog closes. */
 const KEPT_MS = 1000
+/** Screen readers miss what makes way for the next at once, as the first of two answers. */
+const TAKEN_IN_MS = 500
 
 interface ReadOutProps {
   /** The ids of what is on its way, with blanks between them. */
@@ -26,6 +28,7 @@ export function ReadOut({ coming, getMarkdown, lang }: ReadOutProps) {
   const [text, say] = useTemporaryValue('', KEPT_MS)
   const { t } = useTranslation()
   const known = useRef('')
+  const freeAt = useRef(0)
   const sayAll = async (markdown: string[]) => {
     const texts = await Promise.all(markdown.map((each) => toSpeech(each, t)))
     // Orca stays silent about what is the same to the letter as the paragraph that came last, hence the blank.
@@ -38,7 +41,10 @@ export function ReadOut({ coming, getMarkdown, lang }: ReadOutProps) {
     // Whoever looks at the page sees its last words first: a long text takes a while to read.
     if (complete.length > 0) {
       const texts = complete.map(getMarkdown)
-      setTimeout(() => sayAll(texts))
+      const now = performance.now()
+      const start = Math.max(now, freeAt.current)
+      freeAt.current = start + TAKEN_IN_MS
+      setTimeout(() => sayAll(texts), start - now)
     }
   })
   useEffect(() => sayWhatIsComplete(), [coming])
