@@ -6,6 +6,7 @@ const KEPT_MS = 1000
 let line: HTMLElement | undefined
 let timer: ReturnType<typeof setTimeout> | undefined
 let isWaiting = false
+let last = ''
 
 /** Whether there is something that would be lost by saying something else now. */
 export const isSaying = (): boolean => isWaiting
@@ -18,7 +19,7 @@ export function say(text: string | (() => string), lang = ''): () => void {
   if (!line?.isConnected) {
     line = document.createElement('p')
     line.ariaLive = 'polite'
-    line.className = 'sr-only'
+    line.className = 'sr-only whitespace-pre'
     document.body.append(line)
   }
   const place = line
@@ -28,7 +29,10 @@ export function say(text: string | (() => string), lang = ''): () => void {
   const saying = setTimeout(() => {
     isWaiting = false
     place.lang = lang
-    place.textContent = typeof text === 'string' ? text : text()
+    const words = typeof text === 'string' ? text : text()
+    // Orca is silent about what it has just said, such as that another word isn't found either.
+    last = words && words === last ? `${words} ` : words
+    place.textContent = last
     timer = setTimeout(() => (place.textContent = ''), KEPT_MS)
   }, TAKEN_IN_MS)
   timer = saying

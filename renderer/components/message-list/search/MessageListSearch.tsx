@@ -125,6 +125,9 @@ export function MessageListSearch({ field, viewport, content, scroller, onClose 
     // The same one again, after the reader has scrolled away.
     if (next.key === shownKey) void revealSoon.current(next)
   }
+  // Screen readers drop '0/0' with the next letter.
+  const isMissing = query !== '' && matches.length === 0 && !older.count
+  useEffect(() => (isMissing ? say(t('common.no_results')) : undefined), [isMissing, query, t])
   const onlyAbove = matches.length === 0 ? older.count : 0
   const loadOlder = useEffectEvent(() => void older.load())
   useEffect(() => {

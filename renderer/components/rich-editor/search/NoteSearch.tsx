@@ -15,7 +15,7 @@ import { useTranslation } from 'react-i18next'
 
 import { useLatest } from '@renderer/hooks/useLatest'
 
-import { Button, cn, IconButton, Input, isMac, readCommandKey } from '../../kit'
+import { Button, cn, IconButton, Input, isMac, readCommandKey, say } from '../../kit'
 import type { SearchOptions } from '../../message/find'
 import type { NoteEditor } from '../NoteEditor'
 import { findInNote, findReplaceable, type NoteMatch } from './findInNote'
@@ -64,6 +64,9 @@ export function NoteSearch({ editor, field, container, editable, onClose }: Note
     if (read === tiptap.state.doc) markMatches(tiptap.view, matches, index)
   }, [tiptap, read, matches, index])
   useEffect(() => clearMarks, [])
+  // Screen readers drop '0/0' with the next letter.
+  const isMissing = searched !== '' && matches.length === 0
+  useEffect(() => (isMissing ? say(t('common.no_results')) : undefined), [isMissing, searched, t])
 
   const go = (step: number) => {
     const next = matches[(index + step + matches.length) % matches.length]
