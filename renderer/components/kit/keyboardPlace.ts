@@ -145,7 +145,7 @@ function hear(): void {
 const isSaidAnyway = (control: HTMLElement, last: Place): boolean =>
   (control.isContentEditable && !last.layer?.matches(DIALOGS)) ||
   last.control.closest(COMPOSER) !== null ||
-  last.control.matches(':disabled') ||
+  (last.control.matches(':disabled') && !control.matches(BUTTONS)) ||
   last.control.closest(PAGE)?.isConnected === false
 
 /**
@@ -183,12 +183,23 @@ function goOn(): void {
   if (goOnBeside(last, last.gap)) sayButton()
 }
 
+/** So that a button can take the place of the one before, which is gone before it is said. */
+let stopSayingButton = () => {}
+
 /** Orca is silent about a button that gets the keyboard from what is gone by then; other screen readers say it. */
 function sayButton(): void {
+  stopSayingButton()
   const control = document.activeElement as HTMLElement
   if (!isLinux || isSaying() || !control.matches(BUTTONS)) return
   // Something else may have taken the keyboard by then.
-  say(() => (document.activeElement === control ? (control.ariaLabel ?? control.innerText) : ''))
+  stopSayingButton = say(() => (document.activeElement === control ? nameOf(control) : ''))
+}
+
+/** A switch has its name beside it. */
+function nameOf(control: HTMLElement): string {
+  const labels = control.ariaLabelledByElements ?? (control as HTMLButtonElement).labels ?? []
+  const words = [...labels].map((label) => (label as HTMLElement).innerText).join(' ')
+  return control.ariaLabel ?? (words || control.innerText)
 }
 
 // It is silent, too, about the one at which somebody goes on who comes back from another window.
@@ -200,7 +211,7 @@ function sayQuestion(layer: Element): void {
   if (!isLinux || !control.matches(BUTTONS)) return
   const parts = [...(layer.ariaLabelledByElements ?? []), ...(layer.ariaDescribedByElements ?? [])]
   const words = parts.map((part) => (part as HTMLElement).innerText)
-  say(() => [layer.ariaLabel, ...words, control.ariaLabel ?? control.innerText].filter(Boolean).join('\n'))
+  say(() => [layer.ariaLabel, ...words, nameOf(control)].filter(Boolean).join('\n'))
 }
 
 /** A list that keeps the keyboard has opened something beside it, which others see. */
