@@ -1,10 +1,11 @@
 import type { AgentSession } from '@shared/data/agent'
 import { createFilePathHandle } from '@shared/data/file'
+import { nameOfPath } from '@shared/utils/nameOfPath'
 import { ActivityIcon, FolderIcon, ListIcon, ListTodoIcon } from 'lucide-react'
 import { createContext, lazy, type ReactNode, Suspense, use, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
+import { HoverCard, HoverCardContent, HoverCardTrigger, say } from '@renderer/components/kit'
 import type { MessageListActions } from '@renderer/components/message-list'
 import { useLatest } from '@renderer/hooks/useLatest'
 import { usePreference } from '@renderer/hooks/usePreference'
@@ -206,7 +207,11 @@ function PaneActionsProvider({ workspacePath, onFlow, onFile, children }: PaneAc
         const bare = resolveWorkspacePath(workspacePath, resolveInlineFilePath(written))
         const exactKind = await kindOf(exact)
         const isFolder = (exactKind ?? (bare === exact ? undefined : await kindOf(bare))) === 'directory'
-        if (isNewest()) latest.current.onFile(isFolder ? undefined : exactKind ? exact : bare)
+        if (!isNewest()) return
+        const path = exactKind ? exact : bare
+        latest.current.onFile(isFolder ? undefined : path)
+        // The keyboard stays in the message.
+        say(nameOfPath(path))
       },
     }),
     [latest, newest],
