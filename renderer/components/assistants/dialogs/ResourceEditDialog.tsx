@@ -58,6 +58,8 @@ export function EditSections({ sections, initialTab, error }: EditSectionsProps)
             <TabsTrigger
               key={id}
               value={id}
+              // The sections come after the dialog, whose button that closes it would keep the keyboard.
+              autoFocus={id === first.id}
               className="justify-start data-[state=active]:bg-secondary data-[state=active]:shadow-none"
             >
               {label}
