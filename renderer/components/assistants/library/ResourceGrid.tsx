@@ -58,6 +58,8 @@ export function ResourceGrid({
           <>
             <div className="w-52 max-w-full @max-5xl:w-36" data-ui="resource-catalog.search-input">
               <SearchInput
+                // In the place of a conversation it was opened from a menu, at which the keyboard would stay.
+                autoFocus={onClose !== undefined}
                 size="sm"
                 value={search}
                 placeholder={t('common.search')}
