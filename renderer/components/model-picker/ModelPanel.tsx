@@ -138,6 +138,7 @@ export function ModelPanel({
     isOpen,
     items: rows,
     focusedKey: focused?.key ?? null,
+    multiple,
     onClose,
     onFocus: (item) => {
       setMovedKey(item.key)

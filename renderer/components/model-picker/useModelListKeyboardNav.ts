@@ -6,6 +6,8 @@ interface KeyboardNavOptions<Item extends { key: string }> {
   /** Those that can be chosen, in their order. */
   items: readonly Item[]
   pageSize?: number
+  /** Several can be chosen. */
+  multiple: boolean
   onClose: () => void
   onFocus: (item: Item) => void
   onSelect: (item: Item) => void
@@ -17,6 +19,7 @@ export function useModelListKeyboardNav<Item extends { key: string }>({
   focusedKey,
   items,
   pageSize = 12,
+  multiple,
   onClose,
   onFocus,
   onSelect,
@@ -43,6 +46,11 @@ export function useModelListKeyboardNav<Item extends { key: string }>({
       case 'Enter':
         if ((event.target as Element).closest?.('button')) return
         if (at >= 0) onSelect(items[at]!)
+        break
+      case ' ':
+        // It ticks, as in every such list, until a search is written.
+        if (!multiple || at < 0 || !(event.target instanceof HTMLInputElement) || event.target.value) return
+        onSelect(items[at]!)
         break
       case 'Escape':
         onClose()
