@@ -84,9 +84,9 @@ export function SearchInput({
               aria-label={clearName}
               disabled={disabled}
               onClick={({ currentTarget }) => {
+                onClear()
                 // The button goes with the text, and would take the focus along.
                 currentTarget.closest('[data-slot=input-group]')?.querySelector('input')?.focus()
-                onClear()
               }}
             >
               <XIcon size={14} aria-hidden />
