@@ -297,6 +297,8 @@ describe('the text of a document', () => {
       () => makeNote('Thuoác ñieàu trò taêng huyeát aùp, ñaïi cöông'),
       'Thuốc điều trị tăng huyết áp, đại cương',
     ],
+    ['csv', () => Buffer.from('Mª José\n'.repeat(9)), /^(?:Mª José\n?){9}$/],
+    ['csv', () => Buffer.from('Zinc,5 µg,N·m\n'.repeat(9)), /^(?:Zinc\t5 µg\tN·m\n?){9}$/],
     ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\line here\\par}'), 'Rich **text**  \nhere'],
     [
       'rtf',

@@ -5,8 +5,12 @@
 export function readOldVietnamese(text: string): string {
   const sample = text.slice(0, SAMPLE).replaceAll(/<[^>]*>/g, ' ')
   const words = sample.match(WORD) ?? []
-  const isMostly = (sign: RegExp) =>
-    words.filter((word) => sign.test(word)).length > Math.max(FEW, words.length / 4)
+  const isMostly = (sign: RegExp) => {
+    const found = words.flatMap((word) => sign.exec(word)?.[0] ?? [])
+    // In a list of "Mª José" and "Mª Carmen", or of what weighs how many "µg", it is always the same.
+    const kinds = new Set(found.join('').replaceAll(/[a-z]/gi, ''))
+    return found.length > Math.max(FEW, words.length / 4) && kinds.size >= FEW
+  }
   if (/[Ạ-ỹ]/.test(sample)) return text
   if (isMostly(SIGN_OF_TCVN)) return text.replaceAll(WORD, readTcvn)
   return isMostly(SIGN_OF_VNI) ? text.replaceAll(VNI, readVni) : text
