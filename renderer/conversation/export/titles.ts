@@ -24,8 +24,12 @@ const firstLine = (markdown: string): string | undefined =>
 /** No sentence ends within "Dear Ms. Okafor" and "Chapter 4. The harvest". */
 const GOES_ON = /(?<!\p{L})(?:Mrs?|Ms|Mme|Dr|Dra|Prof|Sr|Sra|St|Nr|No)\.\s*$|^\p{L}+ (?:№ ?)?[\d.]+\.\s*$/u
 
-/** "Sure! Here is your letter." and "Certainly. Here it is." Half of all answers would have the same name. */
-const CONSENT = /^(?:[^\s.!?！]{1,12}(?: [^\s.!?！]{1,12})?\s?[!！]\s*|(?!Prof)\p{L}{4,}\.\s+)(?=\S)/u
+/**
+ * "Sure! Here is your letter." and "Certainly. Here it is." Half of all answers would have the same name. The first word of
+ * "Canberra. Sydney is larger." is the answer.
+ */
+const CONSENT =
+  /^(?:[^\s.!?！]{1,12}(?: [^\s.!?！]{1,12})?\s?[!！]\s*|\p{L}{4,}(?:ly|lich|mente?|но)\.\s+)(?=\S)/u
 
 function firstSentence(whole: string): string {
   const text = whole.replace(CONSENT, '')
