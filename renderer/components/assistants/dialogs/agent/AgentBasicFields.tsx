@@ -117,7 +117,7 @@ export function AgentBasicFields({ values, change }: AgentFieldsProps) {
               step={1}
               precision={0}
               changeOnBlur
-              onChange={(interval) => change({ heartbeatInterval: interval ?? 0 })}
+              onChange={(interval) => interval !== null && change({ heartbeatInterval: interval })}
             />
           )}
         </SettingRow>
