@@ -303,11 +303,15 @@ function useIsClosing(panel: HTMLElement): boolean {
  * panel would cut off the menus that hang over its edge.
  */
 function markOverflow(panel: HTMLElement): () => void {
-  const observer = new ResizeObserver(() => {
-    panel.toggleAttribute('data-overflowing', panel.scrollHeight > panel.clientHeight + 1)
-  })
+  const mark = () => panel.toggleAttribute('data-overflowing', panel.scrollHeight > panel.clientHeight + 1)
+  const observer = new ResizeObserver(mark)
   observer.observe(panel)
-  return () => observer.disconnect()
+  // What unfolds goes on growing when the panel is as high as it gets.
+  panel.addEventListener('animationend', mark)
+  return () => {
+    observer.disconnect()
+    panel.removeEventListener('animationend', mark)
+  }
 }
 
 export function DialogHeader({ className, ...rest }: ComponentProps<'div'>) {
