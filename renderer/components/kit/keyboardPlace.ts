@@ -343,6 +343,6 @@ const withAncestors = (element: Element | null): HTMLElement[] =>
 /** Itself, or by handing it on to a row. */
 function takesFocus(element: HTMLElement): boolean {
   // Who has read on in a long text stays there.
-  element.focus({ preventScroll: element.matches(TEXTS) })
+  element.focus({ preventScroll: element.matches(TEXTS) || element.clientHeight > innerHeight / 2 })
   return document.activeElement !== document.body && element.contains(document.activeElement)
 }
