@@ -33,9 +33,11 @@ export function keepFirstMarks(copy: Element, { startContainer }: Range): void {
 export function leaveFirstStep(copy: Element): void {
   const list = copy.firstElementChild
   const step = list?.matches('ol, ul') ? list.firstElementChild : undefined
-  const first = [...(step?.childNodes ?? [])].find((node) => node.textContent?.trim())
+  const nodes = [...(step?.childNodes ?? [])]
+  const at = nodes.findIndex((node) => node.textContent?.trim())
+  const first = nodes[at]
   if (!list || !(first instanceof Element && first.matches('ol, ul'))) return
-  list.before(...step!.childNodes)
+  list.before(...nodes.slice(at))
   step!.remove()
   if (list instanceof HTMLOListElement) list.start += 1
   if (!list.firstElementChild) list.remove()
