@@ -1,5 +1,5 @@
 import { escapePattern } from './escapePattern.ts'
-import { foldLetters, VOWEL_SIGNS } from './foldText.ts'
+import { foldLetters, foldText, VOWEL_SIGNS } from './foldText.ts'
 import { toKatakana, toOtherWidths, toUsualWidths } from './widths.ts'
 
 /** Latin, Greek and Cyrillic letters with accents, Arabic ones with a hamza, apostrophes, and small figures. */
@@ -47,6 +47,12 @@ const isVowelSign = (sign: string): boolean => new RegExp(`^${VOWELS}$`).test(si
 export const searchPattern = (text: string): string =>
   isVowelSign(text) ? escapePattern(text) : patternOfWords(text)
 
+/** Whether a text has another one in it, by the same rules. */
+export function includesText(text: string, part: string): boolean {
+  if (!foldText(text).includes(foldText(part))) return false
+  return !ACCENT.test(part.normalize('NFD')) || new RegExp(searchPattern(part), 'iu').test(text)
+}
+
 const patternOfWords = (text: string): string =>
   toUsualWidths(text)
     .normalize()
@@ -64,7 +70,8 @@ export function patternOf(letter: string): string {
   const apart = writeApart(letter)
   const accented = apart.length ? '' : accentedForms(plain)
   const marks = /[\u05D0-\u06D3]/.test(plain) ? VOWELS : accented && ACCENTS
-  if (plain.length !== 1) return escapePattern(letter) + marks
+  // The Swiss write "ss" for "ß".
+  if (plain.length !== 1) return `(?:${escapePattern(letter)}|${escapePattern(plain)})${marks}`
   // Words that are written in katakana are typed in hiragana. Not the other way round: "バス" is no part of "飛ばす".
   const katakana = toKatakana(letter)
   const forms = new Set([

@@ -2,6 +2,7 @@ import type Database from 'better-sqlite3'
 import { type AnyColumn, type Placeholder, type SQL, sql } from 'drizzle-orm'
 
 import { foldText } from '@shared/utils/foldText'
+import { includesText } from '@shared/utils/searchPattern'
 
 import { application } from '../../core/application'
 import type { Db, DbOrTx, Tx } from './DbService'
@@ -72,7 +73,7 @@ function prepareSearch(connection: Database.Database): void {
   if (withSearch.has(connection)) return
   withSearch.add(connection)
   connection.function('contains_text', { deterministic: true }, (value: string | null, part: string) =>
-    Number(foldText(value ?? '').includes(foldText(part))),
+    Number(includesText(value ?? '', part)),
   )
   connection.function(
     'order_of_name',
