@@ -151,6 +151,8 @@ it('tells what a service says against it', async () => {
   await expect(send(createNotion(host))).rejects.toThrow('body failed validation')
   answers['POST /notes?token=secret'] = { data: { error: 'Invalid "token" parameter' } }
   await expect(send(joplin)).rejects.toThrow('response error')
+  answers['POST /notes?token=secret'] = { data: undefined }
+  await expect(send(joplin)).rejects.toThrow('answered with a web page')
   answers['POST /api/notebook/lsNotebooks'] = { data: { code: -1, msg: 'Auth failed' } }
   await expect(send(siyuan)).rejects.toThrow('Auth failed')
   answers['PUT /api/v2/repos/12/toc'] = { status: 403, data: {} }

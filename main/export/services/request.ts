@@ -1,5 +1,6 @@
 import { setTimeout as delay } from 'node:timers/promises'
 
+import { KnownError } from '@shared/errors/failureKinds'
 import { parseJSON } from '@shared/utils/parseJson'
 
 import { fetchFromService } from '../../services/network/serviceFetch'
@@ -17,7 +18,7 @@ export interface ServiceRequest {
 interface ServiceAnswer {
   status: number
   isOk: boolean
-  /** Undefined where the answer is no JSON. */
+  /** Undefined where a refusal is no JSON. */
   data: unknown
 }
 
@@ -38,6 +39,10 @@ export async function askNoteService(
       await delay(1000 * Math.min(Number(response.headers.get('retry-after')) || tries, 30))
       continue
     }
-    return { status: response.status, isOk: response.ok, data: parseJSON(text) }
+    const data = parseJSON(text)
+    // A network that wants a sign-in first, or another program at this address: nothing has arrived.
+    if (response.ok && data === undefined)
+      throw new KnownError('web_page', `${new URL(url).host} answered with a web page`)
+    return { status: response.status, isOk: response.ok, data }
   }
 }

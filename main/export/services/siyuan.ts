@@ -10,11 +10,11 @@ export const siyuan: NoteService = (get) => {
   const root = get('siyuan.root_path') || DEFAULT_ROOT
   return async (document) => {
     const ask = async (place: string, body?: object): Promise<unknown> => {
-      const { isOk, data } = await askNoteService(url + place, {
+      const { isOk, status, data } = await askNoteService(url + place, {
         headers: { Authorization: `Token ${token}` },
         body,
       })
-      if (!isOk) throw new Error('API request failed')
+      if (!isOk) throw new Error(`API request failed: HTTP ${status}`)
       const { code, msg, data: content } = (data ?? {}) as { code?: number; msg?: string; data?: unknown }
       if (code !== 0) throw new Error(msg ?? '')
       return content

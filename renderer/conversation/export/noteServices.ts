@@ -88,7 +88,10 @@ export async function exportToNoteService(
       })
     } else if (answer.outcome === 'refused') {
       toast.error(
-        formatErrorMessageWithPrefix({ message: answer.reason }, i18n.t(`message.error.${service}.export`)),
+        formatErrorMessageWithPrefix(
+          { kind: 'service', message: answer.reason },
+          i18n.t(`message.error.${service}.export`),
+        ),
       )
     } else {
       toast.success(i18n.t(`message.success.${service}.export`))

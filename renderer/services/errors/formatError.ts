@@ -103,6 +103,9 @@ const CLEARER_THAN_STATUS: ReadonlySet<ErrorCategory> = new Set([
 /** Of what was answered only words are left, such as "Search failed: HTTP 401" and some JSON. */
 function getServiceMessage(failure: unknown): string | undefined {
   if (findFacts(failure).kind !== 'service') return undefined
+  const words = formatErrorDetails(failure)
+  const explained = explainWords(words)
+  if (explained !== words) return explained
   const { category, i18nKey } = classifyError({ message: collectErrorText(failure) })
   return category === 'unknown' ? undefined : i18n.t(i18nKey)
 }
@@ -129,6 +132,7 @@ const CONNECTION_WORDS: [words: RegExp, kind: FailureKind][] = [
     'network',
   ],
   [/ answered with a web page$| returned invalid JSON from /, 'web_page'],
+  [/^other side closed$/, 'interrupted'],
   // So says the program that installs others.
   [/: error sending request: /, 'network'],
   // What reads the letters in pictures fetches each alphabet when it first needs it.
