@@ -34,7 +34,9 @@ export function leaveFirstStep(copy: Element): void {
   const list = copy.firstElementChild
   const step = list?.matches('ol, ul') ? list.firstElementChild : undefined
   const nodes = [...(step?.childNodes ?? [])]
-  const at = nodes.findIndex((node) => node.textContent?.trim())
+  const isSeen = (node: Node) =>
+    !!node.textContent?.trim() || (node instanceof Element && node.matches('img, :has(img)'))
+  const at = nodes.findIndex(isSeen)
   const first = nodes[at]
   if (!list || !(first instanceof Element && first.matches('ol, ul'))) return
   list.before(...nodes.slice(at))
