@@ -10,6 +10,8 @@ it.each([
   ['２.5', '2.5 and 2x5', '2.5'],
   ['straße (1)', 'Straße (1)', 'Straße (1)'],
   ['Größe', 'GRÖSSE 38', 'GRÖSSE'],
+  ['grüsse', 'Viele Grüße!', 'Grüße'],
+  ['flussschiff', 'Ein Flußschiff', 'Flußschiff'],
   ['読書', '読書会', '読書'],
   ["l'oeuvre", 'dans L’Œuvre', 'L’Œuvre'],
   ['l’œuvre', "l'oeuvre", "l'oeuvre"],

@@ -31,8 +31,8 @@ function listAccented(): ReadonlyMap<string, string> {
   return found
 }
 
-/** Two letters that printed texts write as one, which keyboards lack. */
-const JOINED: Record<string, string> = { oe: 'œ', ae: 'æ' }
+/** Two letters that printed texts write as one, which keyboards lack, such as those of the Swiss. */
+const JOINED: Record<string, string> = { oe: 'œ', ae: 'æ', ss: 'ß' }
 
 /** Some keyboards and systems write a letter and its accents as signs of their own. */
 const ACCENTS = '[\u0300-\u036F]*'
@@ -56,7 +56,7 @@ export function includesText(text: string, part: string): boolean {
 const patternOfWords = (text: string): string =>
   toUsualWidths(text)
     .normalize()
-    .replaceAll(/oe|œ|ae|æ|[^]/giu, (sign) => {
+    .replaceAll(/oe|œ|ae|æ|ss|ß|[^]/giu, (sign) => {
       const joined = JOINED[foldLetters(sign)]
       return joined ? `(?:${Array.from(foldLetters(sign), patternOf).join('')}|${joined})` : patternOf(sign)
     })
@@ -70,7 +70,6 @@ export function patternOf(letter: string): string {
   const apart = writeApart(letter)
   const accented = apart.length ? '' : accentedForms(plain)
   const marks = /[\u05D0-\u06D3]/.test(plain) ? VOWELS : accented && ACCENTS
-  // The Swiss write "ss" for "ß".
   if (plain.length !== 1) return `(?:${escapePattern(letter)}|${escapePattern(plain)})${marks}`
   // Words that are written in katakana are typed in hiragana. Not the other way round: "バス" is no part of "飛ばす".
   const katakana = toKatakana(letter)
