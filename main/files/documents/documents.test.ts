@@ -55,7 +55,8 @@ function filledForm(): Buffer {
 
 /** As Writer prints a line whose font lacks the vowels. */
 function lettersOfTwoFonts(): Buffer {
-  const line = 'T) Tj [-1112 (ng t) -556 (i)] TJ /G 12 Tf 1 0 0 1 27.3 20 Tm [(uo) -1668 (a)] TJ ('
+  const vowels = '/G 12 Tf 1 0 0 1 27.3 20 Tm [(uo) -1668 (a)] TJ'
+  const line = `T) Tj [-1112 (ng t) -556 (i)] TJ ${vowels} /F 7 Tf 1 0 0 1 70 24 Tm (2`
   return Buffer.from(makePdf([line]).toString().replace('/Font<<', `/Font<</G ${HELVETICA}`))
 }
 
@@ -251,7 +252,7 @@ describe('the text of a document', () => {
       () => makePdf([`<${Buffer.from(iconv.encode('你好世界', 'gbk')).toString('hex')}>`], '', SONG),
       '你好世界',
     ],
-    ['pdf', lettersOfTwoFonts, 'Tuong tai'],
+    ['pdf', lettersOfTwoFonts, 'Tuong tai²'],
     ['pdf', filledForm, 'Paid in May\nSurname: Okafor\nCountry: France\nMember: Yes'],
     ['docx', makeWord, /^# Plan\n\n\| Name \| Price \|\s*\n\|---\|---\|\n\| a\\\|b \|\s+\|$/],
     ['doc', makeWord, /^# Plan/],

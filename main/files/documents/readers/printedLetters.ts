@@ -49,31 +49,38 @@ function goesBack(line: readonly Piece[]): boolean {
   })
 }
 
+const SAME = 0.5
+const isOnLine = ({ transform }: PrintedPiece, y: number) => Math.abs((transform[5] ?? 0) - y) < SAME
+
 const heightOf = ({ transform: [, , c = 0, d = 0] }: PrintedPiece): number => Math.hypot(c, d)
 
 /** Nothing where the places tell of other letters, or some stand on others, as where a line is printed twice to look bold. */
 function writeFromPlaces(line: readonly Piece[], all: readonly Letter[]): PrintedPiece[] | undefined {
   const words = wordsOf(line)
-  const height = words[0]!.transform[5] ?? 0
   const from = Math.min(...words.map(leftOf)) - 1
   const to = Math.max(...words.map((piece) => leftOf(piece) + piece.width)) + 1
   const letters = all
-    .filter(({ x, y, width }) => Math.abs(y - height) < 1 && x >= from && x + width <= to)
+    .filter(({ x, width }) => x >= from && x + width <= to)
+    // Small signs stand higher or lower.
+    .filter(({ y }) => words.some((piece) => isOnLine(piece, y)))
     .toSorted((a, b) => a.x - b.x)
   if (sortLetters(letters.map(({ text }) => text)) !== sortLetters(words.map(({ str }) => str))) return
 
   const written: PrintedPiece[] = []
   let end = -Infinity
-  for (const { text, x, width, size } of letters) {
+  for (const { text, x, y, width, size } of letters) {
     const gap = (x - end) / size
     if (gap < -BLANK) return
-    const piece = { ...words[0]!, str: '', transform: [size, 0, 0, size, x, height], hasEOL: false }
-    if (gap > WIDE) {
-      if (written.length > 0) written.push({ ...piece, str: ' ' })
-      written.push(piece)
+    const piece = { ...words[0]!, str: '', transform: [size, 0, 0, size, x, y], hasEOL: false }
+    const known = written.at(-1)
+    const isOther = !known || Math.abs(heightOf(known) - size) > SAME || !isOnLine(known, y)
+    if (known && gap > BLANK) {
+      if (isOther || gap > WIDE) written.push({ ...piece, str: ' ' })
+      else known.str += ' '
     }
+    if (isOther || gap > WIDE) written.push(piece)
     const last = written.at(-1)!
-    last.str += (gap > BLANK && gap <= WIDE ? ' ' : '') + text
+    last.str += text
     end = x + width
     last.width = end - leftOf(last)
   }
