@@ -9,7 +9,7 @@ import { DataApiErrorFactory } from '@shared/data/api/errors'
 import type { Anchor, Move } from '@shared/data/api/order'
 import type { EntitySearchHit } from '@shared/data/entity'
 import { isGatewayRoutableModel } from '@shared/data/model'
-import { foldText } from '@shared/utils/foldText'
+import { includesText } from '@shared/utils/searchPattern'
 import { and, asc, count, desc, eq, gte, or, type SQL, sql } from 'drizzle-orm'
 import { v4 } from 'uuid'
 
@@ -394,7 +394,7 @@ const hasRole = (role: string): SQL =>
 
 /** The built-in assistant has no description of its own: its text follows the language. */
 function buildAgentSearchPredicate(db: DbOrTx, text: string): SQL | undefined {
-  const isBuiltinMeant = foldText(describeBuiltinAssistant()).includes(foldText(text))
+  const isBuiltinMeant = includesText(describeBuiltinAssistant(), text)
   return or(
     containsText(db, agentTable.name, text),
     containsText(db, agentTable.description, text),
