@@ -25,7 +25,9 @@ export function useMessagePlatformActions() {
         copyBy(() => writeComposerRichClipboardContent({ html: '', customFormats: {}, ...content }), options),
       copyImage,
       exportTableAsExcel: telling(async (table: HTMLTableElement) => {
-        const rows = Array.from(table.rows, ({ cells }) =>
+        // Not that for the names of columns that have none.
+        const shown = Array.from(table.rows).filter((row) => row.checkVisibility())
+        const rows = shown.map(({ cells }) =>
           Array.from(cells, (cell) => withPlainBlanks(cell.innerText.trim())),
         )
         const fileName = readHeadingAbove(table) || t('message.table.file_name')

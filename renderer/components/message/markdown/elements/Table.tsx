@@ -67,9 +67,13 @@ const SOURCES = 'sup[data-citation], a:has(> sup[data-citation]), sup:has(> [dat
 
 /** A cell stands on one line, or whoever takes the text would begin a new row. */
 const textOfTable = ({ rows }: HTMLTableElement): string =>
-  Array.from(rows, ({ cells }) =>
-    Array.from(cells, ({ innerText }) => innerText.trim().replaceAll(/\s+/g, ' ')).join('\t'),
-  ).join('\n')
+  Array.from(rows)
+    // Not that for the names of columns that have none.
+    .filter((row) => row.checkVisibility())
+    .map(({ cells }) =>
+      Array.from(cells, ({ innerText }) => innerText.trim().replaceAll(/\s+/g, ' ')).join('\t'),
+    )
+    .join('\n')
 
 function TableActions({ read }: { read: (reader: (table: HTMLTableElement) => void) => void }) {
   const { t } = useTranslation()
