@@ -38,6 +38,8 @@ const JOINED: Record<string, string> = { oe: 'œ', ae: 'æ', ss: 'ß' }
 const ACCENTS = '[\u0300-\u036F]*'
 const VOWELS = `[${VOWEL_SIGNS}]*`
 const ACCENT = /[\u0300-\u036F]/
+/** Hold numbers and French signs together, and nobody types them. */
+const FIXED_BLANKS = ['\u00A0', '\u2009', '\u202F']
 const isVowelSign = (sign: string): boolean => new RegExp(`^${VOWELS}$`).test(sign)
 
 /**
@@ -81,6 +83,7 @@ export function patternOf(letter: string): string {
     toOtherWidths(plain),
     toOtherWidths(katakana),
     ...apart,
+    ...(plain === ' ' ? FIXED_BLANKS : []),
   ])
   const [single, longer] = [[...forms].filter(isSingle), [...forms].filter((form) => !isSingle(form))]
   const ofOne =
