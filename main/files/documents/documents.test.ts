@@ -113,7 +113,8 @@ function wordWithFormulas(): Buffer {
   const sum = part('d', part('e', run('a|b')))
   const power = part('sSup', part('e', sum) + part('sup', run('2')))
   const share = part('f', `<m:fPr/>${part('num', run('1'))}${part('den', run('x_1'))}`)
-  const root = part('rad', `<m:deg/>${part('e', run('5'))}`)
+  const mean = part('acc', `<m:accPr><m:chr m:val="\u0305"/></m:accPr>${part('e', run('x'))}`)
+  const root = part('rad', `<m:deg/>${part('e', mean)}`)
   const bounds = '<m:naryPr><m:chr m:val="∑"/></m:naryPr>'
   const series = part('nary', bounds + part('sub', run('i')) + part('sup', run('n')) + part('e', run('i')))
   const reading = (base: string, aid: string) =>
@@ -264,7 +265,7 @@ describe('the text of a document', () => {
     [
       'docx',
       wordWithFormulas,
-      'IBAN DE89\n\nThe angle is $\\frac{1}{x_1}{(a\\vert b)}^{2}$.\n\n$$\\sqrt{5}∑_{i}^{n} i$$\n\n東京と京都',
+      'IBAN DE89\n\nThe angle is $\\frac{1}{x_1}{(a\\vert b)}^{2}$.\n\n$$\\sqrt{\\bar{x}}∑_{i}^{n} i$$\n\n東京と京都',
     ],
     ['xlsx', () => makeSheets('xlsx'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
     ['xls', () => makeSheets('biff8'), /^## Prices\n\nName\tPrice\nTea\t12.5/],

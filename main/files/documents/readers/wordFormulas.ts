@@ -48,6 +48,17 @@ const AIDED_WORD = /<w:ruby>[^]*?<w:rubyBase>([^]*?)<\/w:rubyBase>\s*<\/w:ruby>/
 /** One on a line of its own has another one in it. */
 const FORMULA = /<m:(oMathPara|oMath)(?:\s[^>]*)?>[^]*?<\/m:\1>/g
 
+/** A mean isn't the value, nor a speed the way. */
+const ACCENTS: Record<string, string> = {
+  '\u0302': 'hat',
+  '\u0303': 'tilde',
+  '\u0304': 'bar',
+  '\u0305': 'bar',
+  '\u0307': 'dot',
+  '\u0308': 'ddot',
+  '\u20D7': 'vec',
+}
+
 /** What a formula would say something else without; of anything else its text is enough. */
 const LATEX: Record<string, (part: Element) => string> = {
   'm:f': (part) => String.raw`\frac{${childOf(part, 'num')}}{${childOf(part, 'den')}}`,
@@ -63,6 +74,16 @@ const LATEX: Record<string, (part: Element) => string> = {
     const range = `${from && `_{${from}}`}${to && `^{${to}}`}`
     return `${signOf(part, 'chr', '∫')}${range} ${childOf(part, 'e')}`
   },
+  'm:sPre': (part) => {
+    const [below, above] = [childOf(part, 'sub'), childOf(part, 'sup')]
+    return `{}${below && `_{${below}}`}${above && `^{${above}}`}${childOf(part, 'e')}`
+  },
+  'm:acc': (part) => {
+    const name = ACCENTS[signOf(part, 'chr', '\u0302')]
+    return name ? `\\${name}{${childOf(part, 'e')}}` : childOf(part, 'e')
+  },
+  'm:bar': (part) =>
+    `\\${signOf(part, 'pos', 'bot') === 'top' ? 'over' : 'under'}line{${childOf(part, 'e')}}`,
   'm:limLow': (part) => `${baseOf(part)}_{${childOf(part, 'lim')}}`,
   'm:func': (part) => `${childOf(part, 'fName')} ${childOf(part, 'e')}`,
   'm:d': (part) => {
