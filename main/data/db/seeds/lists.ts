@@ -1,3 +1,4 @@
+import { app } from '@runtime'
 import { DefaultPreferences, DefaultScope, type LangCode, type Preferences } from '@shared/data/preference'
 import { type MiniAppPreset, PRESETS_MINI_APPS } from '@shared/data/presets/miniApps'
 import { BUILTIN_LANGUAGE } from '@shared/data/translate'
@@ -27,7 +28,7 @@ export class PreferenceSeeder implements Seeder {
 
 /** People have foreign texts translated into their own language, and their own ones into English. */
 export function ownLanguages(): Partial<Preferences> {
-  const own = getAppLanguage().toLowerCase() as LangCode
+  const own = findOwnLanguage()
   if (own === 'en-us') return {}
   return {
     'feature.translate.action.preferred_lang': own,
@@ -36,6 +37,15 @@ export function ownLanguages(): Partial<Preferences> {
     'feature.translate.page.target_language': own,
     'feature.translate.page.bidirectional_pair': [own, 'en-us'],
   }
+}
+
+/** An Italian has the program in English, for want of another, and foreign texts in Italian. */
+function findOwnLanguage(): LangCode {
+  const shown = getAppLanguage().toLowerCase()
+  const [language] = app.getLocale().split('-')
+  if (shown !== 'en-us' || language === 'en') return shown
+  const codes = Object.values(BUILTIN_LANGUAGE).map(({ langCode }) => langCode)
+  return codes.find((code) => code.startsWith(`${language}-`)) ?? shown
 }
 
 export class TranslateLanguageSeeder implements Seeder {

@@ -56,6 +56,12 @@ describe('a fresh profile', () => {
     expect(await api.get('/assistants')).toMatchObject({ items: [{ name: 'Vorelith 助手' }] })
   })
 
+  it('translates into the language of the system, also where the program speaks English for want of it', async () => {
+    vi.spyOn(runtime, 'getLocale').mockReturnValue('tr-TR')
+    const api = await testApi({ seeded: true })
+    expect(readPreference(dbOf(api), 'feature.translate.page.target_language')).toBe('tr-tr')
+  })
+
   it('is written once: later starts write nothing and bring back nothing that was deleted', async () => {
     const api = await testApi({ seeded: true })
     const { items }: { items: Assistant[] } = await api.get('/assistants')
