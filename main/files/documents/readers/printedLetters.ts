@@ -75,7 +75,7 @@ function writeFromPlaces(line: readonly Piece[], all: readonly Letter[]): Printe
     const known = written.at(-1)
     const isOther = !known || Math.abs(heightOf(known) - size) > SAME || !isOnLine(known, y)
     if (known && gap > BLANK) {
-      if (isOther || gap > WIDE) written.push({ ...piece, str: ' ' })
+      if (isOther || gap > WIDE) written.push({ ...piece, str: ' ', width: x - end })
       else known.str += ' '
     }
     if (isOther || gap > WIDE) written.push(piece)
