@@ -4,6 +4,9 @@ import type { PrintedPiece } from './printedLines.ts'
 /** Of the height of its letters. Between words there is less. */
 const WIDE_GAP = 1
 
+/** Right above a table may stand a line with a name and a date, or the answers to choose from. */
+const MAX_ABOVE = 3
+
 interface Place {
   from: number
   to: number
@@ -19,11 +22,13 @@ export function writeTables(lines: readonly PrintedPiece[][], texts: readonly st
   for (let start = 0; start < lines.length; start += 1) {
     let end = start
     while (gaps[end]?.length) end += 1
-    const rows = lines.slice(start, end)
-    const lanes = rows.length > 1 ? findLanes(rows.flat(), gaps.slice(start, end).flat()) : []
-    if (lanes.length > 0) {
+    for (let top = start; top < Math.min(start + MAX_ABOVE, end - 1); top += 1) {
+      const rows = lines.slice(top, end)
+      const lanes = findLanes(rows.flat(), gaps.slice(top, end).flat())
+      if (lanes.length === 0) continue
       const cells = joinColumns(rows.map((row) => splitRow(row, lanes)))
-      cells.forEach((row, at) => (written[start + at] = row.join('\t').trimEnd()))
+      cells.forEach((row, at) => (written[top + at] = row.join('\t').trimEnd()))
+      break
     }
     start = Math.max(start, end)
   }
