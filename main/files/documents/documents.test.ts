@@ -53,11 +53,12 @@ function filledForm(): Buffer {
   return Buffer.from(page.replace('/MediaBox', `/Annots[${fields.join('')}] /MediaBox`), 'latin1')
 }
 
-/** As Writer prints a line whose font lacks the vowels. */
+/** As Writer prints a line whose font lacks the vowels, one of them with an accent as a letter of its own. */
 function lettersOfTwoFonts(): Buffer {
-  const vowels = '/G 12 Tf 1 0 0 1 27.3 20 Tm [(uo) -1668 (a)] TJ'
+  const vowels = '/G 12 Tf 1 0 0 1 27.3 20 Tm [(uo) 400 (`) -1846 (a)] TJ'
   const line = `T) Tj [-1112 (ng t) -556 (i)] TJ ${vowels} /F 7 Tf 1 0 0 1 70 24 Tm (2`
-  return Buffer.from(makePdf([line]).toString().replace('/Font<<', `/Font<</G ${HELVETICA}`))
+  const font = HELVETICA.replace('>>', ' /Encoding<</Differences[96 /gravecomb]>>>>')
+  return Buffer.from(makePdf([line]).toString().replace('/Font<<', `/Font<</G ${font}`))
 }
 
 const makeNote = (text: string) =>
@@ -253,7 +254,7 @@ describe('the text of a document', () => {
       () => makePdf([`<${Buffer.from(iconv.encode('你好世界', 'gbk')).toString('hex')}>`], '', SONG),
       '你好世界',
     ],
-    ['pdf', lettersOfTwoFonts, 'Tuong tai²'],
+    ['pdf', lettersOfTwoFonts, 'Tuo\u0300ng tai²'],
     ['pdf', filledForm, 'Paid in May\nSurname: Okafor\nCountry: France\nMember: Yes'],
     ['docx', makeWord, /^# Plan\n\n\| Name \| Price \|\s*\n\|---\|---\|\n\| a\\\|b \|\s+\|$/],
     ['doc', makeWord, /^# Plan/],

@@ -115,7 +115,10 @@ async function readLetters(page: Page): Promise<Letter[]> {
         if (typeof glyph === 'number') x -= glyph * thousandth
         else {
           const width = glyph.width * thousandth
-          if (glyph.unicode.trim())
+          const last = letters.at(-1)
+          // Accents stand on the letter before them, as in "ẹ̀" of Yoruba.
+          if (last && /^\p{M}+$/u.test(glyph.unicode)) last.text += glyph.unicode
+          else if (glyph.unicode.trim())
             letters.push({ text: glyph.unicode, x, y: startY, width, size: scale * size })
           x += width
         }
