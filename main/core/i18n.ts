@@ -2,7 +2,7 @@
 
 import { app } from '@runtime'
 import type { AppLanguage } from '@shared/data/preference'
-import { matchLanguage, matchRegion } from '@shared/data/preference/languages'
+import { defaultLanguage, matchLanguage, matchRegion } from '@shared/data/preference/languages'
 
 import { application } from './application'
 import type enUS from './locales/en-US.json'
@@ -24,6 +24,12 @@ const packs = new Map<string, LanguagePack>()
 
 export const getAppLanguage = (): AppLanguage =>
   application.getReady('PreferenceService')?.get('app.language') ?? matchLanguage(app.getLocale())
+
+/** The person's own language, which need not be one that the program speaks: an Italian has it in English. */
+export function getOwnLocale(): string {
+  const language = getAppLanguage()
+  return language === defaultLanguage ? app.getLocale() : language
+}
 
 /** For `Intl`, as pages have it. */
 export const getDateLocale = (): string => matchRegion(getAppLanguage(), app.getLocale())

@@ -1,10 +1,9 @@
-import { app } from '@runtime'
 import { DefaultPreferences, DefaultScope, type LangCode, type Preferences } from '@shared/data/preference'
 import { type MiniAppPreset, PRESETS_MINI_APPS } from '@shared/data/presets/miniApps'
 import { BUILTIN_LANGUAGE } from '@shared/data/translate'
 import { and, eq, isNotNull } from 'drizzle-orm'
 
-import { getAppLanguage } from '../../../core/i18n'
+import { getAppLanguage, getOwnLocale } from '../../../core/i18n'
 import type { Tx } from '../connection'
 import { generateOrderKeySequenceBetween } from '../orderKeys'
 import { insertMissingPreference, readPreferences } from '../preferences'
@@ -39,12 +38,10 @@ export function ownLanguages(): Partial<Preferences> {
   }
 }
 
-/** An Italian has the program in English, for want of another, and foreign texts in Italian. */
 function findOwnLanguage(): LangCode {
   const shown = getAppLanguage().toLowerCase()
-  const [language] = app.getLocale().split('-')
-  if (shown !== 'en-us' || language === 'en') return shown
-  const codes = Object.values(BUILTIN_LANGUAGE).map(({ langCode }) => langCode)
+  const [language] = getOwnLocale().split('-')
+  const codes = [shown, ...Object.values(BUILTIN_LANGUAGE).map(({ langCode }) => langCode)]
   return codes.find((code) => code.startsWith(`${language}-`)) ?? shown
 }
 

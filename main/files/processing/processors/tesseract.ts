@@ -9,7 +9,7 @@ import type { Worker } from 'tesseract.js'
 import { z } from 'zod'
 
 import { application } from '../../../core/application'
-import { getAppLanguage } from '../../../core/i18n'
+import { getOwnLocale } from '../../../core/i18n'
 import { loggerService } from '../../../core/logger'
 import { raceWithAbort } from '@shared/utils/raceWithAbort'
 import type { CapabilityHandler } from '../types'
@@ -21,7 +21,7 @@ const BUNDLED_LANGS = ['chi_sim', 'eng']
 
 /** Who chose none reads letters in their own language, and some in English. The engine takes Japanese ones for Chinese. */
 function getDefaultLangs(): { langs: readonly string[]; hasLatinLetters: boolean } {
-  const { language, script } = new Intl.Locale(getAppLanguage()).maximize()
+  const { language, script } = new Intl.Locale(getOwnLocale()).maximize()
   const names = Object.entries(TESSERACT_LANGUAGES)
   const [own = 'eng'] = names.find(([, tag]) => tag === language || tag === `${language}-${script}`) ?? []
   const langs = BUNDLED_LANGS.includes(own) ? BUNDLED_LANGS : [own, 'eng'].sort()
