@@ -61,6 +61,13 @@ function lettersOfTwoFonts(): Buffer {
   return Buffer.from(makePdf([line]).toString().replace('/Font<<', `/Font<</G ${font}`))
 }
 
+/** Words run from the right: "ab 5", where a figure is of another font than the letters. */
+function hebrew(): Buffer {
+  const font = HELVETICA.replace('>>', ' /Encoding<</Differences[97 /afii57664 /afii57665]>>>>')
+  const line = ') Tj /G 12 Tf 1 0 0 1 60 20 Tm (ba) Tj /F 12 Tf 1 0 0 1 50 20 Tm (5'
+  return Buffer.from(makePdf([line]).toString().replace('/Font<<', `/Font<</G ${font}`))
+}
+
 const makeNote = (text: string) =>
   Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph(text)] }] }))
 
@@ -255,6 +262,7 @@ describe('the text of a document', () => {
       '你好世界',
     ],
     ['pdf', lettersOfTwoFonts, 'Tuo\u0300ng tai²'],
+    ['pdf', hebrew, 'אב 5'],
     ['pdf', filledForm, 'Paid in May\nSurname: Okafor\nCountry: France\nMember: Yes'],
     ['docx', makeWord, /^# Plan\n\n\| Name \| Price \|\s*\n\|---\|---\|\n\| a\\\|b \|\s+\|$/],
     ['doc', makeWord, /^# Plan/],

@@ -39,13 +39,14 @@ const leftOf = ({ transform }: PrintedPiece): number => transform[4] ?? 0
 
 const wordsOf = (line: readonly Piece[]) => line.filter(({ str }) => str.trim())
 
-/** To begin anew in another font. */
+/** To begin anew in another font, as Arabic and Hebrew always do, which `readFromPlaces` reads. */
 function goesBack(line: readonly Piece[]): boolean {
+  if (line.some(({ dir }) => dir === 'rtl')) return false
   let end = -Infinity
   return wordsOf(line).some((piece, at, words) => {
     const isBack = leftOf(piece) < end - BLANK * heightOf(piece)
     end = Math.max(end, leftOf(piece) + piece.width)
-    return isBack && piece.dir === 'ltr' && piece.fontName !== words[at - 1]!.fontName
+    return isBack && piece.fontName !== words[at - 1]!.fontName
   })
 }
 
