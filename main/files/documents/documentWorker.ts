@@ -71,6 +71,7 @@ async function readOldFormat(ext: string, content: Uint8Array): Promise<Document
 
 async function readText(ext: string, content: string): Promise<string> {
   if (ext === 'csv' || ext === 'tsv') return (await import('./readers/sheets.ts')).readCsv(content)
+  if (ext === 'ipynb') return (await import('./readers/notebook.ts')).readNotebook(content)
   return (await import('../../core/htmlToMarkdown.ts')).htmlToMarkdown(content)
 }
 

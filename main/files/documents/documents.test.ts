@@ -175,6 +175,15 @@ const sheetFromPortugal = () => {
   return write({ SheetNames: ['Faturas'], Sheets: { Faturas: sheet } }, { type: 'buffer' }) as Buffer
 }
 
+const notebook = () => {
+  const outputs = [{ text: ['1\n'] }, { data: { 'image/png': 'iVBORw0KGgo=' } }]
+  const cells = [
+    { cell_type: 'markdown', source: ['# Fit\n'] },
+    { cell_type: 'code', source: 'print(1)', outputs },
+  ]
+  return Buffer.from(JSON.stringify({ cells }))
+}
+
 const presentation = () => {
   const slide = (text: string) =>
     `<p:sld xmlns:p="p" xmlns:a="a"><p:cSld><p:spTree><p:sp><p:txBody><a:p><a:r><a:t>${text}</a:t></a:r></a:p></p:txBody></p:sp></p:spTree></p:cSld></p:sld>`
@@ -295,6 +304,7 @@ describe('the text of a document', () => {
     ],
     ['pptx', presentation, 'First slide\n\n---\n\nSecond slide'],
     ['odt', openDocument, 'Ann & Sons\n\n# I. Heading\n\nSome words'],
+    ['ipynb', notebook, '# Fit\n\n```python\nprint(1)\n```\n\n```\n1\n```'],
     ['eml', mail, 'Subject: Größe\nFrom: Ann <a@b.c>\n\n12 €\n\nAttachments: März.pdf'],
     ['epub', book, /^# Chapter\s+The vixen sleeps$/],
     // As two families of fonts before Unicode had it.

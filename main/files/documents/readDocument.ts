@@ -17,7 +17,7 @@ const logger = loggerService.withContext('Documents')
 const WORKER = scriptFile('files/documents/documentWorker')
 
 /** They hold text already, but read better as Markdown. */
-const TEXT = new Set(['html', 'htm', 'csv', 'tsv'])
+const TEXT = new Set(['html', 'htm', 'csv', 'tsv', 'ipynb'])
 /** Its reader says in which format to save it. */
 const TOO_OLD = 'ppt'
 
