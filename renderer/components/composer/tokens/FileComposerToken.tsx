@@ -46,7 +46,7 @@ export function FileComposerToken({
     <ActiveComposerToken
       {...props}
       colorClassName="text-foreground"
-      maxWidthClassName={props.maxWidthClassName ?? 'max-w-60'}
+      maxWidthClassName={props.maxWidthClassName ?? 'max-w-[18.6em]'}
       className={cn(
         'h-[1.65em] items-center rounded-md border bg-card px-1.5 align-middle text-[0.92em]',
         props.selected && 'border-primary no-underline ring-1 ring-primary',

@@ -201,7 +201,7 @@ export function LinkComposerToken(props: ComposerTokenChipProps) {
 // ---- folders and quotations -------------------------------------------------------------------------------
 
 /** The tooltip around these takes their width, so that it can't be a part of the line's. */
-const CHIP_WIDTH = 'max-w-60'
+const CHIP_WIDTH = 'max-w-[18.6em]'
 
 export function FolderComposerToken(props: ComposerTokenChipProps) {
   const { token, readOnly = false } = props
