@@ -1,5 +1,6 @@
 import { getResolvedPDFJS, type getDocumentProxy } from 'unpdf'
 
+import { isTurned, turnJoinedLetters } from './joinedLetters.ts'
 import type { PrintedPiece } from './printedLines.ts'
 
 type Page = Awaited<ReturnType<Awaited<ReturnType<typeof getDocumentProxy>>['getPage']>>
@@ -24,15 +25,26 @@ const WIDE = 0.6
  * Letters that a font lacks are printed by office programs in another one, when the rest of the line stands already. Its own lack
  * most of Vietnamese: "thuốc" came out as "thu c", with an "ố" behind the line.
  */
-export async function putLettersInPlace(pieces: readonly Piece[], page: Page): Promise<PrintedPiece[]> {
+export async function putLettersInPlace(items: readonly Piece[], page: Page): Promise<PrintedPiece[]> {
+  const isJoined = items.some(({ str }) => isTurned(str))
+  if (!isJoined && !toLines(items).some(goesBack)) return [...items]
+  const letters = await readLetters(page)
+  const pieces = isJoined
+    ? turnJoinedLetters(
+        items,
+        letters.map(({ text }) => text),
+      )
+    : items
+  return toLines(pieces).flatMap((line) => (goesBack(line) ? (writeFromPlaces(line, letters) ?? line) : line))
+}
+
+function toLines(pieces: readonly Piece[]): Piece[][] {
   const lines: Piece[][] = [[]]
   for (const piece of pieces) {
     lines.at(-1)!.push(piece)
     if (piece.hasEOL) lines.push([])
   }
-  if (!lines.some(goesBack)) return lines.flat()
-  const letters = await readLetters(page)
-  return lines.flatMap((line) => (goesBack(line) ? (writeFromPlaces(line, letters) ?? line) : line))
+  return lines
 }
 
 const leftOf = ({ transform }: PrintedPiece): number => transform[4] ?? 0
