@@ -4,7 +4,7 @@ import { Skeleton } from '@renderer/components/kit'
 import { FallbackFavicon, getWebHostname } from '@renderer/components/links'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
-import { cleanMarkdownContent } from '../markdown/source/plainText'
+import { usePlainText } from '../markdown/usePreview'
 import { CopyButton, type CopyButtonActions } from '../selection/CopyButton'
 import { SelectionContextMenu } from '../selection/SelectionContextMenu'
 import { KnowledgeDocumentTitle } from './KnowledgeDocumentTitle'
@@ -46,7 +46,7 @@ interface WebCitationCardProps extends CardActions {
 function WebCitationCard({ citation, session, ...given }: WebCitationCardProps) {
   const { url, title, number } = citation
   const { content, isLoading } = useCitationPreview(citation.content ? '' : url, session)
-  const text = cleanMarkdownContent(citation.content ?? content ?? '')
+  const text = usePlainText()(citation.content ?? content ?? '')
   const hostname = getWebHostname(url) ?? url
   return (
     <Card
@@ -64,6 +64,7 @@ function WebCitationCard({ citation, session, ...given }: WebCitationCardProps) 
 
 function KnowledgeCitationCard({ citation, ...given }: { citation: CitationRecord } & CardActions) {
   const { number, title, url, content = '', statement, showFavicon, document } = citation
+  const text = usePlainText()(content)
   return (
     <Card
       number={number}
@@ -71,7 +72,7 @@ function KnowledgeCitationCard({ citation, ...given }: { citation: CitationRecor
       title={title}
       url={url}
       document={document}
-      text={cleanMarkdownContent(content)}
+      text={text}
       statement={statement}
       actions={given}
     />

@@ -6,7 +6,7 @@ import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/compone
 import { FallbackFavicon, getWebHostname } from '@renderer/components/links'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
-import { cleanMarkdownContent } from '../markdown/source/plainText'
+import { usePlainText } from '../markdown/usePreview'
 import { KnowledgeDocumentTitle } from './KnowledgeDocumentTitle'
 import { lastSentenceOf } from './markers'
 import { PassageText } from './Passage'
@@ -81,7 +81,8 @@ function WebCitationHoverContent({
   const hostname = getWebHostname(url) ?? url
   const post = useXPost(url, isOpen && !content?.trim() && isXPostUrl(url))
   const name = post?.author ? `@${post.author}` : title.trim() || hostname
-  const text = content?.trim() ? cleanMarkdownContent(content) : post?.text
+  const toText = usePlainText()
+  const text = content?.trim() ? toText(content) : post?.text
   const open = useOpenLink(url)
   const link = { href: url, target: '_blank', rel: 'noopener noreferrer', onClick: open }
   return (
@@ -121,6 +122,7 @@ function KnowledgeCitationHoverContent({
 }: {
   citation: CitationRecord
 }) {
+  const toText = usePlainText()
   return (
     <div data-ui="chat.knowledge-citation-hover-content" className="flex flex-col gap-1.5 text-sm">
       {title.trim() && (
@@ -138,7 +140,7 @@ function KnowledgeCitationHoverContent({
           data-ui="chat.knowledge-citation-hover-content.article"
           className="line-clamp-3 text-xs wrap-anywhere text-muted-foreground"
         >
-          <PassageText text={cleanMarkdownContent(content)} wanted={statement} mostBefore={60} />
+          <PassageText text={toText(content)} wanted={statement} mostBefore={60} />
         </article>
       )}
     </div>

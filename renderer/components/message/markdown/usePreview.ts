@@ -2,6 +2,7 @@ import type { Formula } from '@shared/markdown/formulas'
 import { useSyncExternalStore } from 'react'
 
 import { previewMarkdown } from './source/markdownToPlainText'
+import { cleanMarkdownContent } from './source/plainText'
 
 let writeFormula: ((formula: Formula) => string) | undefined
 const listeners = new Set<() => void>()
@@ -18,11 +19,17 @@ async function loadFormulas(): Promise<void> {
   for (const listener of listeners) listener()
 }
 
-/** A message on one line, for cards and lists. Its formulas are read in letters and signs as soon as these can be written. */
-export function usePreview(): (markdown: string) => string {
+/** Reads a text with its formulas in letters and signs, as soon as these can be written. */
+function useFormulasInSigns(read: (markdown: string, write: typeof writeFormula) => string) {
   const write = useSyncExternalStore(subscribe, () => writeFormula)
-  return (markdown) => {
+  return (markdown: string): string => {
     if (!write && /\$|\\[([]/.test(markdown)) void loadFormulas()
-    return previewMarkdown(markdown, write)
+    return read(markdown, write)
   }
 }
+
+/** A message on one line, for cards and lists. */
+export const usePreview = () => useFormulasInSigns(previewMarkdown)
+
+/** What a source says. */
+export const usePlainText = () => useFormulasInSigns(cleanMarkdownContent)

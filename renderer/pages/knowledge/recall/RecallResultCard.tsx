@@ -1,10 +1,9 @@
 import type { KnowledgeSearchResult } from '@shared/data/knowledge'
 import { toError } from '@shared/utils/errorMessage'
-import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Passage } from '@renderer/components/message/citations/Passage'
-import { cleanMarkdownContent } from '@renderer/components/message/markdown/source/plainText'
+import { usePlainText } from '@renderer/components/message/markdown/usePreview'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
 
@@ -24,7 +23,7 @@ export function RecallResultCard({ result, index, query }: RecallResultCardProps
   const { t } = useTranslation()
   const { setFilePreview } = useKnowledgePage()
   const { title, pageContent, score, scoreKind, metadata } = result
-  const text = useMemo(() => cleanMarkdownContent(pageContent), [pageContent])
+  const text = usePlainText()(pageContent)
   const showDocument = async () => {
     try {
       const filePath = await ipcApi.request('knowledge.get_file_path', { itemId: metadata.itemId })
