@@ -160,7 +160,8 @@ export const RichEditor = memo(function RichEditor({
     >
       {editable && <Toolbar editor={editor} />}
       <div className="relative min-h-0 flex-1">
-        <div ref={container} className="RichEditorContent">
+        {/* The search lies over the first lines, which can't be scrolled away from there. */}
+        <div ref={container} className={cn('RichEditorContent', isSearching && 'pt-16')}>
           <div ref={host} className="note-column">
             {editable && <AddBlockButton editor={editor} />}
           </div>
