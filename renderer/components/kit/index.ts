@@ -29,7 +29,7 @@ export { uuid } from './uuid'
 // Hooks
 export { useCaretAtEnd } from './hooks/useCaretAtEnd'
 export { useCloseBeforeAction } from './hooks/useCloseBeforeAction'
-export { awaitKeyboard, isTabPressed } from './keyboardPlace'
+export { awaitKeyboard, isTabPressed, keepKeyboardPlace } from './keyboardPlace'
 export { say } from './say'
 export { sayAgain } from './sayAgain'
 export { useDrag } from './hooks/useDrag'

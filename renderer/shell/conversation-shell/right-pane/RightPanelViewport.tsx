@@ -3,7 +3,7 @@ import { Activity, type ReactNode, type RefObject, useLayoutEffect, useRef, useS
 
 import { useCommandHandler } from '@renderer/command'
 import { ErrorBoundaryCustomized } from '@renderer/components/error'
-import { cn, useResizeDrag } from '@renderer/components/kit'
+import { cn, keepKeyboardPlace, useResizeDrag } from '@renderer/components/kit'
 import { usePersistCache } from '@renderer/hooks/useCache'
 
 import { PaneSplitter } from '../PaneSplitter'
@@ -118,6 +118,7 @@ function usePaneMotion(pane: RefObject<HTMLElement | null>, mode: PaneMode, dock
   }
 
   const running = useRef<Animation>(null)
+  const returnKeyboard = useRef<() => void>(undefined)
   const { plan, wasClosed } = motion
   useLayoutEffect(() => {
     if (!plan) {
@@ -127,7 +128,12 @@ function usePaneMotion(pane: RefObject<HTMLElement | null>, mode: PaneMode, dock
     }
     const element = pane.current!
     const { activeElement } = document
-    if (plan.mode === 'closed' && element.contains(activeElement)) (activeElement as HTMLElement).blur()
+    if (wasClosed) returnKeyboard.current = keepKeyboardPlace()
+    if (plan.mode === 'closed' && element.contains(activeElement)) {
+      const isByKeyboard = activeElement!.matches(':focus-visible')
+      ;(activeElement as HTMLElement).blur()
+      if (isByKeyboard) returnKeyboard.current?.()
+    }
 
     const { clipPath, opacity } = getComputedStyle(element)
     const here = wasClosed
