@@ -236,9 +236,9 @@ it('has screen readers say an answer once, when it is complete, and go from mess
   await expect.element(status).toBeEmptyDOMElement()
   await expect.element(page.getByRole('heading', { name: 'You' }).first()).toBeInTheDocument()
   // Some end in a loop, which must not hold up the page.
-  const answer = `It **is** \\(x_1\\) [cite:a1].\n\n${'- '.repeat(3000)}x`
+  const answer = `It ~~was~~ **is** \\(x_1\\) [cite:a1].\n\n${'- '.repeat(3000)}x`
   await view.rerender(<Conversation turns={3} lastAnswer={answer} />)
-  await expect.element(status).toMatchTextContent(/^It is x 1\. - -/)
+  await expect.element(status).toMatchTextContent(/^It deleted: was, end of deletion, is x 1\. - -/)
   await expect.element(status).toBeEmptyDOMElement()
   await vi.waitFor(() => expect(document.querySelector('math > [role=none] > mrow')).not.toBeNull())
 

@@ -58,8 +58,13 @@ export function ReadOut({ coming, getMarkdown, lang }: ReadOutProps) {
 
 async function toSpeech(markdown: string, t: TFunction): Promise<string> {
   const plain = toPlainMarkdown(stripCitationMarkers(markdown))
-  if (!plain.includes('$')) return markdownToPlainDocument(plain)
+  // Else 'within 30 14 days' is heard where 30 gives way to 14.
+  const writeDeleted = (text: string) => t('message.struck_out', { text })
+  if (!plain.includes('$')) return markdownToPlainDocument(plain, { writeDeleted })
   // With the typesetting of formulas, which is heavy.
   const { formulaToSpeech } = await import('./markdown/source/formulaToSpeech')
-  return markdownToPlainDocument(plain, { writeFormula: ({ value }) => formulaToSpeech(value, t) })
+  return markdownToPlainDocument(plain, {
+    writeDeleted,
+    writeFormula: ({ value }) => formulaToSpeech(value, t),
+  })
 }

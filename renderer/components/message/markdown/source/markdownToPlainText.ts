@@ -32,17 +32,19 @@ export function markdownToPlainText(markdown: string, writeFormula = sourceOfFor
 }
 
 interface PlainWriting {
-  writeFormula?: (formula: Formula) => string
+  writeFormula: (formula: Formula) => string
+  /** Of what is struck out. */
+  writeDeleted: (text: string) => string
 }
 
 /** The same for a text that goes on without Markdown: its blocks stay apart, and lists keep their marks. */
 export const markdownToPlainDocument = (
   markdown: string,
-  { writeFormula = sourceOfFormula }: PlainWriting = {},
-): string => writePlain(readPlainMarkdown(markdown), writeFormula)
+  { writeFormula = sourceOfFormula, writeDeleted = (text) => text }: Partial<PlainWriting> = {},
+): string => writePlain(readPlainMarkdown(markdown), { writeFormula, writeDeleted })
 
-function writePlain(node: Nodes, writeFormula: (formula: Formula) => string): string {
-  const write = (each: Nodes) => writePlain(each, writeFormula)
+function writePlain(node: Nodes, writing: PlainWriting): string {
+  const write = (each: Nodes) => writePlain(each, writing)
   const writeAll = (nodes: readonly Nodes[], separator: string) =>
     nodes.reduce((text, each, index) => {
       const words = write(each)
@@ -56,7 +58,9 @@ function writePlain(node: Nodes, writeFormula: (formula: Formula) => string): st
       return '\n'
     case 'math':
     case 'inlineMath':
-      return writeFormula(node)
+      return writing.writeFormula(node)
+    case 'delete':
+      return writing.writeDeleted(writeAll(node.children, ''))
     case 'list':
       return node.children
         .map((item, index) => {
