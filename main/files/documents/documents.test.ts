@@ -118,7 +118,7 @@ function contract(): Promise<Buffer> {
 function wordWithFormulas(): Buffer {
   const run = (text: string) => `<m:r><m:t>${text}</m:t></m:r>`
   const part = (name: string, inner: string) => `<m:${name}>${inner}</m:${name}>`
-  const sum = part('d', part('e', run('a|b')))
+  const sum = part('d', part('e', run('a|{b}')))
   const power = part('sSup', part('e', sum) + part('sup', run('2')))
   const share = part('f', `<m:fPr/>${part('num', run('1'))}${part('den', run('x_1'))}`)
   const mean = part('acc', `<m:accPr><m:chr m:val="\u0305"/></m:accPr>${part('e', run('x'))}`)
@@ -283,7 +283,7 @@ describe('the text of a document', () => {
     [
       'docx',
       wordWithFormulas,
-      'IBAN DE89\n\nThe angle is $\\frac{1}{x_1}{(a\\vert b)}^{2}$.\n\n$$\\sqrt{\\bar{x}}∑_{i}^{n} i$$\n\n東京と京都',
+      'IBAN DE89\n\nThe angle is $\\frac{1}{x_1}{(a\\vert \\{b\\})}^{2}$.\n\n$$\\sqrt{\\bar{x}}∑_{i}^{n} i$$\n\n東京と京都',
     ],
     ['xlsx', () => makeSheets('xlsx'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
     ['xls', () => makeSheets('biff8'), /^## Prices\n\nName\tPrice\nTea\t12.5/],

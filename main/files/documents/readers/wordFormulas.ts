@@ -87,8 +87,8 @@ const LATEX: Record<string, (part: Element) => string> = {
   'm:limLow': (part) => `${baseOf(part)}_{${childOf(part, 'lim')}}`,
   'm:func': (part) => `${childOf(part, 'fName')} ${childOf(part, 'e')}`,
   'm:d': (part) => {
-    const inner = childrenOf(part, 'e').join(signOf(part, 'sepChr', '|'))
-    return textOf(`${signOf(part, 'begChr', '(')}${inner}${signOf(part, 'endChr', ')')}`)
+    const inner = childrenOf(part, 'e').join(textOf(signOf(part, 'sepChr', '|')))
+    return `${textOf(signOf(part, 'begChr', '('))}${inner}${textOf(signOf(part, 'endChr', ')'))}`
   },
   'm:m': (part) => String.raw`\begin{matrix}${childrenOf(part, 'mr').join(String.raw` \\ `)}\end{matrix}`,
   'm:mr': (part) => childrenOf(part, 'e').join(' & '),
@@ -101,8 +101,12 @@ function toLatex(part: Element): string {
   return own ? own(part) : Array.from(part.children, toLatex).join('')
 }
 
-/** In a table a bar would end the cell. What has no width only fills a place in Word. */
-const textOf = (text: string) => text.replaceAll('\u200B', '').replaceAll('|', String.raw`\vert `)
+/** In a table a bar would end the cell, and a brace alone is no formula. What has no width only fills a place in Word. */
+const textOf = (text: string) =>
+  text
+    .replaceAll('\u200B', '')
+    .replaceAll(/[{}%&#$]/g, String.raw`\$&`)
+    .replaceAll('|', String.raw`\vert `)
 
 const childrenOf = (part: Element, name: string): string[] =>
   Array.from(part.children)
