@@ -59,6 +59,9 @@ const ACCENTS: Record<string, string> = {
   '\u20D7': 'vec',
 }
 
+/** Vectors are told from numbers by it. */
+const BOLD: Record<string, string> = { b: 'mathbf', bi: 'boldsymbol' }
+
 /** What a formula would say something else without; of anything else its text is enough. */
 const LATEX: Record<string, (part: Element) => string> = {
   'm:f': (part) => String.raw`\frac{${childOf(part, 'num')}}{${childOf(part, 'den')}}`,
@@ -93,6 +96,11 @@ const LATEX: Record<string, (part: Element) => string> = {
   'm:m': (part) => String.raw`\begin{matrix}${childrenOf(part, 'mr').join(String.raw` \\ `)}\end{matrix}`,
   'm:mr': (part) => childrenOf(part, 'e').join(' & '),
   'm:eqArr': (part) => childrenOf(part, 'e').join(String.raw` \\ `),
+  'm:r': (part) => {
+    const text = childrenOf(part, 't').join('')
+    const command = BOLD[signOf(part, 'sty', '')]
+    return command && text.trim() ? `\\${command}{${text}}` : text
+  },
   'm:t': (part) => textOf(part.textContent ?? ''),
 }
 
