@@ -49,9 +49,26 @@ export async function drawMermaid(source: string, width: number, isDark: boolean
     document.body.append(measure)
     try {
       const { svg } = await mermaid.render(`mermaid-${uuid().slice(0, 6)}`, source, measure)
-      return svg.replaceAll(MISPLACED, 'translate(0, 0)')
+      return thinOutDates(svg.replaceAll(MISPLACED, 'translate(0, 0)'))
     } finally {
       measure.remove()
     }
   })
+}
+
+const LETTER_WIDTH = 6
+
+/** Below a plan of many weeks the dates would run into each other: so many stay as have room. */
+function thinOutDates(svg: string): string {
+  if (!svg.includes('class="grid"')) return svg
+  const drawing = new DOMParser().parseFromString(svg, 'text/html').body
+  for (const axis of drawing.querySelectorAll('.grid')) {
+    let free = -Infinity
+    for (const date of axis.querySelectorAll('.tick text')) {
+      const at = Number(date.getAttribute('x'))
+      if (at < free) date.remove()
+      else free = at + date.textContent.length * LETTER_WIDTH
+    }
+  }
+  return new XMLSerializer().serializeToString(drawing.firstElementChild!)
 }
