@@ -3,6 +3,7 @@ import { type ListMetadata, type OfficeContentNode, parseOffice } from 'officepa
 import { htmlToMarkdown } from '../../../core/htmlToMarkdown.ts'
 import { drawChart, leaveMediaOut } from './charts.ts'
 import { numberChapters } from './chapters.ts'
+import { readOldVietnamese } from './oldVietnamese.ts'
 import { markNumber, writeNumbers } from './wordNumbers.ts'
 
 type Format = 'pptx' | 'odt' | 'odp' | 'rtf' | 'epub'
@@ -30,7 +31,7 @@ export async function readOffice(bytes: Uint8Array, fileType: Format): Promise<s
     },
     htmlConfig: { standalone: false, footnoteBackLinks: false },
   })
-  return writeNumbers(nameNotes(htmlToMarkdown(markNotes(toText(value)))))
+  return writeNumbers(nameNotes(htmlToMarkdown(markNotes(toText(readOldVietnamese(value))))))
 }
 
 /** "§ 2" and "b)" are what people quote, and a list goes on counting behind a paragraph. */

@@ -39,7 +39,7 @@ function markNotes(markdown: string): string {
 /** The format before 2007. */
 export async function readOldWord(bytes: Uint8Array): Promise<string> {
   const document = await new WordExtractor().extract(Buffer.from(bytes))
-  return [
+  const text = [
     document.getHeaders({ includeFooters: false }),
     document.getBody(),
     document.getTextboxes({ includeHeadersAndFooters: false }),
@@ -50,4 +50,10 @@ export async function readOldWord(bytes: Uint8Array): Promise<string> {
     .map((part) => part.trim())
     .filter(Boolean)
     .join('\n\n')
+    .replaceAll(MAY_BREAK, '\u00AD')
+    .replaceAll('\u001E', '-')
+  return readOldVietnamese(text).replaceAll('\u00AD', '')
 }
+
+/** What the extractor makes of a place where a word may be broken: "Verundefinedtrag". */
+const MAY_BREAK = /(?<=\p{L})undefined(?=[\p{L}\u00A8-\u00BE])/gu
