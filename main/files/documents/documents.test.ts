@@ -61,10 +61,11 @@ function lettersOfTwoFonts(): Buffer {
   return Buffer.from(makePdf([line]).toString().replace('/Font<<', `/Font<</G ${font}`))
 }
 
-/** Words run from the right: "ab 5", where a figure is of another font than the letters. */
+/** Words run from the right: "a (b) 5", where signs and figures are of another font than the letters. */
 function hebrew(): Buffer {
   const font = HELVETICA.replace('>>', ' /Encoding<</Differences[97 /afii57664 /afii57665]>>>>')
-  const line = ') Tj /G 12 Tf 1 0 0 1 60 20 Tm (ba) Tj /F 12 Tf 1 0 0 1 50 20 Tm (5'
+  const letters = '/G 12 Tf 1 0 0 1 64 20 Tm [(b) -1000 (a)] TJ'
+  const line = `) Tj ${letters} /F 12 Tf 1 0 0 1 50 20 Tm [(5) -300 (\\))] TJ 1 0 0 1 71 20 Tm (\\(`
   return Buffer.from(makePdf([line]).toString().replace('/Font<<', `/Font<</G ${font}`))
 }
 
@@ -271,7 +272,7 @@ describe('the text of a document', () => {
       '你好世界',
     ],
     ['pdf', lettersOfTwoFonts, 'Tuo\u0300ng tai²'],
-    ['pdf', hebrew, 'אב 5'],
+    ['pdf', hebrew, 'א (ב) 5'],
     ['pdf', filledForm, 'Paid in May\nSurname: Okafor\nCountry: France\nMember: Yes'],
     ['docx', makeWord, /^# Plan\n\n\| Name \| Price \|\s*\n\|---\|---\|\n\| a\\\|b \|\s+\|$/],
     ['doc', makeWord, /^# Plan/],
@@ -361,6 +362,8 @@ describe('the text of a document', () => {
     [['PDF', ' ', '34', ' ', '\uFE94', '\uFEEA', '\uFE92', '\uFE9F'], 'جبهة PDF 34'],
     [['!', '(', '٢٥', ')', ' ', 'ول', '\uFEF7', 'ا'], 'الأول (٢٥)!'],
     [['.', 'Word (2021)', ' ', ':', 'עולם', ' ', 'שלום'], 'שלום עולם: Word (2021).'],
+    // As Writer does: what brackets mean, and blanks beside signs of another font.
+    [['.', ' ', ')', ' ', 'חדש', '(', ' ', 'Google'], 'Google (חדש).'],
     [['The ', '\uFE94', '\uFEEA', '\uFE92', '\uFE9F', ' (a).'], 'The جبهة (a).'],
     [['12', '\t', 'a lease', '\t', 'عقد'], 'عقد\ta lease\t12'],
     [['plain (text)'], 'plain (text)'],

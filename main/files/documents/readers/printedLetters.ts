@@ -1,5 +1,6 @@
 import { getResolvedPDFJS, type getDocumentProxy } from 'unpdf'
 
+import { LETTERS_FROM_RIGHT } from '../../../../shared/utils/beginsAtRight.ts'
 import { isTurned, turnJoinedLetters } from './joinedLetters.ts'
 import type { PrintedPiece } from './printedLines.ts'
 
@@ -16,6 +17,8 @@ interface Letter {
   width: number
   size: number
 }
+
+const FROM_RIGHT = new RegExp(`[${LETTERS_FROM_RIGHT}]`)
 
 /** Of the height of the letters: less stands between those of a word, more between the cells of a table. */
 const BLANK = 0.15
@@ -51,16 +54,20 @@ const leftOf = ({ transform }: PrintedPiece): number => transform[4] ?? 0
 
 const wordsOf = (line: readonly Piece[]) => line.filter(({ str }) => str.trim())
 
-/** To begin anew in another font, as Arabic and Hebrew always do, which `readFromPlaces` reads. */
+/** To begin anew in another font. */
 function goesBack(line: readonly Piece[]): boolean {
-  if (line.some(({ dir }) => dir === 'rtl')) return false
   let end = -Infinity
-  return wordsOf(line).some((piece, at, words) => {
+  const inOrder = wordsOf(line)
+  // Arabic and Hebrew are printed in any order, so only what stands within other words is out of place.
+  if (isFromRight(line)) inOrder.sort((a, b) => leftOf(a) - leftOf(b))
+  return inOrder.some((piece, at, words) => {
     const isBack = leftOf(piece) < end - BLANK * heightOf(piece)
     end = Math.max(end, leftOf(piece) + piece.width)
     return isBack && piece.fontName !== words[at - 1]!.fontName
   })
 }
+
+const isFromRight = (line: readonly Piece[]): boolean => line.some(({ dir }) => dir === 'rtl')
 
 const SAME = 0.5
 const isOnLine = ({ transform }: PrintedPiece, y: number) => Math.abs((transform[5] ?? 0) - y) < SAME
@@ -78,6 +85,16 @@ function writeFromPlaces(line: readonly Piece[], all: readonly Letter[]): Printe
     .filter(({ y }) => words.some((piece) => isOnLine(piece, y)))
     .toSorted((a, b) => a.x - b.x)
   if (sortLetters(letters.map(({ text }) => text)) !== sortLetters(words.map(({ str }) => str))) return
+
+  const hasEOL = line.at(-1)!.hasEOL
+  if (isFromRight(line))
+    return letters.map(({ text, x, y, width, size }, at) => ({
+      str: text,
+      dir: FROM_RIGHT.test(text) ? 'rtl' : 'ltr',
+      width,
+      transform: [size, 0, 0, size, x, y],
+      hasEOL: hasEOL && at === letters.length - 1,
+    }))
 
   const written: PrintedPiece[] = []
   let end = -Infinity
@@ -97,7 +114,7 @@ function writeFromPlaces(line: readonly Piece[], all: readonly Letter[]): Printe
     end = x + width
     last.width = end - leftOf(last)
   }
-  written.at(-1)!.hasEOL = line.at(-1)!.hasEOL
+  written.at(-1)!.hasEOL = hasEOL
   return written
 }
 

@@ -77,17 +77,19 @@ function readFromPlaces(line: readonly PrintedPiece[]): string {
   for (const piece of line.filter(({ str }) => str).toSorted((a, b) => leftOf(a) - leftOf(b))) {
     const gap = (leftOf(piece) - end) / sizeOf(piece)
     if (gap > 1) parts.push({ text: '\t', kind: 'gap' })
-    else if (gap > 0.25 && piece.str.trim()) parts.push({ text: ' ', kind: 'sign' })
+    else if (gap > 0.15 && piece.str.trim()) parts.push({ text: ' ', kind: 'sign' })
     end = leftOf(piece) + piece.width
     parts.push(...split(piece))
   }
   const isFromRight = runsFromRight(parts)
-  const runs = joinRuns(parts, isFromRight ? 'left' : 'right')
-  return (isFromRight ? runs.toReversed() : runs)
+  const runs = joinRuns(isFromRight ? withShapes(parts) : parts, isFromRight ? 'left' : 'right')
+  const text = (isFromRight ? runs.toReversed() : runs)
     .join('')
     .replace(/(\s)(\p{M}+)/gu, '$2$1')
     .replace(/ {2,}/g, ' ')
     .replace(/ ?\t ?/g, '\t')
+  // Signs of another font than the words have a blank of their own beside them.
+  return isFromRight ? text.replace(/(?<=[([]) | (?=[)\].,:;!?،؛؟])/g, '') : text
 }
 
 const leftOf = ({ transform }: PrintedPiece): number => transform[4] ?? 0
@@ -116,7 +118,10 @@ function kindOf(text: string): Part['kind'] {
 function runsFromRight(parts: readonly Part[]): boolean {
   const words = parts.filter(({ text }) => /\p{L}/u.test(text))
   if (words[0]?.kind === words.at(-1)?.kind) return words[0]?.kind === 'right'
-  return words[0]?.kind === 'left' && !/^[.!?:;]$/.test(parts.at(-1)!.text)
+  const isEnd = (part: Part | undefined) => /^[.!?:;]$/.test(part?.text ?? '')
+  if (words[0]?.kind === 'left') return !isEnd(parts.at(-1))
+  // "Google" may begin a line of Hebrew.
+  return isEnd(parts[0]) || words.filter(({ kind }) => kind === 'right').length > words.length / 2
 }
 
 const MIRRORED: Record<string, string> = {
@@ -128,6 +133,13 @@ const MIRRORED: Record<string, string> = {
   '}': '{',
   '«': '»',
   '»': '«',
+}
+
+/** Writer tells what brackets mean, others how they look: from the right, "(a)" begins with what looks like ")". */
+function withShapes(parts: readonly Part[]): readonly Part[] {
+  const brackets = parts.map(({ text }) => text).filter((text) => text in MIRRORED)
+  const isMeant = /^(?:[)\]}»][([{«])+$/.test(brackets.join(''))
+  return isMeant ? parts.map((part) => ({ ...part, text: MIRRORED[part.text] ?? part.text })) : parts
 }
 
 /** In the order of the places; words of this kind, which run against the line, are one with the signs between them. */
