@@ -310,7 +310,7 @@ function MoreFields() {
                         className="h-8 w-24 text-sm"
                         onBlur={field.onBlur}
                         onChange={({ target }) =>
-                          field.onChange(target.value === '' ? undefined : target.valueAsNumber)
+                          field.onChange(target.value === '' ? undefined : Math.max(1, target.valueAsNumber))
                         }
                       />
                       s
