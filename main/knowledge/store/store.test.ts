@@ -120,6 +120,14 @@ describe('the index', () => {
     }
   })
 
+  it('finds Turkish words in capitals, and without their dots', () => {
+    const { store, add } = openStore()
+    add('a', ['IŞIK ve İNDİRİM'])
+    for (const queryText of ['ışık', 'isik', 'IŞIK', 'indirim', 'İndirim']) {
+      expect(store.search({ queryText, mode: 'bm25', topK: 5 }), queryText).toHaveLength(1)
+    }
+  })
+
   it('finds Vietnamese words without their accents', () => {
     const { store, add } = openStore()
     add('a', ['Đầm đỏ'])

@@ -20,11 +20,14 @@ const PLAIN_FORMS: readonly (readonly [run: RegExp, marks: RegExp])[] = [
   [/[\u0370-\u03ff\u1f00-\u1fff][\u0300-\u036f\u0370-\u03ff\u1f00-\u1fff]*/g, /[\u0300-\u036f]/g],
   [/[Ёё]|[Ее]\u0308/g, /\u0308/g],
 ]
-/** Vietnamese leave out the bar of "đ" with the accents; to the index it is none. */
+/**
+ * Vietnamese leave out the bar of "đ" with the accents; to the index it is none. In capitals, the Turkish "ı" is the "I" of others:
+ * "IŞIK" and "ışık".
+ */
 const withoutMarks = (text: string): string =>
   PLAIN_FORMS.reduce(
     (plain, [run, marks]) => plain.replace(run, (part) => part.normalize('NFD').replace(marks, '')),
-    text.replace(/đ/gi, 'd'),
+    text.replace(/đ/gi, 'd').replaceAll('ı', 'i'),
   )
 
 /** What of a long question is asked for. */
