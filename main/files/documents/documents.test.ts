@@ -439,6 +439,15 @@ describe('the text of a document', () => {
     expect(joinLines(pieces.flat(), 500).trimEnd()).toBe(lines.join('\n'))
     // The next page may go on without the names.
     expect(joinLines(pieces.slice(1).flat(), 500).trimEnd()).toBe(lines.slice(1).join('\n'))
+    // In Hebrew it begins at the right.
+    const toHebrew = (text: string) => text.replaceAll(/[A-Z][a-z]+/g, 'שלום')
+    const mirrored = pieces.flat().map((piece) => {
+      const str = toHebrew(piece.str)
+      const left = 500 - piece.transform[4]! - piece.width
+      const dir = str.includes('ש') ? 'rtl' : 'ltr'
+      return { ...piece, str, dir, transform: piece.transform.with(4, left) }
+    })
+    expect(joinLines(mirrored, 500).trimEnd()).toBe(toHebrew(lines.join('\n')))
   })
 
   it('of a page tells a power of ten from a number', () => {

@@ -21,11 +21,9 @@ export function joinLines(pieces: readonly PrintedPiece[], pageWidth: number): s
     lines.at(-1)!.push(piece)
     if (piece.hasEOL) lines.push([])
   }
-  const texts = lines.map((line) =>
-    line.some(({ dir }) => dir === 'rtl') ? readFromPlaces(line) : line.map(({ str }) => str).join(''),
-  )
+  const texts = lines.map(readPieces)
   const isWrapped = findWrappedLines(lines, texts, pageWidth)
-  const written = writeTables(lines, texts)
+  const written = writeTables(lines, texts, readPieces)
   const isRow = (at: number) => written[at] !== texts[at]
   return written
     .map((text, at) => {
@@ -34,6 +32,9 @@ export function joinLines(pieces: readonly PrintedPiece[], pageWidth: number): s
     })
     .join('')
 }
+
+const readPieces = (pieces: readonly PrintedPiece[]): string =>
+  pieces.some(({ dir }) => dir === 'rtl') ? readFromPlaces(pieces) : pieces.map(({ str }) => str).join('')
 
 /** 10 to the power of 5 is not 105, and a word with the number of its footnote still a word. */
 function writeSmallSigns(pieces: readonly PrintedPiece[]): PrintedPiece[] {

@@ -16,7 +16,11 @@ interface Place {
  * The texts of lines that stand below each other as the rows of a table, their cells apart by tabs, also where one is empty: else
  * nobody could tell what was paid from what was received.
  */
-export function writeTables(lines: readonly PrintedPiece[][], texts: readonly string[]): string[] {
+export function writeTables(
+  lines: readonly PrintedPiece[][],
+  texts: readonly string[],
+  read: (cell: readonly PrintedPiece[]) => string,
+): string[] {
   const written = [...texts]
   const gaps = lines.map(findWideGaps)
   for (let start = 0; start < lines.length; start += 1) {
@@ -24,9 +28,10 @@ export function writeTables(lines: readonly PrintedPiece[][], texts: readonly st
     while (gaps[end]?.length) end += 1
     for (let top = start; top < Math.min(start + MAX_ABOVE, end - 1); top += 1) {
       const rows = lines.slice(top, end)
-      const lanes = findLanes(rows.flat(), gaps.slice(top, end).flat())
+      const lanes = findLanes(rows.flatMap(findPhrases), gaps.slice(top, end).flat())
       if (lanes.length === 0) continue
-      const cells = joinColumns(rows.map((row) => splitRow(row, lanes)))
+      const split = rows.map((row) => splitRow(row, lanes).map((cell) => read(cell).trim()))
+      const cells = joinColumns(runsFromRight(rows.flat()) ? split.map((row) => row.toReversed()) : split)
       cells.forEach((row, at) => (written[top + at] = row.join('\t').trimEnd()))
       break
     }
@@ -41,28 +46,52 @@ const placeOf = ({ transform, width }: PrintedPiece): Place => {
 }
 
 const isWord = ({ str }: PrintedPiece) => str.trim() !== ''
+const isFromRight = ({ dir }: PrintedPiece) => dir === 'rtl'
+
+/** The first column of an Arabic or Hebrew table is the one at the right. */
+const runsFromRight = (pieces: readonly PrintedPiece[]): boolean =>
+  2 * pieces.filter(isFromRight).length > pieces.filter(({ str }) => /\p{L}/u.test(str)).length
+
+const sizeOf = (words: readonly PrintedPiece[]): number =>
+  Math.max(...words.map(({ transform: [, , c = 0, d = 0] }) => Math.hypot(c, d)))
+
+/** Arabic and Hebrew are printed word by word, if not letter by letter: no column ends between those. */
+function findPhrases(line: readonly PrintedPiece[]): Place[] {
+  const words = line.filter(isWord)
+  const places = words.map(placeOf)
+  if (!words.some(isFromRight)) return places
+  const gap = (WIDE_GAP / 2) * sizeOf(words)
+  const phrases: Place[] = []
+  for (const place of places.toSorted((a, b) => a.from - b.from)) {
+    const last = phrases.at(-1)
+    if (last && place.from - last.to < gap) last.to = Math.max(last.to, place.to)
+    else phrases.push(place)
+  }
+  return phrases
+}
+
+const isSign = ({ str }: PrintedPiece) => LIST_SIGN.test(`${str.trim()} `)
 
 function findWideGaps(line: readonly PrintedPiece[]): Place[] {
   const words = line.filter(isWord)
-  if (words.some(({ dir, transform }) => dir === 'rtl' || transform[1])) return []
-  const size = Math.max(...words.map(({ transform: [, , c = 0, d = 0] }) => Math.hypot(c, d)))
+  if (words.some(({ transform }) => transform[1])) return []
+  if (words.some(isFromRight)) words.sort((a, b) => placeOf(a).from - placeOf(b).from)
+  const size = sizeOf(words)
   return words.slice(1).flatMap((word, at) => {
     const from = placeOf(words[at]!).to
     const to = placeOf(word).from
-    const isBehindSign = at === 0 && LIST_SIGN.test(`${words[0]!.str.trim()} `)
+    const isBehindSign =
+      (at === 0 && isSign(words[0]!)) || (isFromRight(words[at]!) && isSign(word) && at === words.length - 2)
     return to - from > WIDE_GAP * size && !isBehindSign ? { from, to } : []
   })
 }
 
 /** Between the columns there is room from the first row to the last, and in one of them much of it. None where some run into others. */
-function findLanes(pieces: readonly PrintedPiece[], gaps: readonly Place[]): number[] {
+function findLanes(phrases: readonly Place[], gaps: readonly Place[]): number[] {
   const lanes: number[] = []
   const isIn = (lane: number) => (gap: Place) => gap.from < lane && lane < gap.to
   let end = Infinity
-  for (const { from, to } of pieces
-    .filter(isWord)
-    .map(placeOf)
-    .toSorted((a, b) => a.from - b.from)) {
+  for (const { from, to } of phrases.toSorted((a, b) => a.from - b.from)) {
     const middle = (end + from) / 2
     if (from > end && gaps.some(isIn(middle))) lanes.push(middle)
     end = end === Infinity ? to : Math.max(end, to)
@@ -70,14 +99,14 @@ function findLanes(pieces: readonly PrintedPiece[], gaps: readonly Place[]): num
   return gaps.every((gap) => lanes.some((lane) => isIn(lane)(gap))) ? lanes : []
 }
 
-function splitRow(row: readonly PrintedPiece[], lanes: readonly number[]): string[] {
-  const cells = Array.from({ length: lanes.length + 1 }, () => '')
+function splitRow(row: readonly PrintedPiece[], lanes: readonly number[]): PrintedPiece[][] {
+  const cells = Array.from({ length: lanes.length + 1 }, (): PrintedPiece[] => [])
   for (const piece of row) {
     const { from } = placeOf(piece)
     const column = lanes.findIndex((lane) => from < lane)
-    cells[column < 0 ? lanes.length : column] += piece.str
+    cells[column < 0 ? lanes.length : column]!.push(piece)
   }
-  return cells.map((cell) => cell.trim())
+  return cells
 }
 
 /**
