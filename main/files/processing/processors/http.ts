@@ -2,6 +2,7 @@ import { openAsBlob } from 'node:fs'
 import { createReadStream } from 'node:fs'
 
 import { KnownError } from '@shared/errors/failureKinds'
+import { parseJSON } from '@shared/utils/parseJson'
 import type { z } from 'zod'
 
 import { sanitizeRemoteUrl } from '../../../services/network/remoteAddress'
@@ -37,7 +38,10 @@ export async function askJson<Answer>(
   request: RequestInit,
   schema: z.ZodType<Answer>,
 ): Promise<Answer> {
-  return schema.parse(await (await ask(what, address, request)).json())
+  const answer = parseJSON(await (await ask(what, address, request)).text())
+  if (answer === undefined)
+    throw new KnownError('web_page', `${new URL(address).host} answered with a web page`)
+  return schema.parse(answer)
 }
 
 export const postJson = (
