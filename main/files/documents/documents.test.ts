@@ -126,6 +126,7 @@ function wordWithFormulas(): Buffer {
   const root = part('rad', `<m:deg/>${part('e', mean)}`)
   const bounds = '<m:naryPr><m:chr m:val="∑"/></m:naryPr>'
   const series = part('nary', bounds + part('sub', run('i')) + part('sup', run('n')) + part('e', run('i')))
+  const system = part('eqArr', part('e', run('=x')) + part('e', run('y&amp;=2')))
   const reading = (base: string, aid: string) =>
     `<w:r><w:ruby><w:rubyPr/><w:rt><w:r><w:t>${aid}</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>${base}</w:t></w:r></w:rubyBase></w:ruby></w:r>`
   const text = (words: string) => `<w:r><w:t xml:space="preserve">${words}</w:t></w:r>`
@@ -137,7 +138,7 @@ function wordWithFormulas(): Buffer {
       '<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" ' +
       'xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><w:body>' +
       `<w:p>${text('The angle is ')}${part('oMath', share + power)}${text('.')}</w:p>` +
-      `<w:p>${part('oMathPara', part('oMath', root + series))}</w:p>` +
+      `<w:p>${part('oMathPara', part('oMath', root + series + system))}</w:p>` +
       `<w:p>${reading('東京', 'とうきょう')}${text('と')}${reading('京都', 'きょうと')}</w:p></w:body></w:document>`,
   })
 }
@@ -284,7 +285,7 @@ describe('the text of a document', () => {
     [
       'docx',
       wordWithFormulas,
-      'IBAN DE89\n\nThe angle is $\\frac{1}{x_1}{(a\\vert \\{b\\})}^{2}$.\n\n$$\\sqrt{\\bar{x}}∑_{i}^{n} i$$\n\n東京と京都',
+      'IBAN DE89\n\nThe angle is $\\frac{1}{x_1}{(a\\vert \\{b\\})}^{2}$.\n\n$$\\sqrt{\\bar{x}}∑_{i}^{n} i=x \\\\ y=2$$\n\n東京と京都',
     ],
     ['xlsx', () => makeSheets('xlsx'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
     ['xls', () => makeSheets('biff8'), /^## Prices\n\nName\tPrice\nTea\t12.5/],

@@ -95,7 +95,11 @@ const LATEX: Record<string, (part: Element) => string> = {
   },
   'm:m': (part) => String.raw`\begin{matrix}${childrenOf(part, 'mr').join(String.raw` \\ `)}\end{matrix}`,
   'm:mr': (part) => childrenOf(part, 'e').join(' & '),
-  'm:eqArr': (part) => childrenOf(part, 'e').join(String.raw` \\ `),
+  // Word marks where the lines stand below each other: "x&=2".
+  'm:eqArr': (part) =>
+    childrenOf(part, 'e')
+      .join(String.raw` \\ `)
+      .replaceAll(String.raw`\&`, ''),
   'm:r': (part) => {
     const text = childrenOf(part, 't').join('')
     const command = BOLD[signOf(part, 'sty', '')]
