@@ -22,6 +22,7 @@ export async function captureScrollable(
   const { getFontEmbedCSS, toSvg } = await import('html-to-image')
   // Long texts leave out what is out of sight.
   element.toggleAttribute('data-whole', true)
+  const unzoom = layOutUnzoomed(element)
   const { scrollWidth: width, scrollHeight: height } = element
 
   let restore: (() => void) | undefined
@@ -52,6 +53,8 @@ export async function captureScrollable(
         overflow: 'visible',
         position: 'static',
         scrollbarWidth: 'none',
+        transform: 'none',
+        zoom: '1',
       },
     }
     const copy = await toSvg(element, options)
@@ -64,7 +67,29 @@ export async function captureScrollable(
     throw error
   } finally {
     element.removeAttribute('data-whole')
+    unzoom()
     restore?.()
+  }
+}
+
+/**
+ * The picture is laid out by itself, where one pixel is one. On a zoomed page and on many screens letters are a trace narrower,
+ * and what just fits there would take a line more. To the eye the element stays as it is. Answers the function that undoes it.
+ */
+function layOutUnzoomed(element: HTMLElement): () => void {
+  const { offsetWidth, offsetHeight, scrollTop } = element
+  const before = element.style.cssText
+  Object.assign(element.style, {
+    width: `${offsetWidth}px`,
+    height: `${offsetHeight}px`,
+    flex: 'none',
+    zoom: `${1 / devicePixelRatio}`,
+    transform: `scale(${devicePixelRatio})`,
+    transformOrigin: '0 0',
+  })
+  return () => {
+    element.style.cssText = before
+    element.scrollTop = scrollTop
   }
 }
 
