@@ -321,6 +321,7 @@ describe('the text of a document', () => {
       'Thuốc điều trị tăng huyết áp, đại cương',
     ],
     ['csv', () => Buffer.from('Mª José\n'.repeat(9)), /^(?:Mª José\n?){9}$/],
+    ['docx', () => makeNote('Noël, maïs, où, août, canoë, naïf, aïeul'), /^Noël, maïs, où/],
     ['csv', () => Buffer.from('Zinc,5 µg,N·m\n'.repeat(9)), /^(?:Zinc\t5 µg\tN·m\n?){9}$/],
     ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\line here\\par}'), 'Rich **text**  \nhere'],
     [

@@ -5,15 +5,16 @@
 export function readOldVietnamese(text: string): string {
   const sample = text.slice(0, SAMPLE).replaceAll(/<[^>]*>/g, ' ')
   const words = sample.match(WORD) ?? []
-  const isMostly = (sign: RegExp) => {
+  const isMostly = (sign: RegExp, own = /./g) => {
     const found = words.flatMap((word) => sign.exec(word)?.[0] ?? [])
     // In a list of "Mª José" and "Mª Carmen", or of what weighs how many "µg", it is always the same.
     const kinds = new Set(found.join('').replaceAll(/[a-z]/gi, ''))
-    return found.length > Math.max(FEW, words.length / 4) && kinds.size >= FEW
+    const ownKinds = Array.from(kinds).join('').match(own) ?? []
+    return found.length > Math.max(FEW, words.length / 4) && kinds.size >= FEW && ownKinds.length > 1
   }
   if (/[Ạ-ỹ]/.test(sample)) return text
   if (isMostly(SIGN_OF_TCVN)) return text.replaceAll(WORD, readTcvn)
-  return isMostly(SIGN_OF_VNI) ? text.replaceAll(VNI, readVni) : text
+  return isMostly(SIGN_OF_VNI, NEVER_FRENCH) ? text.replaceAll(VNI, readVni) : text
 }
 
 const SAMPLE = 20_000
@@ -34,6 +35,8 @@ function readTcvn(word: string): string {
 
 /** A vowel, and its accents as a letter behind it. */
 const SIGN_OF_VNI = /[aeouyöô][ùøûõïâáàåãäêéèúüë]/i
+/** Behind a vowel. A lesson about "Noël", "maïs" and "où" has all others. */
+const NEVER_FRENCH = /[âáàåãäøõ]/gi
 const VNI = /([aeouyöô])([ùøûõïâáàåãäêéèúüë])|[ñöôæóòî]/gi
 const VNI_LETTERS: Record<string, string> = { ñ: 'đ', ö: 'ư', ô: 'ơ', æ: 'ỉ', ó: 'ĩ', ò: 'ị', î: 'ỵ' }
 const VNI_ACCENTS = 'øûõùïàåãáäèúüéë'
