@@ -34,6 +34,7 @@ const OUTER_PRODUCT = String.raw`\left|#1\right\rangle\!\left\langle #2\right|`
 export const PHYSICS_MACROS: Readonly<Record<string, string | ((reader: Reader) => string)>> = {
   '\\dv': writeDerivative('\\mathrm{d}', 2),
   '\\pdv': writeDerivative('\\partial', 3),
+  '\\fdv': writeDerivative('\\delta', 2),
   '\\comm': String.raw`\left[#1,#2\right]`,
   '\\acomm': String.raw`\left\{#1,#2\right\}`,
   '\\braket': writeProduct(2),
@@ -42,7 +43,17 @@ export const PHYSICS_MACROS: Readonly<Record<string, string | ((reader: Reader) 
   '\\mel': writeProduct(3),
   '\\expval': String.raw`\left\langle #1\right\rangle`,
   '\\ev': String.raw`\left\langle #1\right\rangle`,
+  '\\vb': String.raw`\@ifstar\boldsymbol\mathbf`,
   '\\vu': String.raw`\hat{\mathbf{#1}}`,
   '\\va': String.raw`\vec{\mathbf{#1}}`,
+  '\\slashed': String.raw`\not{#1}`,
+  '\\order': String.raw`\mathcal{O}\left(#1\right)`,
+  '\\eval': String.raw`\left.#1\right|`,
+  '\\mqty': (reader) =>
+    reader.future().text === '('
+      ? String.raw`\begin{pmatrix}${readTexts(reader, 1, [['('], [')']]).join('')}\end{pmatrix}`
+      : String.raw`\begin{matrix}#1\end{matrix}`,
+  '\\pmqty': String.raw`\begin{pmatrix}#1\end{pmatrix}`,
+  '\\qq': String.raw`\quad\text{#1}\quad`,
   '\\laplacian': String.raw`\nabla^2`,
 }

@@ -26,6 +26,7 @@ const SIGNS = {
   hour: 'h',
   electronvolt: 'eV',
   decibel: 'dB',
+  angstrom: String.raw`\text{Å}`,
   ohm: String.raw`\Omega`,
   celsius: String.raw`{^\circ}C`,
   degreeCelsius: String.raw`{^\circ}C`,
@@ -72,8 +73,14 @@ const POWERS =
 const NEIGHBOURS =
   /(\\(?!(?:pico|nano|micro|milli|centi|deci|kilo|mega|giga|per) )[a-z]+ (?:\^\d)?)(?=\\(?!(?:per|squared|cubed|tothe|hour) )[a-z])/gi
 
+/** "\GHz", "\um" and their like, and names that mean something else outside of units. */
+const SHORT = /\\(?:([fpnumckMGT]?)(Hz|eV|Pa|[msgVAWKTJNF])|(bar)) /g
+
 const writeUnit = (unit = ''): string => {
   const raised = unit
+    .replace(SHORT, (_, prefix = '', name = '', other = '') =>
+      [prefix === 'u' ? String.raw`\mu ` : prefix, name, other].join(''),
+    )
     .replace(POWERS, (_, power: string, name: string) => name + (power === 'cubic' ? '^3' : '^2'))
     .replace(NEIGHBOURS, String.raw`$1\,`)
     // As in "m.s^{-2}".
@@ -82,8 +89,16 @@ const writeUnit = (unit = ''): string => {
 }
 
 const writeQuantity = (reader: Reader): string => {
+  // Another package has the same name for brackets.
+  if (reader.future().text === '(')
+    return String.raw`\left(${readTexts(reader, 1, [['('], [')']]).join('')}\right)`
   const [number, unit] = readTexts(reader, 2)
   return String.raw`${writeNumber(number)}\,${writeUnit(unit)}`
+}
+
+const writeRange = (reader: Reader): string => {
+  const [from, to, unit] = readTexts(reader, 3)
+  return String.raw`${writeNumber(from)}\text{–}${writeNumber(to)}\,${writeUnit(unit)}`
 }
 
 /** Quantities as physicists write them in LaTeX, "\SI{9.81}{\metre\per\second\squared}", which KaTeX doesn't know. */
@@ -93,6 +108,8 @@ export const UNIT_MACROS: Readonly<Record<string, string | ((reader: Reader) => 
   '\\unit': (reader) => writeUnit(...readTexts(reader, 1)),
   '\\SI': writeQuantity,
   '\\qty': writeQuantity,
+  '\\SIrange': writeRange,
+  '\\qtyrange': writeRange,
   '\\num': (reader) => writeNumber(...readTexts(reader, 1)),
   '\\ang': String.raw`#1^\circ`,
 }
