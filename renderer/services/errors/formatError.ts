@@ -107,7 +107,8 @@ function getServiceMessage(failure: unknown): string | undefined {
   const explained = explainWords(words)
   if (explained !== words) return explained
   const { category, i18nKey } = classifyError({ message: collectErrorText(failure) })
-  return category === 'unknown' ? undefined : i18n.t(i18nKey)
+  // Who has answered was reached.
+  return category === 'unknown' || category === 'network' ? undefined : i18n.t(i18nKey)
 }
 
 /** As our own HTTP services report failures. */

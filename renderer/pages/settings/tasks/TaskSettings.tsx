@@ -235,7 +235,9 @@ function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
                 {durationMs !== null && formatElapsed(durationMs, t)}
               </span>
               <span className="min-w-0 truncate">
-                {failure ?? (result && preview(result.slice(0, LONGEST_PREVIEW)))}
+                {failure
+                  ? formatErrorMessage({ kind: 'service', message: failure })
+                  : result && preview(result.slice(0, LONGEST_PREVIEW))}
               </span>
             </button>
           </li>
