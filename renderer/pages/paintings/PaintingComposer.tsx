@@ -110,7 +110,15 @@ export function PaintingComposer({
           }}
         />
         <div className="flex items-center gap-1 p-2">
-          {couldAddImageFile && <PaintingImageAddButton onAdd={addFiles} />}
+          {couldAddImageFile && (
+            <PaintingImageAddButton
+              onAdd={(files) => {
+                addFiles(files)
+                // What to do with them is said next.
+                field.current?.focus()
+              }}
+            />
+          )}
           <div className="flex min-w-0 flex-1 items-center gap-1">{controls}</div>
           {isGenerating ? (
             <PauseButton onPause={onStop} />
