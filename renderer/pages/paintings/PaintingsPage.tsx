@@ -7,8 +7,9 @@ import { useCommandRuntime } from '@renderer/command'
 import { Button, ModelAvatar } from '@renderer/components/kit'
 import { ModelSelector } from '@renderer/components/model-picker'
 import { useQuery } from '@renderer/hooks/dataApi'
-import { useDefaultModel, useModels } from '@renderer/hooks/models'
+import { useModels } from '@renderer/hooks/models'
 import { useProviders } from '@renderer/hooks/providers'
+import { usePreference } from '@renderer/hooks/usePreference'
 import { PageFrame } from '@renderer/shell/page/PageFrame'
 
 import { Artboard } from './artboard/Artboard'
@@ -42,7 +43,7 @@ export function PaintingsPage() {
   const history = usePaintingHistory()
   const { models } = useModels()
   const { providers } = useProviders()
-  const { paintingModel, setPaintingModel } = useDefaultModel()
+  const [favouriteId, setFavouriteId] = usePreference('feature.paintings.default_model_id')
   const { providerId, model: modelId, mode, params } = current
 
   const offered = new Set(
@@ -65,7 +66,7 @@ export function PaintingsPage() {
   const isGenerating = runs.has(current.id)
   const promptField = useRef<HTMLTextAreaElement>(null)
 
-  const favourite = painters.find(({ id }) => id === paintingModel?.id) ?? painters[0]
+  const favourite = painters.find(({ id }) => id === favouriteId) ?? painters[0]
   const defaults = { providerId: favourite?.providerId ?? '', model: favourite && getRawModelId(favourite) }
   // The first draft takes the model that is known a moment later.
   const isUntouched = !current.persistedAt && !current.model
@@ -75,7 +76,7 @@ export function PaintingsPage() {
   }, [isUntouched, defaultProvider, defaultModel])
 
   const chooseModel = async (chosen: Model) => {
-    void setPaintingModel(chosen)
+    void setFavouriteId(chosen.id)
     const next = { providerId: chosen.providerId, model: getRawModelId(chosen) }
     const nextSupport = await readSupport(next)
     const isSameProvider = chosen.providerId === providerId
@@ -125,6 +126,9 @@ export function PaintingsPage() {
         shortcut="chat.model.select"
         side="top"
         onSelect={(chosen) => void chooseModel(chosen)}
+        onOpenChange={(isOpen) => {
+          if (!isOpen) promptField.current?.focus()
+        }}
         trigger={
           <Button variant="ghost" size="sm" className="max-w-60 min-w-0 font-normal">
             {model && <ModelAvatar model={model} size={18} />}
