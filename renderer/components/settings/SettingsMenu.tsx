@@ -1,4 +1,4 @@
-import { Fragment, type ReactNode, useEffect, useRef } from 'react'
+import { Fragment, type ReactNode, useEffect, useLayoutEffect, useRef } from 'react'
 
 import { cn, MenuDivider, MenuItem, MenuList, Scrollbar, walkByArrows } from '@renderer/components/kit'
 
@@ -56,9 +56,19 @@ export function SettingsMenu({
   const shrinking = shrinks && SHRINKING[shrinks]
   const menu = useRef<HTMLElement>(null)
   const activePath = active?.path
+  const findActive = () => menu.current?.querySelector<HTMLElement>('[aria-current=page]')
   useEffect(() => {
     // Links lead to pages whose entry may lie below the edge.
-    if (activePath) menu.current?.querySelector('[aria-current=page]')?.scrollIntoView({ block: 'nearest' })
+    if (activePath) findActive()?.scrollIntoView({ block: 'nearest' })
+  }, [activePath])
+  const lastPath = useRef(activePath)
+  useLayoutEffect(() => {
+    if (activePath === lastPath.current) return
+    lastPath.current = activePath
+    // Whom a link of another tab has led here would go on at the entry of before.
+    const { activeElement } = document
+    const isInPage = menu.current!.closest('[data-slot=page]')?.contains(activeElement)
+    if (!isInPage || menu.current!.contains(activeElement)) findActive()?.focus({ preventScroll: true })
   }, [activePath])
   return (
     <nav
