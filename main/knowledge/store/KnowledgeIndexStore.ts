@@ -24,6 +24,7 @@ import {
   extractFtsTokens,
   extractMatchTerms,
   foldMarks,
+  measureTones,
   type QueryTerm,
   toFtsLikePattern,
   toFtsMatchQuery,
@@ -121,6 +122,8 @@ const CLOSE_LOOK = 1000
 const MATCH = `unit.unit_id AS unitId, unit.material_id AS materialId, unit.unit_index AS unitIndex,
   unit.char_start AS charStart, unit.char_end AS charEnd, body.text`
 const BODY = `body.target_type = 'search_unit' AND body.kind = 'body'`
+/** So many times as many are looked at, whether they have the words with their tones. */
+const CANDIDATES = 3
 const COUNT_PIECES = 'SELECT count(*) AS count FROM search_text'
 const IS_HELD = `SELECT count(*) AS count FROM search_text_fts WHERE search_text_fts MATCH ?
   AND rowid = (SELECT body.fts_rowid FROM search_text body WHERE ${BODY} AND body.target_id = ?)`
@@ -344,7 +347,10 @@ export class KnowledgeIndexStore {
 
   bm25Search(query: string, terms: readonly QueryTerm[], limit: number): IndexMatch[] {
     if (terms.length === 0) return this.bm25LikeSearch(extractFtsTokens(query), limit)
-    return this.bm25MatchSearch(toFtsMatchQuery(this.withoutCommonTerms(terms)), limit)
+    return this.bm25MatchSearch(toFtsMatchQuery(this.withoutCommonTerms(terms)), limit * CANDIDATES)
+      .map((match) => ({ ...match, score: match.score * (0.3 + measureTones(query, match.text)) }))
+      .toSorted((one, other) => other.score - one.score)
+      .slice(0, limit)
   }
 
   bm25MatchSearch(matchQuery: string, limit: number): IndexMatch[] {

@@ -67,6 +67,14 @@ describe('the index', () => {
     expect([listMissed('bm25'), listMissed('hybrid')]).toEqual([[], []])
   })
 
+  it('finds Vietnamese words by their tones', () => {
+    const { store, add } = openStore()
+    add('pregnancy', ['Bạn đang có thai? Bạn nên nghỉ; có thai thì tránh thuốc này.'])
+    add('half-life', ['Sau một thời gian, tức là thời gian bán thải, nồng độ thuốc trong máu còn một nửa.'])
+    const [best] = store.search({ mode: 'bm25', queryText: 'bán thải', topK: 1 })
+    expect(best?.materialId).toBe('half-life')
+  })
+
   it('keeps a text once, as long as somebody needs it', async () => {
     const { store, add } = openStore()
     add('a', ['Shared words', 'Own words'])

@@ -84,6 +84,24 @@ export function extractMatchTerms(query: string): QueryTerm[] {
 
 const isHiragana = (run: string): boolean => /^[ぁ-ゖゝゞー]+$/.test(run)
 
+/**
+ * How much of a Vietnamese question a text has with its tones, from 0 to 1. The index knows none, but "bán thải" is something else
+ * than "bạn" and "thai". Who writes without them means the same.
+ */
+export function measureTones(question: string, text: string): number {
+  const wanted = VIETNAMESE.test(question.normalize())
+    ? readWords(question).filter((word) => foldMarks(word) !== word)
+    : []
+  if (wanted.length === 0) return 1
+  const words = new Set(readWords(text))
+  return wanted.filter((word) => words.has(word) || words.has(foldMarks(word))).length / wanted.length
+}
+
+/** Letters of no other language. */
+const VIETNAMESE = /[ơưẠ-ỹ]/i
+
+const readWords = (text: string): string[] => text.normalize('NFKC').toLowerCase().match(WORD) ?? []
+
 /** Of letters, digits and marks alone, so that quotes are all it takes. */
 export const toFtsMatchQuery = (terms: readonly QueryTerm[]): string =>
   terms
