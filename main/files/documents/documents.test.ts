@@ -61,6 +61,13 @@ function lettersOfTwoFonts(): Buffer {
   return Buffer.from(makePdf([line]).toString().replace('/Font<<', `/Font<</G ${font}`))
 }
 
+/** The vowel "i" stands before its letter, and in the text behind it. */
+function hindi(): Buffer {
+  const font = HELVETICA.replace('>>', ' /Encoding<</Differences[97 /uni0915 /uni093F]>>>>')
+  const line = ') Tj /G 12 Tf /Span<</ActualText<FEFF0915093F>>>BDC (ba) Tj EMC (a'
+  return Buffer.from(makePdf([line]).toString().replace('/Font<<', `/Font<</G ${font}`))
+}
+
 /** Words run from the right: "a (b) 5", where signs and figures are of another font than the letters. */
 function hebrew(): Buffer {
   const font = HELVETICA.replace('>>', ' /Encoding<</Differences[97 /afii57664 /afii57665]>>>>')
@@ -273,6 +280,7 @@ describe('the text of a document', () => {
       '你好世界',
     ],
     ['pdf', lettersOfTwoFonts, 'Tuo\u0300ng tai²'],
+    ['pdf', hindi, 'किक'],
     ['pdf', hebrew, 'א (ב) 5'],
     ['pdf', filledForm, 'Paid in May\nSurname: Okafor\nCountry: France\nMember: Yes'],
     ['docx', makeWord, /^# Plan\n\n\| Name \| Price \|\s*\n\|---\|---\|\n\| a\\\|b \|\s+\|$/],

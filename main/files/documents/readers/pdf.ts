@@ -7,6 +7,7 @@ import { getDocumentProxy } from 'unpdf'
 import { putLettersInPlace } from './printedLetters.ts'
 import { joinLines } from './printedLines.ts'
 import { unwrap } from './wrappedLines.ts'
+import { readPieces } from './writtenWords.ts'
 
 /**
  * Without these tables Chinese, Japanese and Korean pages whose fonts aren't in the file read as empty ones. The reader
@@ -18,15 +19,13 @@ const CMAPS = `${path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist
 export async function readPdf(bytes: Uint8Array): Promise<string> {
   const pdf = await getDocumentProxy(bytes, { cMapUrl: CMAPS, cMapPacked: true, verbosity: 0 })
   const pages: string[] = []
+  let file: Promise<Buffer> | undefined
+  const getFile = () => (file ??= pdf.getData().then((data) => Buffer.from(data)))
   try {
     for (let number = 1; number <= pdf.numPages; number += 1) {
       const page = await pdf.getPage(number)
-      const { items } = await page.getTextContent()
       const [left = 0, , right = 0] = page.view
-      const pieces = await putLettersInPlace(
-        items.filter((item) => 'str' in item),
-        page,
-      )
+      const pieces = await putLettersInPlace(await readPieces(page, getFile), page)
       const printed = joinLines(
         pieces.map((piece) => ({ ...piece, str: toLetters(piece.str) })),
         left + right,

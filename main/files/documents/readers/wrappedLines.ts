@@ -5,7 +5,9 @@ export const WRAP = '\v'
 
 const WITHOUT_BLANKS =
   '[\\p{Script=Han}\\p{Script=Hiragana}\\p{Script=Katakana}\\u3000-\\u303F\\uFF00-\\uFF60]'
-const WRAPS_WITHOUT_BLANK = new RegExp(`(?<=${WITHOUT_BLANKS})${WRAP}(?=${WITHOUT_BLANKS})`, 'gu')
+/** Thai and its like have words, but write no blanks between them. */
+const UNSPACED = `(?:${WITHOUT_BLANKS}|[\\p{Script=Thai}\\p{Script=Lao}\\p{Script=Khmer}\\p{Script=Myanmar}])`
+const WRAPS_WITHOUT_BLANK = new RegExp(`(?<=${UNSPACED})${WRAP}(?=${UNSPACED})`, 'gu')
 
 /** Paragraphs as they were written: on a screen, in a note or a translation lines end elsewhere. */
 export const unwrap = (text: string): string =>
