@@ -11,6 +11,7 @@ import { fileEntryService } from '../file/FileEntryService'
 import { messageService } from '../message/MessageService'
 import { modelService } from '../model/ModelService'
 import { providerService } from '../provider/ProviderService'
+import { PreferenceService } from '../PreferenceService'
 import { topicService } from '../topic/TopicService'
 
 it('tells the windows once of all files that come in one go, and again of the next', async () => {
@@ -46,6 +47,21 @@ it('tells the windows of an assistant that loses its model', async () => {
   const { page } = manager.getWindow(manager.open(WindowType.SubWindow)) as FakeWindow
   modelService.delete('mine', 'a')
   expect(page.sent.flat(2)).toContainEqual({ endpoint: '/assistants', kind: 'projection', entityIds: [id] })
+})
+
+it('empties the settings whose model is deleted, and no others', async () => {
+  await using app = await testApp({ services: { DbService, PreferenceService } })
+  providerService.create({ providerId: 'mine', name: 'Mine' })
+  modelService.create([
+    { dto: { providerId: 'mine', modelId: 'a' } },
+    { dto: { providerId: 'mine', modelId: 'b' } },
+  ])
+  const preferences = app.get('PreferenceService')
+  await preferences.set('feature.paintings.default_model_id', 'mine::a')
+  await preferences.set('topic.naming.model_id', 'mine::b')
+  modelService.delete('mine', 'a')
+  expect(preferences.get('feature.paintings.default_model_id')).toBeNull()
+  expect(preferences.get('topic.naming.model_id')).toBe('mine::b')
 })
 
 it('tells the windows that a conversation has begun, since those that are empty are deleted without a question', async () => {

@@ -2,6 +2,7 @@ import { DataApiErrorFactory } from '@shared/data/api/errors'
 import { MODEL_IN_USE_AS_DEFAULT_REASON, MODEL_IN_USE_BY_KNOWLEDGE_BASE_REASON } from '@shared/data/model'
 import { isNotNull, or } from 'drizzle-orm'
 
+import { application } from '../../core/application'
 import { Emitter } from '../../core/lifecycle'
 import { notifyDataApiDataChange } from '../api/dataChange'
 import { isOneOf } from '../db/dataSource'
@@ -53,7 +54,15 @@ export function assertModelsNotInUseTx(
 
 // ---- models that go -------------------------------------------------------------------------------------
 
+/** Settings that can do without a model: they name none once theirs is gone. */
+const OPTIONAL_MODEL_KEYS = [
+  'feature.paintings.default_model_id',
+  'topic.naming.model_id',
+  'chat.context_settings.compress.model_id',
+] as const
+
 interface ModelUsers {
+  settings: (typeof OPTIONAL_MODEL_KEYS)[number][]
   assistantIds: string[]
   agentIds: string[]
   knowledgeBaseIds: string[]
@@ -62,7 +71,7 @@ interface ModelUsers {
 const agentsLoseModel = new Emitter<readonly string[]>()
 export const onAgentsLoseModel = agentsLoseModel.event
 
-/** Whose choice the database empties when these models are deleted. To be read before, and told after the commit. */
+/** Whose choice is emptied when these models are deleted. To be read before, and told after the commit. */
 export function readModelUsersTx(tx: DbOrTx, modelIds: readonly string[]): ModelUsers {
   const ids = (rows: { id: string }[]) => rows.map(({ id }) => id)
   const { model, planModel, smallModel } = agentTable
@@ -70,6 +79,7 @@ export function readModelUsersTx(tx: DbOrTx, modelIds: readonly string[]): Model
   const { modelId } = assistantTable
   const { rerankModelId } = knowledgeBaseTable
   return {
+    settings: OPTIONAL_MODEL_KEYS.filter((key) => modelIds.some((id) => id === readPreference(tx, key))),
     assistantIds: ids(
       tx.select({ id: assistantTable.id }).from(assistantTable).where(isOneOf(modelId, modelIds)).all(),
     ),
@@ -84,7 +94,8 @@ export function readModelUsersTx(tx: DbOrTx, modelIds: readonly string[]): Model
   }
 }
 
-export function announceLostModels({ assistantIds, agentIds, knowledgeBaseIds }: ModelUsers): void {
+export function announceLostModels({ settings, assistantIds, agentIds, knowledgeBaseIds }: ModelUsers): void {
+  for (const key of settings) void application.get('PreferenceService').set(key, null)
   const tell = (path: '/assistants' | '/knowledge-bases', entityIds: string[]) => {
     if (!entityIds.length) return
     notifyDataApiDataChange([
