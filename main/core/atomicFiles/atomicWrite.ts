@@ -140,7 +140,7 @@ export class TemporaryFile {
     const temporary = temporaryPathFor(target)
     const handle = await fs.open(temporary, 'wx', mode).catch((error: Error) => {
       // Pages name the file, and people know only theirs.
-      throw Object.assign(error, { path: target })
+      throw Object.assign(error, { path: target, message: error.message.replace(temporary, target) })
     })
     return new TemporaryFile(target, temporary, handle)
   }
