@@ -35,6 +35,9 @@ interface FeatureMenusProps {
   ref: Ref<FeatureMenusHandle>
 }
 
+/** With large letters not all entries have room. */
+const bringIntoView = (entry: HTMLElement | null) => entry?.scrollIntoView({ block: 'nearest' })
+
 export function FeatureMenus({ text, setRoute, onSend, ref }: FeatureMenusProps) {
   const { t } = useTranslation()
   const [selectedIndex, setSelectedIndex] = useState(0)
@@ -65,6 +68,7 @@ export function FeatureMenus({ text, setRoute, onSend, ref }: FeatureMenusProps)
           <li key={route}>
             <button
               type="button"
+              ref={index === selectedIndex ? bringIntoView : undefined}
               // The caret stays where the text is written.
               onMouseDown={(event) => event.preventDefault()}
               onClick={() => run(index)}
