@@ -348,7 +348,7 @@ export class KnowledgeIndexStore {
   bm25Search(query: string, terms: readonly QueryTerm[], limit: number): IndexMatch[] {
     if (terms.length === 0) return this.bm25LikeSearch(extractFtsTokens(query), limit)
     return this.bm25MatchSearch(toFtsMatchQuery(this.withoutCommonTerms(terms)), limit * CANDIDATES)
-      .map((match) => ({ ...match, score: match.score * (0.3 + measureTones(query, match.text)) }))
+      .map((match) => ({ ...match, score: match.score * (0.1 + measureTones(query, match.text) ** 2) }))
       .toSorted((one, other) => other.score - one.score)
       .slice(0, limit)
   }
