@@ -46,6 +46,7 @@ export function ConversationRow<Item extends { id: string }>({
   const { selected, renaming } = useResourceListRowState(id)
   const { startRename } = useResourceListActions()
   const [beingNamed] = useCache('topic.renaming')
+  const state = useAnswerState(topicId, selected)
   const rename = () => startRename(id)
   /** Many open everything with a double click, and write their next question at once. */
   const wasOpen = useRef(false)
@@ -66,6 +67,8 @@ export function ConversationRow<Item extends { id: string }>({
         item={item}
         data-topic={id}
         aria-label={name}
+        // The sign of it gives way to the buttons when the keyboard comes.
+        aria-description={state?.label}
         aria-current={selected ? 'page' : undefined}
         onMouseDown={({ detail }) => {
           if (detail === 1) wasOpen.current = selected
@@ -92,7 +95,20 @@ export function ConversationRow<Item extends { id: string }>({
             >
               {name}
             </ResourceList.ItemTitle>
-            <StreamIndicator topicId={topicId} isActive={selected} />
+            {state && (
+              <span
+                role="img"
+                aria-label={state.label}
+                data-ui={
+                  isAgentSessionTopic(topicId)
+                    ? 'agents.session-stream-indicator.img'
+                    : 'app.topic-stream-indicator.img'
+                }
+                className="shrink-0 group-focus-within/item:invisible group-hover/item:invisible"
+              >
+                {state.sign}
+              </span>
+            )}
             <ResourceList.ItemActions>
               <ResourceListMoreButton getActions={getActions} name={name} />
             </ResourceList.ItemActions>
@@ -103,41 +119,26 @@ export function ConversationRow<Item extends { id: string }>({
   )
 }
 
-/** Whether an answer is coming, has failed, or has come and wasn't read. Gives way to the buttons of the row. */
-function StreamIndicator({ topicId, isActive }: { topicId: string; isActive: boolean }) {
+/** Whether an answer is coming, has failed, or has come and wasn't read. */
+function useAnswerState(topicId: string, isActive: boolean): { label: string; sign: ReactNode } | undefined {
   const { t } = useTranslation()
   const { status, isPending, isFulfilled, awaitingApprovalAnchors } = useTopicStreamStatus(topicId)
-  const state = awaitingApprovalAnchors.length
-    ? {
-        label: t('tab.waits_for_you'),
-        sign: <span className="block size-1.5 rounded-full bg-warning" />,
-      }
-    : isPending
-      ? { label: t('message.tools.status.running'), sign: <DotsLoader size={3} /> }
-      : status === 'error'
-        ? {
-            label: t('message.tools.status.error'),
-            sign: <CircleAlertIcon size={14} className="text-destructive" />,
-          }
-        : isFulfilled && !isActive
-          ? {
-              label: t('message.tools.status.done'),
-              sign: <span className="block size-1.5 rounded-full bg-success" />,
-            }
-          : undefined
-  if (!state) return null
-  return (
-    <span
-      role="img"
-      aria-label={state.label}
-      data-ui={
-        isAgentSessionTopic(topicId)
-          ? 'agents.session-stream-indicator.img'
-          : 'app.topic-stream-indicator.img'
-      }
-      className="shrink-0 group-focus-within/item:invisible group-hover/item:invisible"
-    >
-      {state.sign}
-    </span>
-  )
+  if (awaitingApprovalAnchors.length) {
+    return {
+      label: t('tab.waits_for_you'),
+      sign: <span className="block size-1.5 rounded-full bg-warning" />,
+    }
+  }
+  if (isPending) return { label: t('message.tools.status.running'), sign: <DotsLoader size={3} /> }
+  if (status === 'error') {
+    return {
+      label: t('message.tools.status.error'),
+      sign: <CircleAlertIcon size={14} className="text-destructive" />,
+    }
+  }
+  if (!isFulfilled || isActive) return undefined
+  return {
+    label: t('message.tools.status.done'),
+    sign: <span className="block size-1.5 rounded-full bg-success" />,
+  }
 }
