@@ -6,8 +6,8 @@ type Page = Awaited<ReturnType<Awaited<ReturnType<typeof getDocumentProxy>>['get
 type Item = Awaited<ReturnType<Page['getTextContent']>>['items'][number]
 type Piece = Extract<Item, { str: string }>
 
-/** From India to Cambodia letters take other shapes and places beside each other. */
-const SHAPED = /[\u0900-\u0DFF\u0E00-\u109F\u1780-\u17FF]/
+/** From Arabia to Cambodia letters take other shapes and places beside each other. */
+const SHAPED = /[\u0900-\u0DFF\u0600-\u06FF\u0E00-\u109F\u1780-\u17FF]/
 
 /** Of the height of the letters. The reader sees blanks where a vowel stands above its letter. */
 const NO_BLANK = 0.05
