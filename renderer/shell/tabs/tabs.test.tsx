@@ -213,7 +213,7 @@ it('is at home on the keyboard', async () => {
   await expect.element(tab('Notes')).toHaveFocus()
   await userEvent.keyboard('{Control>}w{/Control}')
   expect(shownTabs()).toEqual(['Files'])
-  const said = () => document.querySelector('body > [aria-live]')?.textContent
+  const said = () => document.querySelector('body > [aria-live]')?.textContent.trim()
   await expect.poll(said).toBe('Files')
   await page.getByLabelText('Note').click()
   openRoute('/settings')

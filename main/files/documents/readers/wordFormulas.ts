@@ -85,8 +85,12 @@ const LATEX: Record<string, (part: Element) => string> = {
     const name = ACCENTS[signOf(part, 'chr', '\u0302')]
     return name ? `\\${name}{${childOf(part, 'e')}}` : childOf(part, 'e')
   },
-  'm:bar': (part) =>
-    `\\${signOf(part, 'pos', 'bot') === 'top' ? 'over' : 'under'}line{${childOf(part, 'e')}}`,
+  'm:bar': (part) => {
+    const text = childrenOf(part, 'e').join('')
+    // A line to write on.
+    if (!text.trim()) return text
+    return `\\${signOf(part, 'pos', 'bot') === 'top' ? 'over' : 'under'}line{${text.trim()}}`
+  },
   'm:limLow': (part) => `${baseOf(part)}_{${childOf(part, 'lim')}}`,
   'm:func': (part) => `${childOf(part, 'fName')} ${childOf(part, 'e')}`,
   'm:d': (part) => {
