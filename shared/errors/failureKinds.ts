@@ -103,6 +103,7 @@ const rows = {
   rate_limit: { textKey: 'error.diagnosis.rate_limit' },
   auth: { textKey: 'error.diagnosis.auth' },
   refused: { textKey: 'error.diagnosis.refused' },
+  picture: { textKey: 'error.diagnosis.picture' },
   model_not_found: { textKey: 'error.diagnosis.model_not_found' },
   context_too_long: { textKey: 'error.diagnosis.context_too_long' },
   mcp: { textKey: 'error.diagnosis.mcp' },

@@ -72,6 +72,7 @@ export type ErrorCategory =
       | 'rate_limit'
       | 'auth'
       | 'refused'
+      | 'picture'
       | 'model_not_found'
       | 'context_too_long'
       | 'mcp'
@@ -105,6 +106,12 @@ const categories: [ErrorCategory, (text: string) => boolean][] = [
       /safety system|(?:usage|content|content management) policy|moderation_blocked|content_filter/i.test(
         text,
       ) || /inappropriate content|敏感内容/i.test(text),
+  ],
+  [
+    'picture',
+    (text) =>
+      /image_url|image (?:input|data|exceeds|dimensions)|(?:unsupported|process|input) image/i.test(text) ||
+      /unsupported mime type: image/i.test(text),
   ],
   ['auth', (text) => /unauthori[sz]ed|authenticat|api.?key|\b40[13]\b/i.test(text)],
   [

@@ -258,6 +258,7 @@ describe('what kind of failure it is', () => {
     [429, 'Your team has used all credits. Please purchase more credits.', 'quota'],
     [413, 'Request too large: Limit 6000, Requested 8321. Upgrade at /settings/billing', 'context_too_long'],
     [400, 'Your request was rejected as a result of our safety system', 'refused'],
+    [400, 'messages.0.content.1.image.source.base64: image exceeds 5 MB maximum', 'picture'],
     [500, 'no', 'server'],
   ])('goes by the status first: %i %s', (statusCode, responseBody, category) => {
     const failure = { name: 'AI_APICallError', message: 'x', statusCode, responseBody }

@@ -97,6 +97,7 @@ const CLEARER_THAN_STATUS: ReadonlySet<ErrorCategory> = new Set([
   'rate_limit',
   'context_too_long',
   'refused',
+  'picture',
   'model_not_found',
 ])
 

@@ -64,6 +64,7 @@ const REMEDIES: Record<ErrorCategory, Remedy[]> = {
   quota: ['another-model', 'settings'],
   rate_limit: ['retry', 'another-model'],
   refused: ['another-model'],
+  picture: ['another-model'],
   model_not_found: ['another-model', 'settings'],
   context_too_long: ['another-model'],
   mcp: ['settings', 'retry'],
