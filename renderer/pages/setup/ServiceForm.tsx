@@ -98,7 +98,7 @@ export function ServiceForm({ title, provider, onConnect }: ServiceFormProps) {
       <KeyField
         value={key}
         onChange={setKey}
-        isRefused={isKeyRefused(failure)}
+        isRefused={failure !== undefined && getFailureKey(failure, isAddressAsked) === KEY_REFUSED}
         placeholder={t(
           hasKey
             ? 'setup.key.stored'
@@ -134,11 +134,12 @@ function Failure({ failure, hasTypedAddress }: { failure: unknown; hasTypedAddre
   return <Alert type="error" showIcon message={t(key)} description={description} />
 }
 
+const KEY_REFUSED = 'setup.key.refused'
 const detailOf = (failure: unknown) => aiErrorDetail(failure) ?? (failure as Error)
 
 function getFailureKey(failure: unknown, hasTypedAddress: boolean): string {
   const { category, i18nKey } = classifyError(detailOf(failure))
-  if (category === 'auth' && isKeyRefused(failure)) return 'setup.key.refused'
+  if (category === 'auth' && isKeyRefused(failure)) return KEY_REFUSED
   if (category !== 'network') return i18nKey
   return hasTypedAddress ? 'setup.service.unreachable' : 'error.diagnosis.network'
 }
