@@ -7,7 +7,7 @@ import { getDocumentProxy } from 'unpdf'
 import { putLettersInPlace } from './printedLetters.ts'
 import { joinLines } from './printedLines.ts'
 import { unwrap } from './wrappedLines.ts'
-import { readPieces } from './writtenWords.ts'
+import { findParts, readPieces } from './writtenWords.ts'
 
 /**
  * Without these tables Chinese, Japanese and Korean pages whose fonts aren't in the file read as empty ones. The reader
@@ -19,13 +19,13 @@ const CMAPS = `${path.dirname(createRequire(import.meta.url).resolve('pdfjs-dist
 export async function readPdf(bytes: Uint8Array): Promise<string> {
   const pdf = await getDocumentProxy(bytes, { cMapUrl: CMAPS, cMapPacked: true, verbosity: 0 })
   const pages: string[] = []
-  let file: Promise<Buffer> | undefined
-  const getFile = () => (file ??= pdf.getData().then((data) => Buffer.from(data)))
+  let parts: Promise<ReturnType<typeof findParts>> | undefined
+  const getParts = () => (parts ??= pdf.getData().then((data) => findParts(Buffer.from(data))))
   try {
     for (let number = 1; number <= pdf.numPages; number += 1) {
       const page = await pdf.getPage(number)
       const [left = 0, , right = 0] = page.view
-      const pieces = await putLettersInPlace(await readPieces(page, getFile), page)
+      const pieces = await putLettersInPlace(await readPieces(page, getParts), page)
       const printed = joinLines(
         pieces.map((piece) => ({ ...piece, str: toLetters(piece.str) })),
         left + right,

@@ -20,10 +20,13 @@ const isPiece = (item: Item): item is Piece => 'str' in item
  * The pieces of text on a page. Fonts for Hindi, Bengali, Tamil or Thai have shapes that are no letters, so programs write into the
  * file what each group of them says, which its reader leaves out: "महीने" lost its vowels, and no search found it.
  */
-export async function readPieces(page: Page, getFile: () => Promise<Buffer>): Promise<Piece[]> {
+export async function readPieces(
+  page: Page,
+  getParts: () => Promise<ReturnType<typeof findParts>>,
+): Promise<Piece[]> {
   const pieces = (await page.getTextContent()).items.filter(isPiece)
   if (!pieces.some(({ str }) => SHAPED.test(str))) return pieces
-  const written = readWritten(await getFile(), page)
+  const written = readWritten(await getParts(), page)
   if (!written.some((text) => text && SHAPED.test(text))) return pieces
 
   const { items } = await page.getTextContent({ includeMarkedContent: true })
@@ -54,11 +57,11 @@ export async function readPieces(page: Page, getFile: () => Promise<Buffer>): Pr
 }
 
 /** What the groups of a page say, in their order; undefined for those that tell nothing. */
-function readWritten(bytes: Buffer, page: Page): (string | undefined)[] {
+function readWritten(read: (number: number) => Part, page: Page): (string | undefined)[] {
   const { num } = (page as unknown as { ref: { num: number } | null }).ref ?? {}
-  const contents = /\/Contents\s*(?:\[([^\]]*)\]|(\d+ \d+ R))/.exec(num ? readObject(bytes, num).head : '')
+  const contents = /\/Contents\s*(?:\[([^\]]*)\]|(\d+ \d+ R))/.exec(num ? read(num).head : '')
   const streams = (contents?.[1] ?? contents?.[2] ?? '').match(/\d+(?= \d+ R)/g) ?? []
-  const commands = streams.map((stream) => readObject(bytes, Number(stream)).content).join('\n')
+  const commands = streams.map((stream) => read(Number(stream)).content).join('\n')
   const written: (string | undefined)[] = []
   let text: string | undefined
   for (const [found, hex] of commands.matchAll(COMMANDS)) {
@@ -77,15 +80,31 @@ function readWritten(bytes: Buffer, page: Page): (string | undefined)[] {
 /** Strings may hold anything. */
 const COMMANDS = /\/ActualText\s*<(?:FEFF|feff)(\w*)>|\((?:\\[^]|[^\\()])*\)|\bB(?:DC|MC)\b/g
 
-/** Nothing for one that is packed with others, or locked. */
-function readObject(bytes: Buffer, number: number): { head: string; content: string } {
-  let start = bytes.lastIndexOf(`${number} 0 obj`)
-  while (start > 0 && /\d/.test(String.fromCharCode(bytes[start - 1]!)))
-    start = bytes.lastIndexOf(`${number} 0 obj`, start - 1)
-  if (start < 0) return { head: '', content: '' }
+interface Part {
+  head: string
+  content: string
+}
+
+/** Finds the parts of a file by their numbers. Nothing for one that is packed with others, or locked. */
+export function findParts(bytes: Buffer): (number: number) => Part {
+  const places = new Map<number, number>()
+  for (let at = bytes.indexOf(BEGIN); at >= 0; at = bytes.indexOf(BEGIN, at + 1)) {
+    const [number] = /\d+$/.exec(bytes.toString('latin1', Math.max(0, at - 9), at)) ?? []
+    // Who changes a file writes what is new at its end.
+    if (number) places.set(Number(number), at)
+  }
+  return (number) => {
+    const start = places.get(number)
+    return start === undefined ? { head: '', content: '' } : readPart(bytes, start)
+  }
+}
+
+const BEGIN = ' 0 obj'
+
+function readPart(bytes: Buffer, start: number): Part {
   const end = bytes.indexOf('endobj', start)
-  const stream = bytes.indexOf('stream', start)
-  if (stream < 0 || stream > end) return { head: bytes.toString('latin1', start, end), content: '' }
+  const stream = bytes.subarray(0, end).indexOf('stream', start)
+  if (stream < 0) return { head: bytes.toString('latin1', start, end), content: '' }
   const head = bytes.toString('latin1', start, stream)
   const from = stream + (bytes[stream + 6] === 13 ? 8 : 7)
   const content = bytes.subarray(from, bytes.indexOf('endstream', from))
