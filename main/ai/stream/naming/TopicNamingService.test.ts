@@ -12,6 +12,8 @@ import { agentService } from '../../../data/agent/AgentService'
 import { agentSessionService } from '../../../data/agent/AgentSessionService'
 import { assistantDataService } from '../../../data/assistant/AssistantDataService'
 import { messageService } from '../../../data/message/MessageService'
+import { modelService } from '../../../data/model/ModelService'
+import { providerService } from '../../../data/provider/ProviderService'
 import { topicService } from '../../../data/topic/TopicService'
 import { registry } from '../../tools/ToolRegistry'
 import { topicNamingService } from './TopicNamingService'
@@ -118,6 +120,18 @@ it('says in the main window when the model for names fails', async () => {
     }),
   )
   expect(nameOf(topicId)).toBe('How is it?')
+})
+
+it('asks the model of the chat where the service of the one for names is turned off', async () => {
+  const { app, addTopic, server, window, isNaming, nameOf } = await testNaming()
+  providerService.create({ providerId: 'off', name: 'Off' })
+  providerService.update('off', { isEnabled: false })
+  modelService.create([{ dto: { providerId: 'off', modelId: 'a' } }])
+  await app.get('PreferenceService').set('topic.naming.model_id', 'off::a')
+  const topicId = addTopic()
+  server.reply = (request) => (isNaming(request) ? 'Wetter' : 'Sunny')
+  await window.say(topicId, 'How is it?')
+  await vi.waitFor(() => expect(nameOf(topicId)).toBe('Wetter'))
 })
 
 it('names the sessions of agents, too', async () => {

@@ -180,7 +180,7 @@ function resolveNamingModelId(): string | undefined {
   if (isUsableNamingModelId(configured)) return configured
   if (configured) {
     logger.warn(
-      'topic.naming.model_id is not usable (invalid, missing, or agent-only provider); falling back to quick assistant model',
+      'topic.naming.model_id is not usable (invalid, missing, turned off, or agent-only provider); falling back to quick assistant model',
       { configured },
     )
   }
@@ -194,7 +194,8 @@ function isUsableNamingModelId(candidate: string | null): candidate is string {
   const { providerId, modelId } = parseUniqueModelId(candidate)
   try {
     modelService.getByKey(providerId, modelId)
-    return !isExternalCliProvider(providerService.getByProviderId(providerId))
+    const provider = providerService.getByProviderId(providerId)
+    return provider.isEnabled && !isExternalCliProvider(provider)
   } catch {
     // It is gone.
     return false
