@@ -25,7 +25,8 @@ export async function readPdf(bytes: Uint8Array): Promise<string> {
     for (let number = 1; number <= pdf.numPages; number += 1) {
       const page = await pdf.getPage(number)
       const [left = 0, , right = 0] = page.view
-      const pieces = await putLettersInPlace(await readPieces(page, getParts), page)
+      const { pieces: items, groups } = await readPieces(page, getParts)
+      const pieces = await putLettersInPlace(items, page, groups)
       const printed = joinLines(
         pieces.map((piece) => ({ ...piece, str: toLetters(piece.str) })),
         left + right,

@@ -28,10 +28,14 @@ const WIDE = 0.6
  * Letters that a font lacks are printed by office programs in another one, when the rest of the line stands already. Its own lack
  * most of Vietnamese: "thuốc" came out as "thu c", with an "ố" behind the line.
  */
-export async function putLettersInPlace(items: readonly Piece[], page: Page): Promise<PrintedPiece[]> {
+export async function putLettersInPlace(
+  items: readonly Piece[],
+  page: Page,
+  groups: readonly (string | undefined)[],
+): Promise<PrintedPiece[]> {
   const isJoined = items.some(({ str }) => isTurned(str))
   if (!isJoined && !toLines(items).some(goesBack)) return [...items]
-  const letters = await readLetters(page)
+  const letters = await readLetters(page, groups)
   const pieces = isJoined
     ? turnJoinedLetters(
         items,
@@ -122,14 +126,20 @@ const sortLetters = (texts: string[]): string =>
   Array.from(texts.join('').replace(/\s/g, '')).toSorted().join('')
 
 /** What the page says to its printer about each letter. */
-async function readLetters(page: Page): Promise<Letter[]> {
+async function readLetters(page: Page, groups: readonly (string | undefined)[]): Promise<Letter[]> {
   const { OPS } = await getResolvedPDFJS()
   const { fnArray, argsArray } = await page.getOperatorList()
   const letters: Letter[] = []
+  /** The groups around the next letter, from the outermost. */
+  const around: { text?: string; letter?: Letter }[] = []
+  let next = 0
   let [scale, startX, startY, x, size] = [1, 0, 0, 0, 0]
   fnArray.forEach((command, at) => {
     const [first, second] = (argsArray[at] ?? []) as [unknown, number]
-    if (command === OPS.beginText) [scale, startX, startY, x] = [1, 0, 0, 0]
+    if (command === OPS.beginMarkedContent || command === OPS.beginMarkedContentProps)
+      around.push({ text: groups[next++] })
+    else if (command === OPS.endMarkedContent) around.pop()
+    else if (command === OPS.beginText) [scale, startX, startY, x] = [1, 0, 0, 0]
     else if (command === OPS.setFont) size = second
     else if (command === OPS.moveText) {
       startX += scale * (first as number)
@@ -146,10 +156,16 @@ async function readLetters(page: Page): Promise<Letter[]> {
         else {
           const width = glyph.width * thousandth
           const last = letters.at(-1)
+          const group = around.find(({ text }) => text !== undefined)
+          const isMark = /^\p{M}+$/u.test(glyph.unicode)
+          if (group?.letter) group.letter.width = Math.max(group.letter.width, x + width - group.letter.x)
           // Accents stand on the letter before them, as in "ẹ̀" of Yoruba.
-          if (last && /^\p{M}+$/u.test(glyph.unicode)) last.text += glyph.unicode
-          else if (glyph.unicode.trim())
-            letters.push({ text: glyph.unicode, x, y: startY, width, size: scale * size })
+          else if (isMark && last && !group) last.text += glyph.unicode
+          else if (group || glyph.unicode.trim()) {
+            const letter = { text: group?.text ?? glyph.unicode, x, y: startY, width, size: scale * size }
+            letters.push(letter)
+            if (group) group.letter = letter
+          }
           x += width
         }
       }

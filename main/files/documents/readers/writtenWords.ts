@@ -23,15 +23,15 @@ const isPiece = (item: Item): item is Piece => 'str' in item
 export async function readPieces(
   page: Page,
   getParts: () => Promise<ReturnType<typeof findParts>>,
-): Promise<Piece[]> {
+): Promise<PageText> {
   const pieces = (await page.getTextContent()).items.filter(isPiece)
-  if (!pieces.some(({ str }) => SHAPED.test(str))) return pieces
+  if (!pieces.some(({ str }) => SHAPED.test(str))) return { pieces, groups: [] }
   const written = readWritten(await getParts(), page)
-  if (!written.some((text) => text && SHAPED.test(text))) return pieces
+  if (!written.some((text) => text && SHAPED.test(text))) return { pieces, groups: [] }
 
   const { items } = await page.getTextContent({ includeMarkedContent: true })
   const isBegin = (item: Item) => !isPiece(item) && item.type.startsWith('begin')
-  if (items.filter(isBegin).length !== written.length) return pieces
+  if (items.filter(isBegin).length !== written.length) return { pieces, groups: [] }
   const found: Piece[] = []
   /** The groups around the next piece, from the outermost. */
   const around: { text?: string; piece?: Piece }[] = []
@@ -53,7 +53,13 @@ export async function readPieces(
       found.push(group.piece)
     } else if (item.str.trim() || item.hasEOL || end - left > NO_BLANK * sizeOf(item)) found.push(item)
   }
-  return found
+  return { pieces: found, groups: written }
+}
+
+interface PageText {
+  pieces: Piece[]
+  /** What the groups of its letters say, in their order. */
+  groups: readonly (string | undefined)[]
 }
 
 /** What the groups of a page say, in their order; undefined for those that tell nothing. */
