@@ -91,18 +91,30 @@ interface Part {
   content: string
 }
 
-/** Finds the parts of a file by their numbers. Nothing for one that is packed with others, or locked. */
+/** Finds the parts of a file by their numbers. Nothing for those of a locked one. */
 export function findParts(bytes: Buffer): (number: number) => Part {
-  const places = new Map<number, number>()
+  const places = new Map<number, number | Part>()
   for (let at = bytes.indexOf(BEGIN); at >= 0; at = bytes.indexOf(BEGIN, at + 1)) {
     const [number] = /\d+$/.exec(bytes.toString('latin1', Math.max(0, at - 9), at)) ?? []
     // Who changes a file writes what is new at its end.
     if (number) places.set(Number(number), at)
+    if (bytes.toString('latin1', at, at + 200).includes('/ObjStm')) {
+      for (const [packed, head] of unpack(readPart(bytes, at))) places.set(packed, { head, content: '' })
+    }
   }
   return (number) => {
-    const start = places.get(number)
-    return start === undefined ? { head: '', content: '' } : readPart(bytes, start)
+    const place = places.get(number) ?? { head: '', content: '' }
+    return typeof place === 'number' ? readPart(bytes, place) : place
   }
+}
+
+/** First come the numbers of the parts, each with its place behind all of these. */
+function unpack({ head, content }: Part): [number: number, text: string][] {
+  const first = Number(/\/First\s+(\d+)/.exec(head)?.[1])
+  const numbers = (content.slice(0, first).match(/\d+/g) ?? []).map(Number)
+  return numbers.flatMap((number, at) =>
+    at % 2 ? [] : [[number, content.slice(first + numbers[at + 1]!, first + (numbers[at + 3] ?? Infinity))]],
+  )
 }
 
 const BEGIN = ' 0 obj'
