@@ -460,6 +460,28 @@ describe('the text of a document', () => {
     expect(joinLines(mirrored, 500).trimEnd()).toBe(toHebrew(lines.join('\n')))
   })
 
+  it('of a table keeps a sum whole that is printed in pieces', () => {
+    const printed: [str: string, left: number, width: number][][] = [
+      [
+        ['Tea', 0, 15],
+        ['900,00 €', 160, 40],
+      ],
+      [
+        ['Total', 0, 25],
+        ['1', 152, 5],
+        [' ', 157, 3],
+        ['045,45 €', 160, 40],
+      ],
+    ]
+    const pieces = printed.flatMap((line, at) =>
+      line.map(([str, left, width], column) => {
+        const transform = [10, 0, 0, 10, left, 700 - 14 * at]
+        return { str, dir: 'ltr', width, transform, hasEOL: column === line.length - 1 }
+      }),
+    )
+    expect(joinLines(pieces, 500).trimEnd()).toBe('Tea\t900,00 €\nTotal\t1 045,45 €')
+  })
+
   it('of a page tells a power of ten from a number', () => {
     const printed: [str: string, size: number, up: number][] = [
       ['Q = 10', 10, 0],

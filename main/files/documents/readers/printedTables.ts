@@ -3,6 +3,8 @@ import type { PrintedPiece } from './printedLines.ts'
 
 /** Of the height of its letters. Between words there is less. */
 const WIDE_GAP = 1
+/** Cells may stand almost as close as words do. */
+const BLANK = 0.35
 
 /** Right above a table may stand a line with a name and a date, or the answers to choose from. */
 const MAX_ABOVE = 3
@@ -55,14 +57,12 @@ const runsFromRight = (pieces: readonly PrintedPiece[]): boolean =>
 const sizeOf = (words: readonly PrintedPiece[]): number =>
   Math.max(...words.map(({ transform: [, , c = 0, d = 0] }) => Math.hypot(c, d)))
 
-/** Arabic and Hebrew are printed word by word, if not letter by letter: no column ends between those. */
+/** "1 045,45 €" may be printed in two pieces, and Arabic and Hebrew letter by letter: no column ends between those. */
 function findPhrases(line: readonly PrintedPiece[]): Place[] {
   const words = line.filter(isWord)
-  const places = words.map(placeOf)
-  if (!words.some(isFromRight)) return places
-  const gap = (WIDE_GAP / 2) * sizeOf(words)
+  const gap = BLANK * sizeOf(words)
   const phrases: Place[] = []
-  for (const place of places.toSorted((a, b) => a.from - b.from)) {
+  for (const place of words.map(placeOf).toSorted((a, b) => a.from - b.from)) {
     const last = phrases.at(-1)
     if (last && place.from - last.to < gap) last.to = Math.max(last.to, place.to)
     else phrases.push(place)
