@@ -166,7 +166,7 @@ function findOpener(layer: Element, last: Place | undefined): Place | undefined 
 const isTextLeft = (text: HTMLElement, control: HTMLElement): boolean =>
   text.matches(TEXTS) &&
   text.checkVisibility() &&
-  (control.matches(BUTTONS) || text.closest(COMPOSER) !== null)
+  (control.matches(`${BUTTONS}, button[role=combobox]`) || text.closest(COMPOSER) !== null)
 
 /** Whether one is just going on by Tab. Screen readers that lead through a text move the focus, too. */
 export const isTabPressed = (): boolean => isKeyDown && pressed === 'Tab'

@@ -2,7 +2,7 @@ import { Popover as Primitive } from 'radix-ui'
 import { Activity, type ComponentProps, createContext, useContext, useEffect, useState } from 'react'
 
 import { cn } from '../classes'
-import { LEAVES_EARLY } from '../keyboardPlace'
+import { LEAVES_EARLY, returnKeyboard } from '../keyboardPlace'
 import { layers, LayerScope, useLayer, usePortalContainer } from '../layers'
 import { panelLook } from '../looks'
 import { mergeUiProps } from '../uiProps'
@@ -96,6 +96,7 @@ function Panel({
   className,
   style,
   children,
+  onCloseAutoFocus,
   ...rest
 }: PopoverContentProps) {
   const provided = usePortalContainer()
@@ -113,8 +114,12 @@ function Panel({
           className,
         )}
         {...mergeUiProps(rest, 'part:popover-content')}
-        {...(!rest.onCloseAutoFocus && LEAVES_EARLY)}
+        {...(!onCloseAutoFocus && LEAVES_EARLY)}
         style={{ zIndex: level, ...style }}
+        onCloseAutoFocus={(event) => {
+          onCloseAutoFocus?.(event)
+          returnKeyboard(event)
+        }}
       >
         <LayerScope level={level}>{children}</LayerScope>
       </Primitive.Content>
