@@ -61,6 +61,11 @@ describe('a failure, for people', () => {
       'Your account at this service has no credit left. Top it up, or choose another service.',
     ],
     ['what a status means', failed(apiCall), 'The API key was refused. no such key'],
+    [
+      'a key that is refused with a status of its own',
+      failed({ ...apiCall, statusCode: 400, message: 'API key not valid.' }),
+      'The API key was refused. Check it in the settings of the service. API key not valid.',
+    ],
     ['the text that was named', { message: 'x', i18nKey: 'no_response' }, 'The model gave no answer'],
     [
       'who has signed out',

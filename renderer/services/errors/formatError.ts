@@ -7,7 +7,7 @@ import i18n from '@renderer/i18n'
 import { labelled, withNote } from '@renderer/i18n/formats'
 
 import { isSerializedAiSdkApiCallError } from './aiSdkErrors'
-import { classifyError, collectErrorText, type ErrorCategory, isOutOfCredit } from './classifyError'
+import { classifyError, collectErrorText, isOutOfCredit } from './classifyError'
 import { findFacts, isFromService } from './failureFacts'
 import { fieldsOf } from './fieldsOf'
 import { safeToString } from './safeToString'
@@ -87,19 +87,16 @@ function getHttpMessage(failure: unknown): string | undefined {
   )
   const { statusCode, message: ownWords = message } = fieldsOf(record)
   const { category, i18nKey } = classifyError(fieldsOf(record))
-  const key = CLEARER_THAN_STATUS.has(category) ? i18nKey : `error.http.${String(statusCode)}`
+  const key =
+    VAGUE.includes(Number(statusCode)) && category !== 'unknown'
+      ? i18nKey
+      : `error.http.${String(statusCode)}`
   if (!record || !i18n.exists(key)) return undefined
   return [i18n.t(key), isText(ownWords) && withoutAttempts(ownWords)].filter(Boolean).join(' ')
 }
 
-/** What 400, 404 and 429 leave open. */
-const CLEARER_THAN_STATUS: ReadonlySet<ErrorCategory> = new Set([
-  'rate_limit',
-  'context_too_long',
-  'refused',
-  'picture',
-  'model_not_found',
-])
+/** These leave open what is wrong; the words of the service often say it. */
+const VAGUE = [400, 404, 413, 422, 429]
 
 /** Of what was answered only words are left, such as "Search failed: HTTP 401" and some JSON. */
 function getServiceMessage(failure: unknown): string | undefined {
