@@ -482,6 +482,16 @@ describe('the text of a document', () => {
     expect(joinLines(pieces, 500).trimEnd()).toBe('Tea\t900,00 €\nTotal\t1 045,45 €')
   })
 
+  it('of a page in Hebrew has its paragraphs whole, and items of a list apart', () => {
+    const line = 'שלום '.repeat(12).trim()
+    const pieces = [line, line, 'שלום.', `1. ${line}`, '2. שלום'].map((str, at) => {
+      const width = 5 * str.length
+      return { str, dir: 'rtl', width, transform: [10, 0, 0, 10, 380 - width, 700 - 14 * at], hasEOL: true }
+    })
+    const text = joinLines(pieces, 400).trim()
+    expect(unwrap(text)).toBe(`${line} ${line} שלום.\n1. ${line}\n2. שלום`)
+  })
+
   it('of a page tells a power of ten from a number', () => {
     const printed: [str: string, size: number, up: number][] = [
       ['Q = 10', 10, 0],

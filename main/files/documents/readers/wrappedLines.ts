@@ -1,3 +1,4 @@
+import { LETTERS_FROM_RIGHT } from '../../../../shared/utils/beginsAtRight.ts'
 import type { PrintedPiece } from './printedLines.ts'
 
 /** Stands where a line has ended for want of room, until its words are joined. */
@@ -24,14 +25,14 @@ interface Line {
 
 /**
  * For each line whether the next one goes on with its sentence: the first word there would not have had room here. What is no
- * running text keeps its lines: tables, lists, addresses, code, and text from the right.
+ * running text keeps its lines: tables, lists, addresses and code.
  */
 export function findWrappedLines(
   printed: readonly PrintedPiece[][],
   texts: readonly string[],
   pageWidth: number,
 ): boolean[] {
-  const lines = printed.map((pieces, at) => measure(pieces, texts[at]!))
+  const lines = printed.map((pieces, at) => measure(pieces, texts[at]!, pageWidth))
   return lines.map((line, at) => {
     const next = lines[at + 1]
     if (!line || !next || !goesOnBelow(line, next)) return false
@@ -42,25 +43,34 @@ export function findWrappedLines(
   })
 }
 
-function measure(pieces: readonly PrintedPiece[], text: string): Line | undefined {
+function measure(pieces: readonly PrintedPiece[], text: string, pageWidth: number): Line | undefined {
   const words = pieces.filter(({ str }) => str.trim())
-  const [first] = words
-  const last = words.at(-1)
-  if (!first || !last || words.some(({ dir, transform }) => dir === 'rtl' || transform[1])) return undefined
+  if (words.length === 0 || words.some(({ transform }) => transform[1])) return undefined
   const size = Math.max(...words.map(({ transform: [, , c = 0, d = 0] }) => Math.hypot(c, d)))
+  const isFromRight = text.replace(FROM_RIGHT, '').length < text.replace(/[A-Za-z]/g, '').length
   // Between the cells of a table is more room than between words.
-  const hasCells = pieces.some(({ str, width }) => !str.trim() && width > 1.5 * size)
+  const hasCells = isFromRight
+    ? text.includes('\t')
+    : pieces.some(({ str, width }) => !str.trim() && width > 1.5 * size)
   // Dots lead to the number of a page, and forms have lines to write on.
   if (hasCells || /(?:[._] ?){4}/.test(text)) return undefined
-  const { transform } = first
-  return {
-    text: text.trim(),
-    left: transform[4] ?? 0,
-    right: (last.transform[4] ?? 0) + last.width,
-    bottom: transform[5] ?? 0,
-    size,
-  }
+  const bottom = words[0]!.transform[5] ?? 0
+  const left = Math.min(...words.map(leftOf))
+  const right = Math.max(...words.map((word) => leftOf(word) + word.width))
+  // Arabic and Hebrew begin at the other edge of the page.
+  return isFromRight
+    ? {
+        text: text.trim().replace(/^(•|\d{1,3}[.)])(?=[^\s\d])/, '$1 '),
+        left: pageWidth - right,
+        right: pageWidth - left,
+        bottom,
+        size,
+      }
+    : { text: text.trim(), left, right, bottom, size }
 }
+
+const FROM_RIGHT = new RegExp(`[${LETTERS_FROM_RIGHT}]`, 'g')
+const leftOf = ({ transform }: PrintedPiece): number => transform[4] ?? 0
 
 export const LIST_SIGN = /^(?:[-–—•*·▪◦●○■□✓➢❖]|\(?(?:\d{1,3}|[a-z])[.)])\s/u
 
