@@ -1,9 +1,8 @@
 const LETTERS = /[\u0621-\u063A\u0641-\u064A\u0671-\u06D3]/g
 const lettersOf = (text: string): string => (text.normalize('NFKC').match(LETTERS) ?? []).join('')
 
-/** Where two of them came out in the wrong order: no word has these. */
-const TURNED = /ا[اأإآ]ل|(?<!\p{L})ال(?!\p{L})/u
-export const isTurned = (text: string): boolean => TURNED.test(text.normalize('NFKC'))
+/** Whether two of them may have come out in the wrong order. */
+export const mayBeTurned = (text: string): boolean => /[اأإآ]ل/.test(text.normalize('NFKC'))
 
 /** The same for both orders. */
 const withoutOrder = (text: string): string =>

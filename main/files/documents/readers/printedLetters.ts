@@ -1,7 +1,7 @@
 import { getResolvedPDFJS, type getDocumentProxy } from 'unpdf'
 
 import { LETTERS_FROM_RIGHT } from '../../../../shared/utils/beginsAtRight.ts'
-import { isTurned, turnJoinedLetters } from './joinedLetters.ts'
+import { mayBeTurned, turnJoinedLetters } from './joinedLetters.ts'
 import type { PrintedPiece } from './printedLines.ts'
 
 type Page = Awaited<ReturnType<Awaited<ReturnType<typeof getDocumentProxy>>['getPage']>>
@@ -33,7 +33,7 @@ export async function putLettersInPlace(
   page: Page,
   groups: readonly (string | undefined)[],
 ): Promise<PrintedPiece[]> {
-  const isJoined = items.some(({ str }) => isTurned(str))
+  const isJoined = items.some(({ str }) => mayBeTurned(str))
   if (!isJoined && !toLines(items).some(goesBack)) return [...items]
   const letters = await readLetters(page, groups)
   const pieces = isJoined
