@@ -1,4 +1,4 @@
-import type { ComponentProps } from 'react'
+import { type ComponentProps, useId } from 'react'
 
 import { cn } from '../classes'
 import { Label, type LabelProps } from '../form/Label'
@@ -70,9 +70,12 @@ export function FieldDescription({ className, ...rest }: ComponentProps<'p'>) {
 
 /** Nothing while there is no error. */
 export function FieldError({ className, children, ...rest }: ComponentProps<'div'>) {
+  const id = useId()
   if (!children) return null
   return (
     <div
+      ref={describeControl}
+      id={id}
       role="alert"
       data-slot="field-error"
       className={cn('text-xs text-destructive', className)}
@@ -81,4 +84,12 @@ export function FieldError({ className, children, ...rest }: ComponentProps<'div
       {children}
     </div>
   )
+}
+
+/** Who comes back to the control hears again what is wrong with it. */
+function describeControl(error: HTMLElement | null) {
+  const field = error?.closest('[data-slot=field]')
+  const control = field?.querySelector('[aria-invalid=true]:not([aria-describedby])')
+  control?.setAttribute('aria-describedby', error!.id)
+  return () => control?.removeAttribute('aria-describedby')
 }
