@@ -74,15 +74,17 @@ const NEIGHBOURS =
   /(\\(?!(?:pico|nano|micro|milli|centi|deci|kilo|mega|giga|per) )[a-z]+ (?:\^\d)?)(?=\\(?!(?:per|squared|cubed|tothe|hour) )[a-z])/gi
 
 /** "\GHz", "\um" and their like, and names that mean something else outside of units. */
-const SHORT = /\\(?:([fpnumckMGT]?)(Hz|eV|Pa|[msgVAWKTJNF])|(bar)) /g
+const SHORT = /\\(?:([fpnumcdhkMGT]?)(mol|ohm|Hz|eV|Pa|Wh|[BCFHJKLNTVWAglms])|(bar)) /g
 
 const writeUnit = (unit = ''): string => {
   const raised = unit
-    .replace(SHORT, (_, prefix = '', name = '', other = '') =>
-      [prefix === 'u' ? String.raw`\mu ` : prefix, name, other].join(''),
-    )
     .replace(POWERS, (_, power: string, name: string) => name + (power === 'cubic' ? '^3' : '^2'))
     .replace(NEIGHBOURS, String.raw`$1\,`)
+    .replace(SHORT, (_, prefix = '', name = '', other = '') =>
+      [prefix === 'u' ? String.raw`\mu ` : prefix, name === 'ohm' ? String.raw`\Omega ` : name, other].join(
+        '',
+      ),
+    )
     // As in "m.s^{-2}".
     .replaceAll(/(?<=[a-z}\d])\.(?=[a-z])/gi, String.raw`{\cdot}`)
   return String.raw`\mathrm{${raised}}`

@@ -79,6 +79,7 @@ it.each([
   ['\\overline{x^2} - \\overline{x}^2, \\underline{x}', '(̅x̅²̅)̅ − x̅², x̲'],
   ['\\{x \\mid |x| < 2\\}, |\\psi\\rangle, x \\in \\mathbb{R}', '{x | |x| < 2}, |ψ⟩, x ∈ ℝ'],
   ['\\ce{CH3-CH2-OH}, \\SI{5}{\\metre\\second}', 'CH₃−CH₂−OH, 5 m s'],
+  ['\\SI{5}{\\kg\\m\\per\\s}, \\SI{2}{\\mmol\\per\\L}', '5 kg m/s, 2 mmol/L'],
   // Each line above a letter once doubled the text.
   [`${'\\overline{'.repeat(40)}x${'}'.repeat(40)}`, 'x̅'],
   ['[A](t) = [A]_0, [-2; 3[, \\overline{AB}^2', '[A] (t) = [A]₀, [−2; 3[, (A̅B̅)²'],
