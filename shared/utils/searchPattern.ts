@@ -49,10 +49,15 @@ const isVowelSign = (sign: string): boolean => new RegExp(`^${VOWELS}$`).test(si
 export const searchPattern = (text: string): string =>
   isVowelSign(text) ? escapePattern(text) : patternOfWords(text)
 
+/** Of the search that goes on: thousands of texts are asked for the same. */
+let asked = { part: '', pattern: /(?:)/u }
+
 /** Whether a text has another one in it, by the same rules. */
 export function includesText(text: string, part: string): boolean {
   if (!foldText(text).includes(foldText(part))) return false
-  return !ACCENT.test(part.normalize('NFD')) || new RegExp(searchPattern(part), 'iu').test(text)
+  if (!ACCENT.test(part.normalize('NFD'))) return true
+  if (asked.part !== part) asked = { part, pattern: new RegExp(searchPattern(part), 'iu') }
+  return asked.pattern.test(text)
 }
 
 const patternOfWords = (text: string): string =>
