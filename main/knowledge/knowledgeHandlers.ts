@@ -1,3 +1,4 @@
+import { type SerializedError, serializeError } from '@shared/ai/serializedError'
 import type { knowledgeRoutes } from '@shared/ipc/knowledge'
 import type { HandlersOf } from '@shared/ipc/define'
 
@@ -21,7 +22,8 @@ export const knowledgeHandlers: HandlersOf<typeof knowledgeRoutes> = {
       : service().getConceptFilePath(request.baseId, request.conceptId),
   'knowledge.list_item_chunks': ({ itemId, ...range }) => service().listItemChunks(itemId, range),
   'knowledge.search': async ({ baseId, query }) => {
-    const results = await service().search(baseId, query)
-    return { results, scoreKind: scoreKindOf(results) }
+    let modelFailure: SerializedError | undefined
+    const results = await service().search(baseId, query, (reason) => (modelFailure = serializeError(reason)))
+    return { results, scoreKind: scoreKindOf(results), modelFailure }
   },
 }

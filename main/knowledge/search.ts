@@ -19,13 +19,20 @@ const DEFAULT_DOCUMENT_COUNT = 6
 /** Some of what is found may be hidden at the moment, and a model that puts passages in order wants a choice. */
 const CANDIDATES_PER_RESULT = 4
 
-/** By words and, where the base has an embedding model, by meaning; best first. */
-export async function searchKnowledgeBase(baseId: string, query: string): Promise<KnowledgeSearchResult[]> {
+/**
+ * By words and, where the base has an embedding model, by meaning; best first. `onSilentModel` hears why that model said
+ * nothing.
+ */
+export async function searchKnowledgeBase(
+  baseId: string,
+  query: string,
+  onSilentModel?: (reason: unknown) => void,
+): Promise<KnowledgeSearchResult[]> {
   const base = assertBaseCanRunRuntimeOperation(baseId, 'search')
   const { documentCount = DEFAULT_DOCUMENT_COUNT, rerankModelId, threshold } = base
   const store = await application.get('KnowledgeVectorStoreService').getIndexStoreIfExists(base)
   if (!store || !query.trim()) return []
-  const queryEmbedding = await embedQuery(base, query)
+  const queryEmbedding = await embedQuery(base, query, onSilentModel)
   const matches = await store.search({
     mode: queryEmbedding ? 'hybrid' : 'bm25',
     queryText: query,
@@ -48,12 +55,18 @@ export const scoreKindOf = ([first]: readonly KnowledgeSearchResult[]): Knowledg
 const EMBEDDING_PATIENCE_MS = 5000
 
 /** While the model can't be reached, words alone find a good deal. */
-async function embedQuery(base: KnowledgeBase, query: string): Promise<Float32Array | undefined> {
+async function embedQuery(
+  base: KnowledgeBase,
+  query: string,
+  onSilentModel?: (reason: unknown) => void,
+): Promise<Float32Array | undefined> {
   if (!isCompletedVectorKnowledgeBase(base)) return undefined
+  const patience = AbortSignal.timeout(EMBEDDING_PATIENCE_MS)
   try {
-    return (await embedKnowledgeTexts(base, [query], AbortSignal.timeout(EMBEDDING_PATIENCE_MS)))[0]
+    return (await embedKnowledgeTexts(base, [query], patience))[0]
   } catch (error) {
     logger.warn('The question could not be embedded; searching by words alone', { baseId: base.id }, error)
+    onSilentModel?.(patience.aborted ? patience.reason : error)
     return undefined
   }
 }

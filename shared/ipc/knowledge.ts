@@ -1,5 +1,6 @@
 import { z } from 'zod'
 
+import type { SerializedError } from '../ai/serializedError'
 import {
   type KnowledgeAddResult,
   type KnowledgeBase,
@@ -85,6 +86,8 @@ export const knowledgeRoutes = {
     output: z.object({
       results: z.array(z.custom<KnowledgeSearchResult>()),
       scoreKind: z.custom<KnowledgeScoreKind>(),
+      /** Why the embedding model said nothing, so that only words were searched. */
+      modelFailure: z.custom<SerializedError>().optional(),
     }),
   }),
 }

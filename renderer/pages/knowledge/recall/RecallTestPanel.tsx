@@ -3,6 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { Alert, Button, EmptyState, Scrollbar, SearchInput } from '@renderer/components/kit'
 import { labelled } from '@renderer/i18n/formats'
+import { formatErrorMessageWithPrefix } from '@renderer/services/errors'
 
 import { RecallResultCard } from './RecallResultCard'
 import { formatRecallPercent, formatRecallScore } from './scores'
@@ -75,7 +76,7 @@ function RecallTestBody({ test }: { test: RecallTest }) {
 
 function RecallResults({ result, query }: { result: RecallResult; query: string }) {
   const { t } = useTranslation()
-  const { results, scoreKind, duration } = result
+  const { results, scoreKind, duration, modelFailure } = result
   const topScore = results[0]?.score ?? 0
   const score = results.length > 0 ? formatRecallPercent(topScore) : formatRecallScore(topScore)
   return (
@@ -101,6 +102,11 @@ function RecallResults({ result, query }: { result: RecallResult; query: string 
             : t('knowledge.recall.top_score', { score })}
         </span>
       </p>
+      {modelFailure && (
+        <p role="alert" className="px-4 pb-2.5 text-xs text-warning">
+          {formatErrorMessageWithPrefix(modelFailure, t('message.error.get_embedding_dimensions'))}
+        </p>
+      )}
       {results.map((found, index) => (
         <RecallResultCard key={found.id} result={found} index={index} query={query} />
       ))}

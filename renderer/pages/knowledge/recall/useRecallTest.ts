@@ -1,3 +1,4 @@
+import type { SerializedError } from '@shared/ai/serializedError'
 import type { KnowledgeScoreKind, KnowledgeSearchResult } from '@shared/data/knowledge'
 import { useRef, useState } from 'react'
 
@@ -8,6 +9,8 @@ import { ipcApi } from '@renderer/services/ipcApi'
 export interface RecallResult {
   results: readonly KnowledgeSearchResult[]
   scoreKind: KnowledgeScoreKind
+  /** Only words were searched. */
+  modelFailure?: SerializedError
   /** In milliseconds. */
   duration: number
 }
