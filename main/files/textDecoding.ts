@@ -141,7 +141,8 @@ function readBest(sample: Uint8Array, encodings: readonly string[]): string {
 
 /** What words hold in no language. */
 const MISREADINGS = [
-  /[\p{Ll}--[a-zß]]\p{Lu}|\p{Ll}[\p{Lu}--[A-Z]]/gv, // "нПУЛЧБ" for "Москва"
+  // "нПУЛЧБ" for "Москва", but "кВт" and "мА" are units.
+  /(?!(?<!\p{L})[кмд][А-Я][а-я]?(?!\p{L}))(?:[\p{Ll}--[a-zß]]\p{Lu}|\p{Ll}[\p{Lu}--[A-Z]])/gv,
   /(?<!\p{L})[\p{Script=Latin}--[A-Za-z]]{3,}(?!\p{L})/gv, // "Ìîñêâà" for the same
   /[A-Za-z][\p{L}--\p{Script=Latin}][A-Za-z]/gv, // "M黮ler" for "Müller"
   /[A-Za-z][[\p{Ll}\p{Lu}]--\p{Script=Latin}]|[[\p{Ll}\p{Lu}]--\p{Script=Latin}--[µ]][A-Za-z]/gv, // "GroЯ" for "Groß"
