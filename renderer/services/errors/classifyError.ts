@@ -157,7 +157,10 @@ const statusCategories: Record<number, ErrorCategory[]> = {
   401: ['auth'],
   402: ['quota'],
   403: ['quota', 'auth'],
+  // A proxy or the network itself wants a sign-in first.
+  407: ['network'],
   429: ['context_too_long', 'quota', 'rate_limit'],
+  511: ['network'],
 }
 /** Of any status from 500 on: the service was reached, even if a "Gateway Time-out" sounds like the network. */
 const serverCategories: ErrorCategory[] = [
@@ -167,6 +170,9 @@ const serverCategories: ErrorCategory[] = [
   'model_not_found',
   'server',
 ]
+
+/** Who has answered was reached, even if the answer is about a "timeout". */
+const answered = categories.map(([name]) => name).filter((name) => name !== 'network')
 
 /** Where the settings of the service help. */
 const KIN: Partial<Record<FailureKind, ErrorCategory>> = {
@@ -203,8 +209,8 @@ const statusOf = (error: Failure): unknown => error.statusCode ?? fieldsOf(error
 function classifyWords(error: Failure): ErrorCategory {
   const status = statusOf(error)
   const text = [status, collectErrorText(error), error.name].filter(Boolean).join(' ')
-  const possible = Number(status) >= 500 ? serverCategories : statusCategories[Number(status)]
-  return findCategory(text, possible) ?? possible?.at(-1) ?? 'unknown'
+  const possible = statusCategories[Number(status)] ?? (Number(status) >= 500 ? serverCategories : undefined)
+  return findCategory(text, possible ?? (status ? answered : undefined)) ?? possible?.at(-1) ?? 'unknown'
 }
 
 const findCategory = (text: string, possible?: ErrorCategory[]): ErrorCategory | undefined =>

@@ -254,6 +254,8 @@ describe('what kind of failure it is', () => {
     [403, 'no', 'auth'],
     [504, 'Gateway Time-out', 'server'],
     [429, 'Slow down', 'rate_limit'],
+    [400, 'Unknown field: timeout', 'unknown'],
+    [407, 'Proxy Authentication Required', 'network'],
     [
       429,
       'You exceeded your current quota, check your billing details. Please retry in 28.4s.',
