@@ -118,6 +118,7 @@ it.each([
   ['the first sentence', 'We met on Monday. Later we ate.', 'We met on Monday'],
   ['what follows a consent', 'Bien sûr ! Voici la lettre.', 'Voici la lettre'],
   ['what follows a calm one', 'Selbstverständlich. Hier ist der Brief.', 'Hier ist der Brief'],
+  ['what follows a short one', 'Gerne. Hier ist der Brief.', 'Hier ist der Brief'],
   ['an answer of one word', 'Canberra. Sydney is larger.', 'Canberra'],
   ['a greeting alone', 'Hi Ann!\n\nThank you.', 'Hi Ann!'],
   ['a whole date', 'Wir essen am 12. Mai um 8. Kommt alle!', 'Wir essen am 12. Mai um 8'],

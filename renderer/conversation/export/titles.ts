@@ -29,7 +29,7 @@ const GOES_ON = /(?<!\p{L})(?:Mrs?|Ms|Mme|Dr|Dra|Prof|Sr|Sra|St|Nr|No)\.\s*$|^\p
  * "Canberra. Sydney is larger." is the answer.
  */
 const CONSENT =
-  /^(?:[^\s.!?！]{1,12}(?: [^\s.!?！]{1,12})?\s?[!！]\s*|\p{L}{4,}(?:ly|lich|mente?|но)\.\s+)(?=\S)/u
+  /^(?:[^\s.!?！]{1,12}(?: [^\s.!?！]{1,12})?\s?[!！]\s*|(?:\p{L}{4,}(?:ly|lich|mente?|но)|Sure|Gerne?|Klar|Claro|Certo|Sigur)\.\s+)(?=\S)/u
 
 function firstSentence(whole: string): string {
   const text = whole.replace(CONSENT, '')
