@@ -32,7 +32,7 @@ function listAccented(): ReadonlyMap<string, string> {
 }
 
 /** Two letters that printed texts write as one, which keyboards lack, such as those of the Swiss. */
-const JOINED: Record<string, string> = { oe: 'œ', ae: 'æ', ss: 'ß' }
+export const JOINED: Record<string, string> = { oe: 'œ', ae: 'æ', ss: 'ß' }
 
 /** Some keyboards and systems write a letter and its accents as signs of their own. */
 const ACCENTS = '[\u0300-\u036F]*'
@@ -63,10 +63,13 @@ export function includesText(text: string, part: string): boolean {
 const patternOfWords = (text: string): string =>
   toUsualWidths(text)
     .normalize()
-    .replaceAll(/oe|œ|ae|æ|ss|ß|[^]/giu, (sign) => {
-      const joined = JOINED[foldLetters(sign)]
-      return joined ? `(?:${Array.from(foldLetters(sign), patternOf).join('')}|${joined})` : patternOf(sign)
-    })
+    .replaceAll(/oe|œ|ae|æ|ss|ß|[^]/giu, (sign) => patternOfJoined(sign) ?? patternOf(sign))
+
+/** Nothing for other letters. */
+export function patternOfJoined(sign: string): string | undefined {
+  const apart = foldLetters(sign)
+  return JOINED[apart] && `(?:${Array.from(apart, patternOf).join('')}|${JOINED[apart]})`
+}
 
 /** The letters that stand for a plain one when accents don't matter. */
 export const accentedForms = (plain: string): string => (accented ??= listAccented()).get(plain) ?? ''

@@ -84,6 +84,8 @@ describe('the search for messages', () => {
     ['école né', 'l’e\u0301cole ne\u0301e'],
     ["l'oeuvre", 'Pour l’Œuvre, donc'],
     ['d’œufs', "pas d'oeufs"],
+    ['schlossstrasse', 'Schlossstraße 5'],
+    ['Straße', 'BAHNHOFSTRASSE'],
     ['ΟΔΟΣ', 'η οδός; οδος'],
     ['İstanbul', 'bir gün İstanbul'],
     ['İndirim', 'yüzde on indirim'],
@@ -124,12 +126,20 @@ describe('the search for messages', () => {
 
   it('finds words through the index without their accents', async () => {
     const { id } = await createTopic('')
-    const texts = ['Ώρες γηπέδων', 'un ÉLÈVE', 'un e\u0301le\u0300ve', 'bún chả ở Hà Nội', 'khăn màu đỏ']
+    const texts = [
+      'Ώρες γηπέδων',
+      'un ÉLÈVE',
+      'un e\u0301le\u0300ve',
+      'bún chả ở Hà Nội',
+      'khăn màu đỏ',
+      'Schlossstraße',
+    ]
     write(id, [...texts, ...Array<string>(2500).fill('nothing')])
     expect(await searchAllPages('γηπεδων ΩΡΕΣ', 2)).toEqual(['000000-0'])
     expect(await searchAllPages('eleve', 2)).toEqual(['000002-0', '000001-0'])
     expect(await searchAllPages('cha noi', 2)).toEqual(['000003-0'])
     expect(await searchAllPages('mau do', 2)).toEqual(['000004-0'])
+    expect(await searchAllPages('schlossstrasse', 2)).toEqual(['000005-0'])
   })
 
   it('finds Japanese in kana and widths other than those that were typed', async () => {

@@ -1,6 +1,6 @@
 import { escapePattern } from '../../utils/escapePattern.ts'
 import { foldLetters } from '../../utils/foldText.ts'
-import { patternOf } from '../../utils/searchPattern.ts'
+import { JOINED, patternOf, patternOfJoined } from '../../utils/searchPattern.ts'
 import { toKatakana, toOtherWidths, toUsualWidths } from '../../utils/widths.ts'
 
 /** Phrases stand in quotes, whose closing one may be missing; a quote inside a word is part of it. */
@@ -26,8 +26,9 @@ const toLowerCase = (term: string): string =>
 
 /** A pattern for a term, however a text writes it. A letter typed without its accent finds it with any, not the other way round. */
 export const termPattern = (term: string): string =>
-  term.replaceAll(/oe|œ|['‘’ʼ]|[^]/giu, (sign) => {
-    if (/^(?:oe|œ)$/i.test(sign)) return `(?:${patternOf('o')}${patternOf('e')}|œ)`
+  term.replaceAll(/oe|œ|ae|æ|ss|ß|['‘’ʼ]|[^]/giu, (sign) => {
+    const joined = patternOfJoined(sign)
+    if (joined) return joined
     if (/^['‘’ʼ]$/.test(sign)) return "['‘’ʼ]"
     if (isPlain(sign)) return patternOf(sign)
     const apart = sign.normalize('NFD')
@@ -38,8 +39,18 @@ export const isPlain = (letter: string): boolean => foldLetters(letter) === lett
 
 /** The ways in which texts write a term mostly, apart from accents that it lacks. */
 export function spellingsOfTerm(term: string): string[] {
-  const plain = term.toLowerCase().normalize().replaceAll('œ', 'oe').replaceAll(/[‘’ʼ]/g, "'")
-  const printed = [plain, plain.replaceAll("'", '’')].flatMap((text) => [text, text.replaceAll('oe', 'œ')])
+  const pairs = Object.entries(JOINED)
+  const letters = pairs.reduce(
+    (text, [apart, one]) => text.replaceAll(one, apart),
+    term.toLowerCase().normalize(),
+  )
+  const plain = letters.replaceAll(/[‘’ʼ]/g, "'")
+  const printed = [plain, plain.replaceAll("'", '’')].flatMap((text) => [
+    text,
+    ...pairs.map(([apart, one]) => text.replaceAll(apart, one)),
+    // Such as "Schlossstraße".
+    text.replace(/ss(?!.*ss)/, 'ß'),
+  ])
   return [
     ...new Set(
       [...printed, toKatakana(plain)].flatMap((text) => [text, text.normalize('NFD'), toOtherWidths(text)]),
