@@ -95,6 +95,15 @@ Last [words][docs], [others] and [Straße \\[1\\]].
 [^n]: The note
 
     goes on.
+
+- one
+- two[^m], then [three]
+- four
+- five
+
+[^m]: Another note.
+
+[three]: https://example.com/three
 `
 
 function random(seed: number) {

@@ -50,7 +50,11 @@ export class PassageReader {
     if (rest === (open?.source ?? '') && open?.next === undefined) return this.passages
 
     const known = definitionsOf(kept)
-    const added = divide((open && this.goOn(open, rest, known)) ?? this.parse(rest, known), rest)
+    const goneOn = open && this.goOn(open, rest, known)
+    let added = divide(goneOn ?? this.parse(rest, known), rest)
+    // What was read before may mention what is defined only now.
+    if (goneOn && added.some(({ defines }) => defines.length > 0))
+      added = divide(this.parse(rest, known), rest)
 
     const all = definitionsOf([...kept, ...added])
     // Definitions often stand at the end, and make links of what was plain text until then.
