@@ -126,9 +126,6 @@ export function PaintingsPage() {
         shortcut="chat.model.select"
         side="top"
         onSelect={(chosen) => void chooseModel(chosen)}
-        onOpenChange={(isOpen) => {
-          if (!isOpen) promptField.current?.focus()
-        }}
         trigger={
           <Button variant="ghost" size="sm" className="max-w-60 min-w-0 font-normal">
             {model && <ModelAvatar model={model} size={18} />}

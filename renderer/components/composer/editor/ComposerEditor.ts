@@ -379,6 +379,12 @@ export class ComposerEditor {
     if (!this.isEmpty) view.dispatch(state.tr.scrollIntoView())
   }
 
+  /** When a list has closed. Who did that by pressing another field writes there. */
+  focusAgain = (): void => {
+    const { activeElement } = document
+    if (!activeElement?.matches('input') || activeElement.closest('[role=dialog]')) this.focus()
+  }
+
   focusEnd = (): void => {
     const { state, view } = this.tiptap
     view.dispatch(state.tr.setSelection(Selection.atEnd(state.doc)).scrollIntoView())

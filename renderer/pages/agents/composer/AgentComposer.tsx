@@ -85,9 +85,9 @@ export function AgentComposer(props: AgentComposerProps) {
       onSendDraft={(draft) => (agent.model ? void send(draft) : commands.execute('chat.model.select'))}
       controls={
         <>
-          <PermissionModeControl sessionId={session.id} agent={agent} onClose={editor.focus} />
+          <PermissionModeControl sessionId={session.id} agent={agent} onClose={editor.focusAgain} />
           <ContextUsageRing sessionId={session.id} model={model} />
-          <SessionControls session={session} agent={agent} isNew={isNew} onClose={editor.focus} />
+          <SessionControls session={session} agent={agent} isNew={isNew} onClose={editor.focusAgain} />
         </>
       }
     />

@@ -150,8 +150,8 @@ export function Composer(props: ComposerProps) {
       onSendDraft={(draft) => void sendOrResend(draft)}
       controls={
         <>
-          <SelectedModels own={model} models={models} onChange={setModels} onClose={editor.focus} />
-          <ContextControls topic={topic} onClose={editor.focus} />
+          <SelectedModels own={model} models={models} onChange={setModels} onClose={editor.focusAgain} />
+          <ContextControls topic={topic} onClose={editor.focusAgain} />
         </>
       }
     />
