@@ -1,5 +1,6 @@
 import { type KeyboardEvent, useState } from 'react'
 
+import { createTextContent } from '../document/composerDocument'
 import { readPromptVariable } from '../document/promptVariables'
 import type { ComposerChip, ComposerEditor } from '../editor/ComposerEditor'
 
@@ -37,6 +38,15 @@ export function PromptVariableField({ editor, chip }: PromptVariableFieldProps) 
         setText(target.value)
         setReported(target.value)
         editor.updateToken(token.id, { label: target.value || token.label, promptText: target.value })
+      }}
+      onPaste={(event) => {
+        // The field has one line: code and whatever else has several takes its place.
+        const pasted = event.clipboardData.getData('text/plain').trimEnd()
+        if (!/[\r\n]/.test(pasted)) return
+        event.preventDefault()
+        const { selectionStart, selectionEnd, maxLength } = event.currentTarget
+        const lines = text.slice(0, selectionStart ?? 0) + pasted + text.slice(selectionEnd ?? 0)
+        editor.replaceChip(chip, createTextContent(lines.slice(0, maxLength)))
       }}
       onKeyDown={(event) => {
         const { key, nativeEvent, currentTarget } = event
