@@ -94,7 +94,9 @@ export function CodeTools({
     const name = isTable ? t('message.table.file_name') : `code-${Date.now()}`
     try {
       const ownName = fileName && nameOfPath(fileName)
-      const content = isTable ? markEncoding(code) : code
+      // Its last line is whole: "git apply" takes no patch without.
+      const lines = code.endsWith('\n') ? code : `${code}\n`
+      const content = isTable ? markEncoding(lines) : lines
       if (await window.api.file.save(ownName || `${name}${extension}`, content))
         toast.success(t('message.download.success'))
     } catch (error) {
