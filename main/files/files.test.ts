@@ -77,7 +77,7 @@ describe('texts', () => {
     ['en-US', 'windows-1252', 'Name,Place\nJohn Doe,London\nRené Smith,Café'],
     ['en-US', 'windows-1251', 'Имя;Город\nИван Петров;Москва\n'],
     ['ru-RU', 'windows-1251', 'Nr;Amount\n1;12.50\nСыр\n'],
-    ['ru-RU', 'windows-1251', 'Время;Давление, кПа\n08:00;76,9\n'],
+    ['en-US', 'windows-1251', 'Время;Значение, кПа\n08:00;76,92\n'],
     ['ru-RU', 'windows-1252', 'Jörg Müller'],
     ['ro-RO', 'windows-1250', 'Nume;Oraş\nIon Popescu;Braşov\n'],
     ['el-GR', 'windows-1253', 'Όνομα;Πόλη\nΆννα;Αθήνα\n'],
