@@ -125,8 +125,8 @@ class Writer {
     else if (/^[,;]$/.test(sign)) {
       line.text = `${line.text.trimEnd()}${sign} `
       Object.assign(line, { hold: HOLD.sum, last: undefined, sign })
-    } else if (/^[[\]]$/.test(sign)) {
-      // Of an interval such as "]0, 1[".
+    } else if (/^[[\].]$/.test(sign)) {
+      // Of an interval such as "]0, 1[", and the end of a sentence.
       line.text += sign
       line.last &&= { text: sign, hold: HOLD.one }
     } else if (/^(?:[!%]|′+)$/.test(sign)) {

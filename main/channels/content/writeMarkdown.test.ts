@@ -84,6 +84,7 @@ it.each([
   [`${'\\overline{'.repeat(40)}x${'}'.repeat(40)}`, 'x̅'],
   ['[A](t) = [A]_0, [-2; 3[, \\overline{AB}^2', '[A] (t) = [A]₀, [−2; 3[, (A̅B̅)²'],
   ['H2O, P1, x_1 2', 'H2O, P1, x₁·2'],
+  ['x = \\frac{a}{b}.', 'x = a/b.'],
   ['E_c = ', 'E_c ='],
   ['3 \\underline{\\qquad} + \\boxed{\\phantom{0}} = 8', '3____ + □ = 8'],
   ['a = b \\label{eq:1}', 'a = b'],
