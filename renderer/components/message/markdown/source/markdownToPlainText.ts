@@ -91,13 +91,13 @@ function writePlain(node: Nodes, writing: PlainWriting): string {
 const HALF_MARKS =
   /(?<!\/)\*\*(?!\/)|~~|`|(?<=[\p{L}\p{N}])\*(?=[\s.,;:!?)]|$)|(?<=^|[\s(])\*(?=[\p{L}\p{N}])/gmu
 
-/** Nobody can read the half of a formula. "$5 in C:\temp" is none. */
+/** Nobody can read the half of a formula; whole ones before it stay. "$5 in C:\temp" is none, nor is what follows "^a$". */
 const HALF_FORMULA =
-  /(?:\$(?!\d[\d.,]*\s)[^$]*\\[a-z][^$]*|\\\((?:(?!\\\))[^])*|\\\[(?:(?!\\\])[^])*)(?=(?:…|\.{3})$)/i
+  /(\$\$[^$]+\$\$)|(?:(?:\$\$|\$(?!\s|\d[\d.,]*\s))[^$]*\\[a-z][^$]*|\\\((?:(?!\\\))[^])*|\\\[(?:(?!\\\])[^])*)(?=(?:…|\.{3})$)/gi
 
 /** The beginning of a message on one line, for cards and lists; what holds nothing to read stays as it is written. */
 export function previewMarkdown(markdown: string, writeFormula?: (formula: Formula) => string): string {
-  const whole = markdown.replace(HALF_FORMULA, '')
+  const whole = markdown.replace(HALF_FORMULA, '$1')
   const text = markdownToPlainText(toPlainMarkdown(whole), writeFormula) || markdown
   const isCut = /…$|^\.{3}|\.{3}$/m.test(markdown)
   // What was cut off had the other half of these marks. Those of paths, such as "src/**", are meant.

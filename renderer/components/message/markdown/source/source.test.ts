@@ -137,6 +137,7 @@ it('shows numbers, names and marks in a preview as they were said', () => {
   expect(previewMarkdown('...Ana*, 5*3 a * b, *.ts, *Meran...')).toBe('...Ana, 5*3 a * b, *.ts, Meran...')
   expect(previewMarkdown('| 3 | **Meran** | | 5 h |')).toBe('3 · Meran · 5 h')
   expect(previewMarkdown('The integral $I = \\int_{-\\inf…')).toBe('The integral …')
+  expect(previewMarkdown('So $$a$$ and $$b = \\int_{-\\inf…')).toBe('So $$a$$ and …')
   expect(previewMarkdown('So[^1]:\n\n| Day | Pla…')).toBe('So: Day · Pla…')
 })
 
