@@ -102,11 +102,12 @@ export function refusal(
   const refused = WRONG_KEY.test(text) ? backupErrorCodes.WRONG_PASSWORD : REFUSALS[status]
   const code = status === 404 ? whenMissing : refused
   if (code) return new IpcError(code, message)
+  // S3 may fail after it has begun to agree.
+  if (status >= 500 || (status < 300 && reason)) return new KnownError('server', message)
   // Something answers there, but knows nothing of files.
   if (status < 300 || status === 405) return new KnownError('web_page', message)
   if (status < 400) return new IpcError(backupErrorCodes.WRONG_ADDRESS, message)
-  if (status === 403) return new KnownError('file_refused', message)
-  return status >= 500 ? new KnownError('server', message) : new Error(message)
+  return status === 403 ? new KnownError('file_refused', message) : new Error(message)
 }
 
 interface XmlElement {
