@@ -34,6 +34,13 @@ function listAccented(): ReadonlyMap<string, string> {
 /** Two letters that printed texts write as one, which keyboards lack, such as those of the Swiss. */
 export const JOINED: Record<string, string> = { oe: 'œ', ae: 'æ', ss: 'ß' }
 
+/** Vietnamese write "hóa" and "hoá", "khỏe" and "khoẻ", "thủy" and "thuỷ". */
+export const TONED_PAIR = /[òóỏõọ][ae]|o[àáảãạèéẻẽẹ]|[ùúủũụ]y|u[ỳýỷỹỵ]/giu
+export function moveTone(pair: string): string {
+  const [first, second, third] = pair.normalize('NFD')
+  return `${first}${third}${second}`.normalize()
+}
+
 /** Some keyboards and systems write a letter and its accents as signs of their own. */
 const ACCENTS = '[\u0300-\u036F]*'
 const VOWELS = `[${VOWEL_SIGNS}]*`
@@ -47,7 +54,7 @@ const isVowelSign = (sign: string): boolean => new RegExp(`^${VOWELS}$`).test(si
  * without one. To Vietnamese, "thuốc" and "thuộc" are as different as any two words.
  */
 export const searchPattern = (text: string): string =>
-  isVowelSign(text) ? escapePattern(text) : patternOfWords(text)
+  isVowelSign(text) ? escapePattern(text) : writeLetters(toUsualWidths(text).normalize(), patternOf)
 
 /** Of the search that goes on: thousands of texts are asked for the same. */
 let asked = { part: '', pattern: /(?:)/u }
@@ -60,16 +67,16 @@ export function includesText(text: string, part: string): boolean {
   return asked.pattern.test(text)
 }
 
-const patternOfWords = (text: string): string =>
-  toUsualWidths(text)
-    .normalize()
-    .replaceAll(/oe|œ|ae|æ|ss|ß|[^]/giu, (sign) => patternOfJoined(sign) ?? patternOf(sign))
+const PAIR_OR_LETTER = new RegExp(`(${TONED_PAIR.source})|oe|œ|ae|æ|ss|ß|[^]`, 'giu')
 
-/** Nothing for other letters. */
-export function patternOfJoined(sign: string): string | undefined {
-  const apart = foldLetters(sign)
-  return JOINED[apart] && `(?:${Array.from(apart, patternOf).join('')}|${JOINED[apart]})`
-}
+/** The letters of a text as a pattern, with the other way in which two of them may be written. */
+export const writeLetters = (text: string, write: (letter: string) => string): string =>
+  text.replaceAll(PAIR_OR_LETTER, (sign, toned?: string) => {
+    const writeAll = (letters: string) => Array.from(letters, write).join('')
+    if (toned) return `(?:${writeAll(toned)}|${writeAll(moveTone(toned))})`
+    const apart = foldLetters(sign)
+    return JOINED[apart] ? `(?:${writeAll(apart)}|${JOINED[apart]})` : write(sign)
+  })
 
 /** The letters that stand for a plain one when accents don't matter. */
 export const accentedForms = (plain: string): string => (accented ??= listAccented()).get(plain) ?? ''

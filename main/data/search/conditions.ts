@@ -1,5 +1,5 @@
 import { isPlain, spellingsOfTerm } from '@shared/data/search'
-import { accentedForms } from '@shared/utils/searchPattern'
+import { accentedForms, moveTone, TONED_PAIR } from '@shared/utils/searchPattern'
 import { toKatakana } from '@shared/utils/widths'
 import { and, or, type SQL, sql } from 'drizzle-orm'
 import type { SQLiteColumn } from 'drizzle-orm/sqlite-core'
@@ -133,7 +133,8 @@ function patternOf(character: string): string {
   return /[*?[]/.test(character) ? `[${character}]` : character
 }
 
-const spellingsOf = (term: string): string[] => [...new Set([term, toKatakana(term)])].flatMap(casesOfTerm)
+const spellingsOf = (term: string): string[] =>
+  [...new Set([term, toKatakana(term), term.replaceAll(TONED_PAIR, moveTone)])].flatMap(casesOfTerm)
 
 const casesOfTerm = (term: string): string[] =>
   Array.from(term).reduce<string[]>(

@@ -93,6 +93,7 @@ describe('the search for messages', () => {
     ['ΓΗΠΕΔΩΝ', 'Ώρες γηπέδων'],
     ['eleve', 'un ÉLÈVE'],
     ['mau do', 'Còn MÀU ĐỎ không?'],
+    ['uỷ "hoá đơn"', 'Hóa đơn của Ủy ban'],
     ['ve', 'đi Về'],
     ['[*', 'x[*] ?'],
     ['量子', '解释量子'],
@@ -133,6 +134,7 @@ describe('the search for messages', () => {
       'bún chả ở Hà Nội',
       'khăn màu đỏ',
       'Schlossstraße',
+      'hóa đơn',
     ]
     write(id, [...texts, ...Array<string>(2500).fill('nothing')])
     expect(await searchAllPages('γηπεδων ΩΡΕΣ', 2)).toEqual(['000000-0'])
@@ -140,6 +142,7 @@ describe('the search for messages', () => {
     expect(await searchAllPages('cha noi', 2)).toEqual(['000003-0'])
     expect(await searchAllPages('mau do', 2)).toEqual(['000004-0'])
     expect(await searchAllPages('schlossstrasse', 2)).toEqual(['000005-0'])
+    expect(await searchAllPages('hoá', 2)).toEqual(['000006-0'])
   })
 
   it('finds Japanese in kana and widths other than those that were typed', async () => {

@@ -1,4 +1,5 @@
 import { VOWEL_SIGNS } from '../../../shared/utils/foldText.ts'
+import { moveTone, TONED_PAIR } from '../../../shared/utils/searchPattern.ts'
 import { toKatakana } from '../../../shared/utils/widths.ts'
 
 /**
@@ -94,7 +95,8 @@ export function measureTones(question: string, text: string): number {
     : []
   if (wanted.length === 0) return 1
   const words = new Set(readWords(text))
-  return wanted.filter((word) => words.has(word) || words.has(foldMarks(word))).length / wanted.length
+  const writingsOf = (word: string) => [word, word.replaceAll(TONED_PAIR, moveTone), foldMarks(word)]
+  return wanted.filter((word) => writingsOf(word).some((one) => words.has(one))).length / wanted.length
 }
 
 /** Letters of no other language. */

@@ -1,6 +1,6 @@
 import { escapePattern } from '../../utils/escapePattern.ts'
 import { foldLetters } from '../../utils/foldText.ts'
-import { JOINED, patternOf, patternOfJoined } from '../../utils/searchPattern.ts'
+import { JOINED, moveTone, patternOf, TONED_PAIR, writeLetters } from '../../utils/searchPattern.ts'
 import { toKatakana, toOtherWidths, toUsualWidths } from '../../utils/widths.ts'
 
 /** Phrases stand in quotes, whose closing one may be missing; a quote inside a word is part of it. */
@@ -26,13 +26,11 @@ const toLowerCase = (term: string): string =>
 
 /** A pattern for a term, however a text writes it. A letter typed without its accent finds it with any, not the other way round. */
 export const termPattern = (term: string): string =>
-  term.replaceAll(/oe|œ|ae|æ|ss|ß|['‘’ʼ]|[^]/giu, (sign) => {
-    const joined = patternOfJoined(sign)
-    if (joined) return joined
-    if (/^['‘’ʼ]$/.test(sign)) return "['‘’ʼ]"
-    if (isPlain(sign)) return patternOf(sign)
-    const apart = sign.normalize('NFD')
-    return apart === sign ? escapePattern(sign) : `(?:${sign}|${apart})`
+  writeLetters(term, (letter) => {
+    if (/^['‘’ʼ]$/.test(letter)) return "['‘’ʼ]"
+    if (isPlain(letter)) return patternOf(letter)
+    const apart = letter.normalize('NFD')
+    return apart === letter ? escapePattern(letter) : `(?:${letter}|${apart})`
   })
 
 export const isPlain = (letter: string): boolean => foldLetters(letter) === letter.toLowerCase()
@@ -50,6 +48,7 @@ export function spellingsOfTerm(term: string): string[] {
     ...pairs.map(([apart, one]) => text.replaceAll(apart, one)),
     // Such as "Schlossstraße".
     text.replace(/ss(?!.*ss)/, 'ß'),
+    text.replaceAll(TONED_PAIR, moveTone),
   ])
   return [
     ...new Set(
