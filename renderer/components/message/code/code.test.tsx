@@ -81,7 +81,7 @@ it('saves tables so that Excel reads their letters', async () => {
     </Themed>,
   )
   await page.getByRole('button', { name: 'Download', exact: false }).click()
-  await vi.waitFor(() => expect(save).toHaveBeenCalledWith('Table.csv', '\uFEFFСтатья;1,5'))
+  await vi.waitFor(() => expect(save).toHaveBeenCalledWith('Table.csv', '\uFEFFСтатья;1,5\n'))
 })
 
 it('draws what is in sight of long code in a text, and copies all that is selected', async () => {
