@@ -28,7 +28,8 @@ it('shows the translation of the text that was sent last, and keeps whole ones a
   await text.fill('A house')
   await translate.click()
   await translation.filter({ hasText: 'Une maison' }).waitFor()
-  expect(await translation.innerText()).not.toContain('Jardin')
+  // What screen readers were told last stays for a moment.
+  await expect.poll(() => translation.innerText()).not.toContain('Jardin')
 
   const readTexts = async () =>
     (await readStored<{ items: { sourceText: string }[] }>(page, '/translate/histories')).items.map(
