@@ -113,6 +113,11 @@ it.each([
     'Harvest letter',
   ],
   ['a whole heading', '## 2. Family. Who was who\n\nAnn', 'Family. Who was who'],
+  [
+    'no heading of a part',
+    `Here is your speech. ${'Dear guests! '.repeat(30)}\n\n## The toast\n\nTo you!`,
+    'Here is your speech',
+  ],
   ['a number with its name', '**Chapter 4. The harvest**\n\nIt rained.', 'Chapter 4. The harvest'],
   ['whom a letter is to', 'Dear Ms. Okafor,\n\nthank you.', 'Dear Ms. Okafor'],
   ['the first sentence', 'We met on Monday. Later we ate.', 'We met on Monday'],

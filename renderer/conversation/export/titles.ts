@@ -38,11 +38,18 @@ function firstSentence(whole: string): string {
   return text.slice(0, end)
 }
 
-/** The first heading of a text, or else its first sentence; that of a table says little, such as "City". */
+/** A heading of a lower level with more than an introduction before it names a part, such as "The serious part" of a speech. */
+const LONGEST_INTRODUCTION = 300
+
+function findHeading(markdown: string): string | undefined {
+  const found = /^ {0,3}(#{1,6})[ \t]+(\S.*)$/m.exec(markdown)
+  return found && (found[1] === '#' || found.index <= LONGEST_INTRODUCTION) ? found[2] : undefined
+}
+
+/** The heading of a text, or else its first sentence; that of a table says little, such as "City". */
 export function getTitleFromString(text: string, length = 80): string {
   const whole = withoutSourceMarks(text)
-  const withoutCode = whole.replaceAll(/^(```|~~~)[^]*?^\1/gm, '')
-  const [, heading] = /^ {0,3}#{1,6}[ \t]+(\S.*)$/m.exec(withoutCode) ?? []
+  const heading = findHeading(whole.replaceAll(/^(```|~~~)[^]*?^\1/gm, ''))
   const line = firstLine(heading ?? whole.replaceAll(/^ {0,3}\|.*$/gm, '')) ?? firstLine(whole)
   const title = heading ? (line ?? '') : firstSentence(line ?? '')
   return cutAtWord(title.replace(/[.,:;。，、：；\s]+$/, ''), length)
