@@ -57,8 +57,8 @@ export function Link({ node, href = '', children, title, className, ...rest }: E
     <Hyperlink href={getWebHostname(href) && href}>
       <a {...link} title={title ? `${address}\n${title}` : address}>
         {hostname && (
-          // No line ends between the icon and what it stands for.
-          <span className="whitespace-nowrap after:content-['\2060']">
+          // No line ends between the icon and what it stands for, nor between a bracket and the icon.
+          <span className="whitespace-nowrap before:content-['\200c'] after:content-['\2060']">
             <FallbackFavicon hostname={hostname} className="-mt-0.5 me-1 align-middle" />
           </span>
         )}
