@@ -160,8 +160,8 @@ export const RichEditor = memo(function RichEditor({
     >
       {editable && <Toolbar editor={editor} />}
       <div className="relative min-h-0 flex-1">
-        {/* The search lies over the first lines, which can't be scrolled away from there. */}
-        <div ref={container} className={cn('RichEditorContent', isSearching && 'pt-16')}>
+        {/* The search lies over the first lines, which can't be scrolled away from there. Others stay where they are. */}
+        <div ref={container} className={cn('RichEditorContent', isSearching && 'before:block before:h-16')}>
           <div ref={host} className="note-column">
             {editable && <AddBlockButton editor={editor} />}
           </div>
