@@ -99,6 +99,11 @@ describe('a failure, for people', () => {
       'The service could not be reached. Check the network connection and the proxy settings.',
     ],
     [
+      'a search service that never answers',
+      { kind: 'service', message: 'Tavily search failed: The operation was aborted due to timeout' },
+      'The service did not answer in time.',
+    ],
+    [
       'a search service, with codes and JSON',
       new IpcError('INTERNAL', 'Tavily search failed: HTTP 401 {"detail":{"error":"Unauthorized"}}', {
         kind: 'service',

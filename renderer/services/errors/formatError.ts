@@ -132,6 +132,7 @@ const CONNECTION_WORDS: [words: RegExp, kind: FailureKind][] = [
   ],
   [/ answered with a web page$| returned invalid JSON from /, 'web_page'],
   [/^other side closed$/, 'interrupted'],
+  [/aborted due to timeout$/, 'too_slow'],
   // So says the program that installs others.
   [/: error sending request: /, 'network'],
   // What reads the letters in pictures fetches each alphabet when it first needs it.
