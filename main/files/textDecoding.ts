@@ -102,13 +102,16 @@ function detectEncoding(bytes: Uint8Array): string {
     // Of "Имя;Город" the detector doesn't think at all.
     return readBest(sample, [home, ...guessed, ...HOME_ENCODINGS.map(([, name]) => name)])
   }
+  // The Turkish one has "ğ", "ı" and "ş" where the Western ones have letters of Icelanders.
+  const isTurkish = home === TURKISH && /^(?:ISO-8859-1|windows-1252)$/.test(best.name)
   // The detector takes one Greek encoding for the other, and "Άννα" became "’ννα".
-  return readBest(sample, [best.name.replace('ISO-8859-7', GREEK), best.name, home])
+  return readBest(sample, [isTurkish ? home : best.name.replace('ISO-8859-7', GREEK), best.name, home])
 }
 
 /** A list with a few names tells the detector little, and Chinese would become Hebrew. */
 const UNSURE = 60
 const GREEK = 'windows-1253'
+const TURKISH = 'windows-1254'
 const HOME_ENCODINGS: readonly (readonly [RegExp, encoding: string])[] = [
   [/^zh-(?:TW|HK|MO|Hant)/, 'Big5'],
   [/^zh/, 'GB18030'],
@@ -117,7 +120,7 @@ const HOME_ENCODINGS: readonly (readonly [RegExp, encoding: string])[] = [
   [/^(?:be|bg|mk|ru|sr|uk)\b/, 'windows-1251'],
   [/^el/, GREEK],
   [/^(?:cs|hr|hu|pl|ro|sk|sl)\b/, 'windows-1250'],
-  [/^tr/, 'windows-1254'],
+  [/^tr/, TURKISH],
   [/^vi/, 'windows-1258'],
   [/^he/, 'windows-1255'],
   [/^ar/, 'windows-1256'],
