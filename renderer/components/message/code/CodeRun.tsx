@@ -11,12 +11,13 @@ const MOST_LINE = 80
 const MOST_LINES = 2000
 
 /** What the page of a run is: it writes down whatever the code says, and how it fails. */
-const makePage = (scheme: 'light' | 'dark') => `<!doctype html>
+const makePage = (scheme: 'light' | 'dark', silence: string) => `<!doctype html>
 <meta name="color-scheme" content="${scheme}">
 <style>
   body { margin: 0; padding: 12px 16px; font: 13px/1.6 ui-monospace, monospace }
   div { white-space: pre-wrap; overflow-wrap: anywhere }
   .error { color: light-dark(#c22, #f77) }
+  body:not(:has(:not(script)))::after { content: ${JSON.stringify(silence)}; opacity: 0.7 }
 </style>
 <body></body>
 <script>
@@ -84,7 +85,7 @@ export function CodeRun({ code, run }: { code: string; run: number }) {
     >
       <GuestFrame
         title={t('code_block.run_output')}
-        html={`${makePage(scheme)}<!-- ${run} -->${toScript(code)}`}
+        html={`${makePage(scheme, t('code_block.run_silent'))}<!-- ${run} -->${toScript(code)}`}
         onHeight={(next) => {
           shownRun.current = run
           setHeight(next)
