@@ -18,8 +18,13 @@ const loadMermaid = (): Promise<Mermaid> =>
 /** Some diagrams place an element at a point that they never worked out. */
 const MISPLACED = /translate\(undefined,\s*NaN\)/g
 
-/** The library's first one is made for bars: a line would be as good as invisible. */
-const PLOT_COLORS = '#8286e8,#f2913d,#1fb5a3,#d866d9,#4fae62,#c8a02b,#5d83aa,#d9606a'
+/** The library's own make a line as good as invisible, and the first and fourth piece of a pie look the same. */
+const COLORS = ['#8286e8', '#f2913d', '#1fb5a3', '#d866d9', '#4fae62', '#c8a02b', '#5d83aa', '#d9606a']
+const THEME = {
+  xyChart: { plotColorPalette: COLORS.join() },
+  pieSectionTextColor: '#111',
+  ...Object.fromEntries(COLORS.map((color, index) => [`pie${index + 1}`, color])),
+}
 
 /** Of less, the days would stand on each other. */
 const NARROWEST_PLAN = 600
@@ -34,7 +39,7 @@ export async function drawMermaid(source: string, width: number, isDark: boolean
     mermaid.initialize({
       startOnLoad: false,
       theme: isDark ? 'dark' : 'default',
-      themeVariables: { xyChart: { plotColorPalette: PLOT_COLORS } },
+      themeVariables: THEME,
       // Plans would be drawn as wide as a desk, and nobody could read their words in an answer.
       gantt: { useWidth: Math.max(width, NARROWEST_PLAN) },
     })
