@@ -27,6 +27,10 @@ it.each([
     '##标题\n**Note: **This is **a**b **c** `**d **`, 2 ** 3 ** 4',
     '## 标题\n**Note:** This is **a**b **c** `**d **`, 2 ** 3 ** 4',
   ],
+  [
+    'men**,** who~~,~~ из**-**за, **a**,**b**, `c**,**`, price**, d**',
+    'men<strong>,</strong> who<s>,</s> из<strong>-</strong>за, **a**,**b**, `c**,**`, price**, d**',
+  ],
   ['1. Mai:\n   - a\n1. Juli: b\n3. Juli', '1. Mai:\n   - a\n1) Juli: b\n3. Juli'],
   ['1. Mai 2027\n2. Mai 2027', '1. Mai 2027\n2. Mai 2027'],
   ['1. Mai 2027\n18.30 Uhr', '1\\. Mai 2027\n18.30 Uhr'],

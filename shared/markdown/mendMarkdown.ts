@@ -14,7 +14,9 @@ import {
  * it on reads it this way. While a text grows, what is open is taken to be closed later.
  */
 export const mendMarkdown = (text: string, { isGrowing = false } = {}): string =>
-  keepNumbers(keepLetters(mendLinks(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing)))))))
+  keepNumbers(
+    keepLetters(mendLinks(mendSigns(mendBlanks(escapeCells(readFormulas(nestFences(text, isGrowing))))))),
+  )
 
 // ---- Markdown within Markdown -----------------------------------------------------------------------------
 
@@ -183,6 +185,23 @@ function mendBlanks(text: string): string {
     if (!found.endsWith('*')) return `${found} `
     const [blank] = /[ \t]*(?=\*\*$)/.exec(found)!
     return blank ? `${found.slice(0, -2).trimEnd()}**${blank}` : found
+  })
+}
+
+// ---- signs ------------------------------------------------------------------------------------------------
+
+/** Where texts are corrected: "the man**,** who" and "he said~~,~~ that". By the letter no formats begin there. */
+const CORRECTED_SIGN = /\p{L}(\*\*|~~)[^\p{L}\p{N}\p{S}\s*\\[\]]{1,3}\1/u
+const FORMATTED = /(?<!\*)\*\*(?![*\s])(?:[^*\n]|(?<!\*)\*(?!\*))+\*\*(?!\*)|~~(?![~\s])[^~\n]+~~/g
+
+function mendSigns(text: string): string {
+  if (text.search(CORRECTED_SIGN) < 0) return text
+  // In pairs, since "**a**,**b**" has no such sign.
+  const places = findRanges(blankOut(text, codeRanges(text)), FORMATTED)
+  return replaceRanges(text, places, (found, index) => {
+    if (text.slice(places[index]![0] - 1).search(CORRECTED_SIGN) !== 0) return found
+    const tag = found.startsWith('~') ? 's' : 'strong'
+    return `<${tag}>${found.slice(2, -2)}</${tag}>`
   })
 }
 
