@@ -118,6 +118,17 @@ export function formatLanguage(code: string): string | undefined {
   return name && capitalize(name)
 }
 
+const ALPHABET = Array.from('abcdefghijklmnopqrstuvwxyz')
+
+/** The code of a language by its name: few people know that Kazakh is "kk". */
+export function findLanguageCode(name: string): string | undefined {
+  const wanted = name.trim().toLocaleLowerCase()
+  const codes = ALPHABET.flatMap((first) => ALPHABET.map((second) => first + second))
+  const found = codes.find((code) => wanted && languageNames().of(code)?.toLocaleLowerCase() === wanted)
+  // Yiddish has an old code, too.
+  return found && Intl.getCanonicalLocales(found)[0]
+}
+
 /** As at the beginning of a line. The rules of Greek would take the accent off, which only words all in capitals lack. */
 export const capitalize = (text: string): string => text.charAt(0).toUpperCase() + text.slice(1)
 

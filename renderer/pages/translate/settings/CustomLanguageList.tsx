@@ -7,7 +7,7 @@ import { useTranslation } from 'react-i18next'
 import { Button, FieldError, Input, PageSidePanelSection } from '@renderer/components/kit'
 import { useLanguages } from '@renderer/components/translate'
 import { useMutation } from '@renderer/hooks/dataApi'
-import { labelled } from '@renderer/i18n/formats'
+import { findLanguageCode, labelled } from '@renderer/i18n/formats'
 import { tellFailure } from '@renderer/services/tellFailure'
 
 import { IconButton } from '../IconButton'
@@ -101,9 +101,10 @@ function AddCustomLanguageForm({ languages, onAdded, onCancel }: AddCustomLangua
   const { t } = useTranslation()
   const [emoji, setEmoji] = useState('🏳️')
   const [value, setValue] = useState('')
-  const [code, setCode] = useState('')
+  const [ownCode, setOwnCode] = useState<string>()
   const { trigger: create, isLoading } = useMutation('POST', '/translate/languages', options)
 
+  const code = ownCode ?? findLanguageCode(value) ?? ''
   const langCode = code.trim().toLowerCase()
   const getFault = () => {
     if (!langCode) return undefined
@@ -140,7 +141,7 @@ function AddCustomLanguageForm({ languages, onAdded, onCancel }: AddCustomLangua
           value={code}
           aria-invalid={Boolean(fault)}
           className="h-8 w-20"
-          onChange={(event) => setCode(event.target.value)}
+          onChange={(event) => setOwnCode(event.target.value)}
         />
       </div>
       {fault && <FieldError>{fault}</FieldError>}
