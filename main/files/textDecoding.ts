@@ -137,6 +137,7 @@ function readBest(sample: Uint8Array, encodings: readonly string[]): string {
   const part = findTellingPart(sample, WORD)
   const faults = encodings.map((encoding) => {
     const text = new TextDecoder(encoding).decode(part, { stream: true })
+    if (isInvalid(text)) return Infinity
     return MISREADINGS.reduce((sum, pattern) => sum + (text.match(pattern)?.length ?? 0), 0)
   })
   return encodings[faults.indexOf(Math.min(...faults))]!
@@ -150,7 +151,7 @@ const MISREADINGS = [
   /[A-Za-z][\p{L}--\p{Script=Latin}][A-Za-z]/gv, // "M黮ler" for "Müller"
   /[A-Za-z][[\p{Ll}\p{Lu}]--\p{Script=Latin}]|[[\p{Ll}\p{Lu}]--\p{Script=Latin}--[µ]][A-Za-z]/gv, // "GroЯ" for "Groß"
   /(?:¶|\p{L}[¡-¬®-³µ¶¸-¿ˆ˜†‡‰™]+)\p{L}/gv, // "Braºov" for "Braşov"
-  /[\p{Cc}--\s]|\uFFFD/gv,
+  /[\p{Cc}--\s]/gv,
 ]
 
 /** The likeliest first. */
