@@ -3,6 +3,7 @@ import { expect, it } from 'vitest'
 import { htmlToMarkdown } from './htmlToMarkdown'
 
 it.each([
+  ['<span> 5 May<br></span><span><b>Present:</b> Ann</span>', '5 May  \n**Present:** Ann'],
   [
     '<p><b>Straf</b>t&shy;at und Haus<i>tür</i>, <b><i>Dampf</i>schiff</b></p>',
     'Straftat und Haustür, **Dampfschiff**',

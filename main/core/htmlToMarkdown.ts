@@ -6,7 +6,13 @@ import { toSmallSigns } from '../../shared/markdown/smallSigns.ts'
 import { isTable, shapeOf, widthOf } from './tableShape.ts'
 
 /** Markdown with headings, lists and tables; nothing that only a browser needs. */
-export const htmlToMarkdown = (html: string | HTMLElement): string => service().turndown(html).trim()
+export const htmlToMarkdown = (html: string | HTMLElement): string =>
+  service()
+    .turndown(typeof html === 'string' ? html.replace(LAST_BREAK, '$2$1') : html)
+    .trim()
+
+/** A new line at the end of bold or coloured words is behind them, or it would be lost with the blanks there. */
+const LAST_BREAK = /(<br\b[^<>]*>)((?:<\/(?:span|font|b|strong|i|em|u|a)>)+)/gi
 
 let turndown: TurndownService | undefined
 
