@@ -91,6 +91,12 @@ describe('texts', () => {
     },
   )
 
+  it('with a letter that was cut in two lose no others', async () => {
+    const whole = 'Größe und Übung; '.repeat(20)
+    const bytes = Buffer.concat([Buffer.from('Gr\xC3;', 'latin1'), Buffer.from(whole)])
+    expect(await decodeTextWithAutoEncoding(bytes)).toBe(`Gr\uFFFD;${whole}`)
+  })
+
   it.each(['utf-16le', 'utf-16be'])('in %s are read by their mark', async (encoding) => {
     const bytes = iconv.encode('Notepad, Zürich', encoding, { addBOM: true })
     expect(await decodeTextBufferIfText(bytes)).toBe('Notepad, Zürich')

@@ -87,10 +87,10 @@ const hasUtf16Mark = ([first, second]: Uint8Array) =>
 function detectEncoding(bytes: Uint8Array): string {
   const sample = bytes.subarray(0, SAMPLE)
   const guesses = guessEncodings(sample)
-  // An English text with one "é" looks more like an old encoding, yet is hardly valid UTF-8 by chance. And ASCII so far
-  // is UTF-8: what follows the sample may hold more.
+  // An English text with one "é" looks more like an old encoding, yet is hardly valid UTF-8 by chance, nor is one with a
+  // damaged letter among many others. And ASCII so far is UTF-8: what follows the sample may hold more.
   const isUtf8 = guesses.some(
-    ({ name, confidence }) => (name === 'UTF-8' || name === 'ASCII') && confidence >= 80,
+    ({ name, confidence }) => (name === 'UTF-8' || name === 'ASCII') && confidence >= MOSTLY_VALID,
   )
   const home = homeEncoding()
   const [first] = guesses
@@ -108,6 +108,8 @@ function detectEncoding(bytes: Uint8Array): string {
   return readBest(sample, [isTurkish ? home : best.name.replace('ISO-8859-7', GREEK), best.name, home])
 }
 
+/** So says the detector of UTF-8 with ten times as many letters that are whole as damaged ones. */
+const MOSTLY_VALID = 25
 /** A list with a few names tells the detector little, and Chinese would become Hebrew. */
 const UNSURE = 60
 const GREEK = 'windows-1253'
