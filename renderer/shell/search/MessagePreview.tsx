@@ -62,9 +62,9 @@ export function MessagePreview({ result, query }: { result: MessageSearchResult;
     createdAt: message.createdAt,
   }
   return (
-    <Scrollbar className="size-full px-5 py-4">
+    <Scrollbar className="size-full px-5">
       <MessageListProvider value={value}>
-        <div ref={body} className="text-base">
+        <div ref={body} className="py-4 text-base">
           <MessageContent message={shown} />
         </div>
       </MessageListProvider>

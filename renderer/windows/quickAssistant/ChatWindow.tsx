@@ -16,8 +16,8 @@ interface ChatWindowProps {
 export function ChatWindow({ route, outputted, loading, messages, onRetry }: ChatWindowProps) {
   return (
     // Turned round, it opens at its end and stays there.
-    <Scrollbar id="messages" data-select-all className="flex min-h-0 flex-1 flex-col-reverse px-4 py-3">
-      <div aria-busy={loading} className="mb-auto">
+    <Scrollbar id="messages" data-select-all className="flex min-h-0 flex-1 flex-col-reverse px-4">
+      <div aria-busy={loading} className="mb-auto py-3">
         <ShortMessages
           messages={messages}
           isLoading={loading}

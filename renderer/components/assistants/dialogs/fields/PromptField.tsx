@@ -102,8 +102,10 @@ export function PromptField({
 function PromptPreview({ prompt, modelName }: { prompt: string; modelName?: string | null }) {
   const processed = useFilledPrompt(prompt, modelName)
   return (
-    <Scrollbar className="min-h-40 flex-1 rounded-lg border px-3 py-2">
-      <Markdown id="prompt-preview">{keepLines(processed)}</Markdown>
+    <Scrollbar className="min-h-40 flex-1 rounded-lg border px-3">
+      <div className="py-2">
+        <Markdown id="prompt-preview">{keepLines(processed)}</Markdown>
+      </div>
     </Scrollbar>
   )
 }

@@ -33,10 +33,12 @@ export function MarkdownEditor({
         className="min-w-0 flex-1 resize-none border-r bg-field p-3 text-sm outline-none"
         onChange={(event) => onChange(event.target.value)}
       />
-      <Scrollbar className="min-w-0 flex-1 p-3 text-sm">
-        <Suspense>
-          <MarkdownPreview text={value || t('settings.provider.notes.markdown_editor_default_value')} />
-        </Suspense>
+      <Scrollbar className="min-w-0 flex-1 px-3 text-sm">
+        <div className="py-3">
+          <Suspense>
+            <MarkdownPreview text={value || t('settings.provider.notes.markdown_editor_default_value')} />
+          </Suspense>
+        </div>
       </Scrollbar>
     </div>
   )
