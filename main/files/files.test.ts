@@ -91,10 +91,14 @@ describe('texts', () => {
     },
   )
 
-  it('with a letter that was cut in two lose no others', async () => {
-    const whole = 'Größe und Übung; '.repeat(20)
-    const bytes = Buffer.concat([Buffer.from('Gr\xC3;', 'latin1'), Buffer.from(whole)])
-    expect(await decodeTextWithAutoEncoding(bytes)).toBe(`Gr\uFFFD;${whole}`)
+  it.each([
+    ['utf8', 'Größe und Übung; '],
+    ['GB18030', '会议纪要：预算与人员。租金每月五日前支付。'],
+    ['Shift_JIS', '家賃は毎月五日までに支払う。'],
+  ])('in %s with a damaged letter lose no others', async (encoding, text) => {
+    const whole = text.repeat(20)
+    const bytes = Buffer.concat([iconv.encode(whole, encoding), Buffer.from([0xff, 0x0a])])
+    expect(await decodeTextWithAutoEncoding(bytes)).toBe(`${whole}\uFFFD\n`)
   })
 
   it.each(['utf-16le', 'utf-16be'])('in %s are read by their mark', async (encoding) => {

@@ -139,11 +139,14 @@ function readBest(sample: Uint8Array, encodings: readonly string[]): string {
   const part = findTellingPart(sample, WORD)
   const faults = encodings.map((encoding) => {
     const text = new TextDecoder(encoding).decode(part, { stream: true })
-    if (isInvalid(text)) return Infinity
-    return MISREADINGS.reduce((sum, pattern) => sum + (text.match(pattern)?.length ?? 0), 0)
+    const misread = MISREADINGS.reduce((sum, pattern) => sum + (text.match(pattern)?.length ?? 0), 0)
+    return misread + MARK_WEIGHT * countMarks(text)
   })
   return encodings[faults.indexOf(Math.min(...faults))]!
 }
+
+/** A letter that is lost is worse than one that looks odd; but a long text may hold one that was cut in two. */
+const MARK_WEIGHT = 10
 
 /** What words hold in no language. */
 const MISREADINGS = [
@@ -192,7 +195,9 @@ async function decodeAs(detected: string, bytes: Uint8Array, reports: Reports): 
     }
   }
   logger.error(reports.nothingFits)
-  return joinPieces(decodeInSlices(bytes, 'UTF-8'))
+  const text = await joinPieces(decodeInSlices(bytes, detected))
+  // Of a long Chinese text with one damaged letter UTF-8 would leave nothing.
+  return countMarks(text) < text.length / 100 ? text : joinPieces(decodeInSlices(bytes, 'UTF-8'))
 }
 
 async function decodeWithoutSuspiciousCharacters(
@@ -230,6 +235,7 @@ async function decodeUnless(
 // ---- characters -----------------------------------------------------------------------------------------------
 
 const isInvalid = (text: string) => text.includes('\uFFFD')
+const countMarks = (text: string) => text.split('\uFFFD').length - 1
 const isBroken = (text: string) => isInvalid(text) || text.includes('\0')
 
 function countCharacters(text: string): { characters: number; controls: number } {
