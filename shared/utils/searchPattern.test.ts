@@ -1,6 +1,6 @@
 import { expect, it } from 'vitest'
 
-import { searchPattern } from './searchPattern'
+import { includesText, searchPattern } from './searchPattern'
 
 it.each([
   ['muller', 'Müller', 'Müller'],
@@ -42,4 +42,13 @@ it.each([
 ])('finds "%s" in "%s"', (searched, text, found) => {
   expect(new RegExp(searchPattern(searched), 'iu').exec(text)?.[0]).toBe(found)
   expect(new RegExp(searchPattern(searched), 'i').exec(text)?.[0]).toBe(found)
+})
+
+it.each([
+  ['bán', 'Bạn cần gì?', false],
+  ['bán', 'Bán nhà ở Huế', true],
+  ['évènement', 'Un événement', true],
+  ['económico', 'Plano econômico', true],
+])('finds a name by "%s" in "%s": %s', (searched, text, isFound) => {
+  expect(includesText(text, searched)).toBe(isFound)
 })

@@ -59,13 +59,16 @@ export const searchPattern = (text: string): string =>
 /** Of the search that goes on: thousands of texts are asked for the same. */
 let asked = { part: '', pattern: /(?:)/u }
 
-/** Whether a text has another one in it, by the same rules. */
+/** Whether a text has another one in it. Who looks for "évènement" or "económico" also means "événement" and "econômico". */
 export function includesText(text: string, part: string): boolean {
   if (!foldText(text).includes(foldText(part))) return false
-  if (!ACCENT.test(part.normalize('NFD'))) return true
+  if (!ACCENT.test(part.normalize('NFD')) || !isVietnamese(text)) return true
   if (asked.part !== part) asked = { part, pattern: new RegExp(searchPattern(part), 'iu') }
   return asked.pattern.test(text)
 }
+
+/** By letters of no other language. */
+export const isVietnamese = (text: string): boolean => /[ơưẠ-ỹ]/i.test(text.normalize())
 
 const PAIR_OR_LETTER = new RegExp(`(${TONED_PAIR.source})|oe|œ|ae|æ|ss|ß|[^]`, 'giu')
 

@@ -1,5 +1,5 @@
 import { VOWEL_SIGNS } from '../../../shared/utils/foldText.ts'
-import { moveTone, TONED_PAIR } from '../../../shared/utils/searchPattern.ts'
+import { isVietnamese, moveTone, TONED_PAIR } from '../../../shared/utils/searchPattern.ts'
 import { toKatakana } from '../../../shared/utils/widths.ts'
 
 /**
@@ -90,17 +90,12 @@ const isHiragana = (run: string): boolean => /^[ぁ-ゖゝゞー]+$/.test(run)
  * than "bạn" and "thai". Who writes without them means the same.
  */
 export function measureTones(question: string, text: string): number {
-  const wanted = VIETNAMESE.test(question.normalize())
-    ? readWords(question).filter((word) => foldMarks(word) !== word)
-    : []
+  const wanted = isVietnamese(question) ? readWords(question).filter((word) => foldMarks(word) !== word) : []
   if (wanted.length === 0) return 1
   const words = new Set(readWords(text))
   const writingsOf = (word: string) => [word, word.replaceAll(TONED_PAIR, moveTone), foldMarks(word)]
   return wanted.filter((word) => writingsOf(word).some((one) => words.has(one))).length / wanted.length
 }
-
-/** Letters of no other language. */
-const VIETNAMESE = /[ơưẠ-ỹ]/i
 
 const readWords = (text: string): string[] => text.normalize('NFKC').toLowerCase().match(WORD) ?? []
 
