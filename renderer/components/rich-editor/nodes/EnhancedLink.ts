@@ -34,7 +34,12 @@ export const EnhancedLink = Link.extend({
   },
   // The framework leaves out addresses that no page may follow; copies of the text keep them.
   addAttributes() {
-    const readAddress = (link: HTMLElement) => link.dataset.address ?? link.getAttribute('href')
+    const readAddress = (link: HTMLElement) => {
+      const address = link.dataset.address ?? link.getAttribute('href')
+      // Pages have "%D1%87…" in an address that says "ч…".
+      const shown = link.textContent.toWellFormed()
+      return encodeURI(shown) === address ? shown : address
+    }
     return { ...this.parent?.(), href: { default: null, parseHTML: readAddress } }
   },
   parseHTML() {
