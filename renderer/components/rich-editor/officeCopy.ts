@@ -19,6 +19,10 @@ export function readOfficeCopy(html: string): string | undefined {
   whole?.replaceWith(...whole.childNodes)
   nameLists(body)
   nestLists(body)
+  // A link has its line by itself.
+  for (const line of body.querySelectorAll('a[href] u, u:has(> a[href]:only-child)'))
+    if (line.closest('a') || line.textContent === line.firstElementChild!.textContent)
+      line.replaceWith(...line.childNodes)
   // Its pictures are files that go when the program does.
   for (const picture of body.querySelectorAll('img')) if (!/^https?:/.test(picture.src)) picture.remove()
   for (const line of body.querySelectorAll('p'))
