@@ -99,7 +99,8 @@ function DockButton({ label, icon, onClick }: { label: string; icon: ReactNode; 
 }
 
 function FollowupText({ draft }: { draft: ComposerDraft }) {
-  const text = excludeComposerDraftTokens(draft, () => true).text.trim()
+  // What fills a blank is a word of the text.
+  const text = excludeComposerDraftTokens(draft, ({ kind }) => kind !== 'promptVariable').text.trim()
   return (
     <div className="min-w-0 flex-1 py-1">
       {text && (
