@@ -39,7 +39,7 @@ export function FilterPills<Value extends EntityFilter | MessageSourceFilter>({
   const { t } = useTranslation()
   if (values.length < 2) return <span />
   return (
-    <div className="scroll-fade flex min-w-0 gap-1 overflow-x-auto [--fade-axis:x] [--fade-way:right] [scrollbar-width:none]">
+    <div className="scroll-fade -m-1 flex min-w-0 gap-1 overflow-x-auto p-1 [--fade-axis:x] [--fade-way:right] [scrollbar-width:none]">
       {values.map((candidate) => (
         <button
           key={candidate}
