@@ -2,6 +2,7 @@ import { CopyIcon, DownloadIcon, ImagePlusIcon, type LucideIcon } from 'lucide-r
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
+import { CommandContextMenu } from '@renderer/command'
 import { Button, cn, ImageViewer, toast, Tooltip } from '@renderer/components/kit'
 import { copyImage } from '@renderer/components/image-preview'
 import { tellFailure } from '@renderer/services/tellFailure'
@@ -67,16 +68,24 @@ export function Artboard({ painting, isGenerating, ratio, onUseAsInput }: Artboa
   return (
     <div className="flex size-full min-h-0 items-center justify-center gap-3">
       <div className="relative flex h-full min-w-0 flex-col items-center justify-center">
-        <ImageViewer
-          key={url}
-          src={url}
-          alt={painting.prompt}
-          preview={{ items }}
-          className={cn(
-            'max-h-full min-h-0 rounded-xl object-contain shadow-md',
-            reveal ? !reveal.isCovered && 'opacity-0' : 'motion-safe:animate-in motion-safe:fade-in',
-          )}
-        />
+        <CommandContextMenu
+          location="webcontents.context"
+          extraItems={[
+            { type: 'item', id: 'copy', label: t('preview.copy.image'), onSelect: () => void copyImage(url) },
+            { type: 'item', id: 'save', label: t('common.save'), onSelect: () => void save() },
+          ]}
+        >
+          <ImageViewer
+            key={url}
+            src={url}
+            alt={painting.prompt}
+            preview={{ items }}
+            className={cn(
+              'max-h-full min-h-0 rounded-xl object-contain shadow-md',
+              reveal ? !reveal.isCovered && 'opacity-0' : 'motion-safe:animate-in motion-safe:fade-in',
+            )}
+          />
+        </CommandContextMenu>
         {reveal && (
           <PaintingReveal
             key={url}
