@@ -33,7 +33,7 @@ export async function captureScrollable(
     const fonts = await Promise.all([getFontEmbedCSS(element), describeLoadedEmojis()])
     const options = {
       filter: isDrawn,
-      fontEmbedCSS: [...fonts, describeVariables(style)].join('\n'),
+      fontEmbedCSS: [...fonts, describeSystemFonts(), describeVariables(style)].join('\n'),
       backgroundColor: style.getPropertyValue('--background'),
       cacheBust: true,
       imagePlaceholder: TRANSPARENT_IMAGE_PLACEHOLDER,
@@ -120,6 +120,14 @@ async function draw(
  */
 const UNSEEN =
   /^(?:--|animation|transition|timeline|scroll|overscroll|view-|offset-|cursor|pointer-events|user-select|touch-action|will-change|caret|page|break-|orphans|widows|speak|interactivity|container|anchor|position-|contain-intrinsic|-webkit-(?:user|tap|locale|rtl|mask))|(?:^|-)(?:inline|block)(?:-|$)/
+
+/** Names of ours for fonts of the system, such as that of coloured faces. The library takes along only what comes from a file. */
+const describeSystemFonts = (): string =>
+  [...document.styleSheets]
+    .flatMap(({ cssRules }) => [...cssRules])
+    .filter((rule) => rule instanceof CSSFontFaceRule && !rule.cssText.includes('url('))
+    .map(({ cssText }) => cssText)
+    .join('\n')
 
 /** Drawings in the text may go by them. */
 const describeVariables = (style: CSSStyleDeclaration): string => {
