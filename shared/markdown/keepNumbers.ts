@@ -3,7 +3,7 @@ import type { Nodes } from 'mdast'
 import { MONTHS } from '../utils/splitSentences.ts'
 import { blankOut, codeRanges, replaceRanges } from './ranges.ts'
 
-const STEP = /(\d{1,3})([.)])(?=[ \t])/y
+const STEP = /(\d{1,9})([.)])(?=[ \t])/y
 /** What ends a list also right below it. */
 const OTHER_BLOCK = /(?:[-+*]|#{1,6}|\d{1,2}[a-z][.)])[ \t]/y
 /** "1. April" below "1. Januar", as in German and Danish. */
@@ -63,6 +63,7 @@ function findLists(text: string): Step[][] {
   /** By how far their numbers stand in. */
   const open = new Map<number, Step[]>()
   let isApart = false
+  let isBelowText = false
   for (let line = 0, lineEnd; line < text.length; line = lineEnd + 1) {
     lineEnd = text.indexOf('\n', line)
     if (lineEnd < 0) lineEnd = text.length
@@ -70,18 +71,22 @@ function findLists(text: string): Step[][] {
     while (' \t\r>'.includes(text.charAt(start)) && start < lineEnd) start += 1
     if (start === lineEnd) {
       isApart = true
+      isBelowText = false
       continue
     }
     const indent = start - line
     const [mark, number, sign] = matchesAt(STEP, text, start) ?? []
     const isOther = !mark && (isApart || matchesAt(OTHER_BLOCK, text, start))
     isApart = false
+    // Years of a text: no list begins with them right below its first line.
+    const isText = isBelowText && number && number.length > 2
+    isBelowText = text.charAt(start) !== '#'
     for (const depth of open.keys()) if (depth > indent || (depth === indent && isOther)) open.delete(depth)
     if (!mark) continue
     const step = { number: Number(number), sign: sign!, signAt: start + mark.length - 1 }
     const list = open.get(indent)
     if (list) list.push(step)
-    else {
+    else if (!isText) {
       const begun = [step]
       open.set(indent, begun)
       lists.push(begun)

@@ -39,6 +39,10 @@ it.each([
     '12. Mai 2027\n\nAnn Weber\n2. Vorsitzende\n\nVorstand\n1. Vorsitzender Bo\n2. Vorsitzende Ann',
     '12\\. Mai 2027\n\nAnn Weber\n2\\. Vorsitzende\n\nVorstand\n1. Vorsitzender Bo\n2. Vorsitzende Ann',
   ],
+  [
+    '# x\n1465. a\n1511. b\n1512. c\n\nx\n1465. a\n1511. b',
+    '# x\n1465. a\n1511) b\n1512) c\n\nx\n1465. a\n1511. b',
+  ],
   ['3. c\n   - x\n2. b\n1. a', '3. c\n   - x\n2) b\n1. a'],
   ['> 2. a\n> 5. b\n> 6. c\n\n1. d\n1. e\n1. f\n2. g', '> 2. a\n> 5) b\n> 6) c\n\n1. d\n1. e\n1. f\n2. g'],
   ['- ```math\n  a\n  ```\n\n`b`', '- $$\n  a\n  $$\n\n`b`'],
