@@ -315,6 +315,7 @@ describe('the text of a document', () => {
     ['pptx', presentation, 'First slide\n\n---\n\nSecond slide'],
     ['odt', openDocument, 'Ann & Sons\n\n# I. Heading\n\nSome words'],
     ['ipynb', notebook, '# Fit\n\n```python\nprint(1)\n```\n\n```\n1\n```'],
+    ['ipynb', () => Buffer.from('<<<<<<< HEAD\n{"cells": ['), '<<<<<<< HEAD\n{"cells": ['],
     ['eml', mail, 'Subject: Größe\nFrom: Ann <a@b.c>\n\n12 €\n\nAttachments: März.pdf'],
     ['epub', book, /^# Chapter\s+The vixen sleeps$/],
     // As two families of fonts before Unicode had it.

@@ -1,3 +1,5 @@
+import { parseJSON } from '../../../../shared/utils/parseJson.ts'
+
 interface Notebook {
   cells?: { cell_type?: string; source?: Lines; outputs?: Output[] }[]
   metadata?: { language_info?: { name?: string } }
@@ -14,9 +16,9 @@ type Lines = string | string[]
 
 /** What people see of a Jupyter notebook. Its pictures are letters in the file, and would take the room of all others. */
 export function readNotebook(content: string): string {
-  const { cells, metadata } = JSON.parse(content) as Notebook
+  const { cells, metadata } = (parseJSON(content) ?? {}) as Notebook
   const language = metadata?.language_info?.name ?? 'python'
-  // Those of long ago are read as they are written.
+  // Those of long ago are read as they are written, and so is one that has to be mended.
   if (!cells) return content
   return cells
     .flatMap(({ cell_type: type, source, outputs = [] }) =>
