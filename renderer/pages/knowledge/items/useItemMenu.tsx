@@ -33,7 +33,8 @@ export function useItemMenu(baseId: string, { canAdd, onOpenView }: ItemMenuOpti
   const remove = async (item: KnowledgeItem) => {
     const isSure = await popup.confirmDeletion({
       title: t('common.delete_question', { name: getKnowledgeItemDisplayTitle(item) }),
-      content: t('knowledge.data_source.delete_content'),
+      // Of a web page there is no file that could stay.
+      content: item.type === 'url' ? undefined : t('knowledge.data_source.delete_content'),
     })
     if (isSure) await telling(deleteItem)(item)
   }
