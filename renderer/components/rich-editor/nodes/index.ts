@@ -72,6 +72,12 @@ const NoteOrderedList = OrderedList.extend({
   parseMarkdown: ({ type, ordered, start = 1, items = [] }, { createNode, parseChildren }) =>
     type === 'list' && ordered ? createNode('orderedList', { start }, parseChildren(items)) : [],
   markdownTokenizer: { name: 'orderedList', level: 'block', start: () => -1, tokenize: () => undefined },
+  // Makes room for long numbers, as "2024. A year" begins with one.
+  renderHTML({ node, HTMLAttributes }) {
+    const { length } = `${node.attrs.start}`
+    const style = length > 2 ? { style: `padding-inline-start: ${0.6 + 0.62 * length}em` } : {}
+    return this.parent!({ node, HTMLAttributes: { ...HTMLAttributes, ...style } })
+  },
   addInputRules() {
     return this.parent!().map(
       ({ find, handler }) =>
