@@ -18,6 +18,12 @@ const TEXT_FIELDS =
 const textFieldOf = ([target]: EventTarget[]): HTMLElement | null =>
   target instanceof Element ? target.closest<HTMLElement>(TEXT_FIELDS) : null
 
+/** A picture of a note is selected without any text. */
+function holdsSomething(selection: Selection | null): boolean {
+  if (!selection?.rangeCount) return false
+  return /\S/.test(selection.toString()) || !!selection.getRangeAt(0).cloneContents().querySelector('img')
+}
+
 interface Menu {
   place: { left: number; top: number }
   /** Where the text is written; absent: it can only be read. */
@@ -39,7 +45,7 @@ export function EditMenu() {
   useEffect(() => {
     const read = ({ clientX: left, clientY: top }: MouseEvent) => ({
       place: { left, top },
-      hasSelection: Boolean(getSelection()?.toString().trim()),
+      hasSelection: holdsSomething(getSelection()),
     })
     const openForField = (event: MouseEvent) => {
       const field = textFieldOf(event.composedPath())

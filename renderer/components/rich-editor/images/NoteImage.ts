@@ -44,6 +44,13 @@ export const createNoteImage = ({ getNotePath, remoteImages }: NoteImageOptions)
         const distance = editor.state.selection.from - (getPos() ?? Infinity)
         if (editor.isFocused && distance > 0 && distance <= BEHIND) editor.commands.scrollIntoView()
       })
+      // The menu of the right button is for what was pressed, or what is selected around it.
+      image.addEventListener('mousedown', ({ button }) => {
+        const position = props.getPos()
+        if (button !== 2 || position === undefined) return
+        const { from, to } = props.editor.state.selection
+        if (position < from || position >= to) props.editor.commands.setNodeSelection(position)
+      })
       show()
       return {
         dom,
