@@ -22,6 +22,9 @@ const SIGNS = [
   String.raw`^-(?=(?: -){2,} +[^\s-])`,
   // "* = compulsory" and "* p < 0.05, ** p < 0.01" say what stars mean.
   String.raw`^\*(?=[ \t](?:=[ \t]|[^\n*]*[,;][ \t]\*\*[ \t]))`,
+  // "C:\Users\Anna\.ssh" and "\\server\files"
+  String.raw`\\(?=[._-])(?<=\b[A-Za-z]:\\[^\s*?"<>|]{0,200})`,
+  String.raw`(?<![\w\\])\\\\(?=[\w.-]+\\[^\s\\])`,
   // "1. ______" has a place to write on, and no rule that stands above the number.
   String.raw`(?<!_)_{3,}(?=[ \t]*$)(?<=^[ \t>]*${ITEM}_+)`,
 ]
