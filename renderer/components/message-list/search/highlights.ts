@@ -26,8 +26,13 @@ export function findMatch(
   query: string,
   options: SearchOptions,
 ): Range | UndrawnLine | undefined {
-  const part = match.type === 'text' ? findPart(scope, match.partId) : null
-  if (!part || match.type !== 'text') return undefined
+  // The first of several answers that has it and is shown.
+  if (match.type === 'message-group')
+    return match.partIds
+      .map((partId) => findPart(scope, partId))
+      .flatMap((part) => (part ? findRangesInScope(part, query, options, filter) : []))[0]
+  const part = findPart(scope, match.partId)
+  if (!part) return undefined
   const { occurrence, code } = match.place
   if (!code) return findRangesInScope(part, query, options, filterWithoutCode)[occurrence]
   const block = part.querySelector(`.code-block[data-code-block-id^="${code.block}-"]`)
@@ -79,7 +84,7 @@ export function highlightMatches(
   const all = parts
     .filter((part) => partIds.has(part.dataset['messagePartId']!))
     .flatMap((part) => findRangesInScope(part, query, options, filter))
-  const marked = current && findMatch(scope, current, query, options)
+  const marked = current?.type === 'text' && findMatch(scope, current, query, options)
   CSS.highlights.set(MATCHES_HIGHLIGHT, new Highlight(...all))
   CSS.highlights.set(CURRENT_HIGHLIGHT, new Highlight(...(marked instanceof Range ? [marked] : [])))
 }
