@@ -21,7 +21,7 @@ const SIGNS = [
   // "- - - - cut here - - - -"
   String.raw`^-(?=(?: -){2,} +[^\s-])`,
   // "* = compulsory" and "* p < 0.05, ** p < 0.01" say what stars mean.
-  String.raw`^\*(?=[ \t](?:=[ \t]|[^\n*]*[,;][ \t]\*\*[ \t]))`,
+  String.raw`^\*(?=[ \t](?:=[ \t]|[^\n*]*(?:[,;][ \t]|\n)\*\*[ \t]))`,
   // "C:\Users\Anna\.ssh" and "\\server\files"
   String.raw`\\(?=[._-])(?<=\b[A-Za-z]:\\[^\s*?"<>|]{0,200})`,
   String.raw`(?<![\w\\])\\\\(?=[\w.-]+\\[^\s\\])`,
@@ -33,6 +33,21 @@ const MEANT = new RegExp(SIGNS.join('|'), 'gm')
 /** Names of Python, which would be bold: "__init__.py". */
 const NAMES =
   /(?<![\w\\])__(?:init|main|name|file|dict|class|doc|str|repr|len|call|new|del|enter|exit|iter|next|getitem|setitem|eq|hash|slots|all|version|pycache|proto|dirname|filename)__(?!\w)(?<!:\/\/\S{0,200})/g
+
+const LETTER = String.raw`[\p{Script=Latin}\p{Script=Cyrillic}]`
+const GAP = String.raw`[^*\n\p{L}][^*\n]*`
+const WORD_START = String.raw`(?<![\p{L}*])${LETTER}+`
+const WORD_END = String.raw`${LETTER}+(?![\p{L}*])`
+/** One star within each of two words, as in "a*b + c*d" and "d*mn this sh*t": all between them would be italic. */
+const STARS = new RegExp(
+  [
+    String.raw`\*(?=${LETTER}+${GAP}${LETTER}\*${WORD_END})(?<=${WORD_START}\*)`,
+    // "V = a*b*c"
+    String.raw`\*(?=${LETTER}(?!\p{L}))(?<==[ \t]?(?:${LETTER}\*)+)`,
+    String.raw`\*(?=${WORD_END})(?<=${WORD_START}\*${LETTER}+${GAP}${LETTER}\*)`,
+  ].join('|'),
+  'gu',
+)
 
 /** Lines below each other that are no list, since they hold both of two kinds; and the signs that would make them one. */
 const ROWS = [
@@ -61,7 +76,7 @@ const findRows = (text: string): TextRange[] =>
 
 /** Signs that mean something else by the letter, such as those of comparisons and sums, which would be missing. */
 export function keepSigns(text: string): string {
-  const patterns = [MEANT, NAMES].filter((pattern) => text.search(pattern) >= 0)
+  const patterns = [MEANT, NAMES, STARS].filter((pattern) => text.search(pattern) >= 0)
   const mayHaveRows = ROWS.some(({ kinds }) => kinds.every((kind) => kind.test(text)))
   if (patterns.length === 0 && !mayHaveRows) return text
   const withoutCode = blankOut(text, codeRanges(text))

@@ -126,6 +126,10 @@ End/here`,
   ['1a. a\n1b. b\n2. c\n3a) d\n4. e\n\n1. f\n2. g', '1a. a/1b. b/2. c/3a) d/4. efg'],
   ['* = a, ** = b\n* p < 5, ** p < 1\n\n* c **d** e', '* = a, ** = b/* p < 5, ** p < 1c **d** e'],
   ['In C:\\Ann\\_a\\.b or \\\\srv\\c: 5\\_6', 'In C:\\Ann\\_a\\.b or \\\\srv\\c: 5_6'],
+  [
+    '* c\n** d\n\na*b + c*d, к*т = a*b*c; з*а*м з*а*м, *d e*f',
+    '* c/** da*b + c*d, к*т = a*b*c; зам зам, d ef',
+  ],
   ['1. A\n\n   a) b:\n     i. c\n   b) d\n2. e\n   (a) f', 'Aa) b:/\u00A0\u00A0i. c/b) de/(a) f'],
 ])('begins a new line where a model did: %j is %j', (text, result) => {
   expect(outline(readMarkdown(toPlainMarkdown(text)))).toBe(result)
