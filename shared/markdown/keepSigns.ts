@@ -38,13 +38,15 @@ const LETTER = String.raw`[\p{Script=Latin}\p{Script=Cyrillic}]`
 const GAP = String.raw`[^*\n\p{L}][^*\n]*`
 const WORD_START = String.raw`(?<![\p{L}*])${LETTER}+`
 const WORD_END = String.raw`${LETTER}+(?![\p{L}*])`
-/** One star within each of two words, as in "a*b + c*d" and "d*mn this sh*t": all between them would be italic. */
+/** By the letter all between two of these would be italic. */
 const STARS = new RegExp(
   [
+    // One within each of two words: "a*b and c*d", "d*mn this sh*t".
     String.raw`\*(?=${LETTER}+${GAP}${LETTER}\*${WORD_END})(?<=${WORD_START}\*)`,
-    // "V = a*b*c"
-    String.raw`\*(?=${LETTER}(?!\p{L}))(?<==[ \t]?(?:${LETTER}\*)+)`,
     String.raw`\*(?=${WORD_END})(?<=${WORD_START}\*${LETTER}+${GAP}${LETTER}\*)`,
+    // Beside a sign of a sum: "(a+b)*c = a*c + b*c", "V = a*b*h".
+    String.raw`\*(?=[\p{L}\d(]\S{0,50}[ \t][=+])(?<=[\p{L}\d)]\*)`,
+    String.raw`\*(?=[\p{L}\d(])(?<=[=+][ \t]?(?:[^\s*]\S{0,50})?[\p{L}\d)]\*)`,
   ].join('|'),
   'gu',
 )

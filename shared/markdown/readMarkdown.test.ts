@@ -130,6 +130,10 @@ End/here`,
     '* c\n** d\n\na*b + c*d, к*т = a*b*c; з*а*м з*а*м, *d e*f',
     '* c/** da*b + c*d, к*т = a*b*c; зам зам, d ef',
   ],
+  [
+    '(a+b)*c = a*c + b*c, F*cos(a) = m1*g, **5*h** = (*e f*)',
+    '(a+b)*c = a*c + b*c, F*cos(a) = m1*g, **5*h** = (e f)',
+  ],
   ['1. A\n\n   a) b:\n     i. c\n   b) d\n2. e\n   (a) f', 'Aa) b:/\u00A0\u00A0i. c/b) de/(a) f'],
 ])('begins a new line where a model did: %j is %j', (text, result) => {
   expect(outline(readMarkdown(toPlainMarkdown(text)))).toBe(result)
