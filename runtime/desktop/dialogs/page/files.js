@@ -310,7 +310,8 @@ globalThis.runtimeDialog.kinds.files = async function showFiles(options, texts) 
   await go(options.folder, { selects: mode === 'save' ? undefined : name })
   if (mode === 'save') {
     fileName.focus()
-    const end = name.lastIndexOf('.')
+    // "Offer no. 12" and "Version 2.1" have no ending.
+    const end = name.search(/\.(?=\w*[a-z])\w+$/i)
     fileName.setSelectionRange(0, end > 0 ? end : name.length)
   } else list.focus()
   return FILES_SIZE
