@@ -132,6 +132,11 @@ it.each([
     'Here is a short summary of the meeting with all neighbours of our street',
     'Here is a short summary of the meeting with all',
   ],
+  [
+    'no half bracket',
+    'Here is a short speech for the wedding (about 480 words)',
+    'Here is a short speech for the wedding',
+  ],
   ['what is said of a table', '| City | People |\n|---|--:|\n| Lyon | 5 |\n\n**Lyon** grows.', 'Lyon grows'],
   ['a table that stands alone', '| City | People |\n|---|--:|\n| Lyon | 5 |', 'City'],
   ['what stands before the lines to fill in', '**Test** – *Name:* ______ Date: __/__', 'Test – Name'],

@@ -52,7 +52,8 @@ export function getTitleFromString(text: string, length = 80): string {
   const heading = findHeading(whole.replaceAll(/^(```|~~~)[^]*?^\1/gm, ''))
   const line = firstLine(heading ?? whole.replaceAll(/^ {0,3}\|.*$/gm, '')) ?? firstLine(whole)
   const title = heading ? (line ?? '') : firstSentence(line ?? '')
-  return cutAtWord(title.replace(/[.,:;。，、：；\s]+$/, ''), length)
+  // "A speech of four minutes (about" was cut within the bracket.
+  return cutAtWord(title.replace(/[.,:;。，、：；\s]+$/, ''), length).replace(/\s+\([^)]*$/, '')
 }
 
 export async function getMessageTitle(message: ExportedMessage, length = 60): Promise<string> {
