@@ -317,6 +317,11 @@ describe('the text of a document', () => {
     ['ipynb', notebook, '# Fit\n\n```python\nprint(1)\n```\n\n```\n1\n```'],
     ['ipynb', () => Buffer.from('<<<<<<< HEAD\n{"cells": ['), '<<<<<<< HEAD\n{"cells": ['],
     ['eml', mail, 'Subject: Größe\nFrom: Ann <a@b.c>\n\n12 €\n\nAttachments: März.pdf'],
+    [
+      'eml',
+      () => Buffer.from('Content-Type: message/rfc822\n\nSubject: Trip\n\n9:15'),
+      'Subject: Trip\n\n9:15',
+    ],
     ['epub', book, /^# Chapter\s+The vixen sleeps$/],
     // As two families of fonts before Unicode had it.
     [

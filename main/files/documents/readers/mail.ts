@@ -50,6 +50,12 @@ function readPart({ headers, body }: Part): { words: string; files: string[] } {
       files: parts.flatMap(({ files }) => files),
     }
   }
+  // Another mail that is passed on.
+  if (/^message\/rfc822/i.test(type))
+    return {
+      words: readMail(decodeTransfer(body, headers.get('content-transfer-encoding') ?? '')),
+      files: [],
+    }
   if (name || /^attachment/i.test(placement)) return { words: '', files: name ? [decodeName(name)] : [] }
   // Invitations come a third time, for calendars.
   if (type && !/^text\/(?:plain|html)/i.test(type)) return { words: '', files: [] }
