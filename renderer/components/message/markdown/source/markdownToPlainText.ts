@@ -91,9 +91,9 @@ function writePlain(node: Nodes, writing: PlainWriting): string {
 const HALF_MARKS =
   /(?<!\/)\*\*(?!\/)|~~|`|(?<=[\p{L}\p{N}])\*(?=[\s.,;:!?)]|$)|(?<=^|[\s(])\*(?=[\p{L}\p{N}])/gmu
 
-/** Nobody can read the half of a formula; whole ones before it stay. "$5 in C:\temp" is none, nor is what follows "^a$". */
+/** Nobody can read the half of a formula; whole ones before it stay. "$5 in C:\temp" is none, nor is code such as "$HOME". */
 const HALF_FORMULA =
-  /(\$\$[^$]+\$\$)|(?:(?:\$\$|\$(?!\s|\d[\d.,]*\s))[^$]*\\[a-z][^$]*|\\\((?:(?!\\\))[^])*|\\\[(?:(?!\\\])[^])*)(?=(?:…|\.{3})$)/gi
+  /(\$\$[^$]+\$\$)|(?:(?:\$\$|\$(?!\s|\d[\d.,]*\s))[^$`]*\\[a-z][^$`]*|\\\((?:(?!\\\))[^])*|\\\[(?:(?!\\\])[^])*)(?=(?:…|\.{3})$)/gi
 
 /** The beginning of a message on one line, for cards and lists; what holds nothing to read stays as it is written. */
 export function previewMarkdown(markdown: string, writeFormula?: (formula: Formula) => string): string {

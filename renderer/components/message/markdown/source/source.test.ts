@@ -138,6 +138,7 @@ it('shows numbers, names and marks in a preview as they were said', () => {
   expect(previewMarkdown('| 3 | **Meran** | | 5 h |')).toBe('3 · Meran · 5 h')
   expect(previewMarkdown('The integral $I = \\int_{-\\inf…')).toBe('The integral …')
   expect(previewMarkdown('So $$a$$ and $$b = \\int_{-\\inf…')).toBe('So $$a$$ and …')
+  expect(previewMarkdown('`echo $HOME`, then `\\w+` finds the n…')).toBe('echo $HOME, then \\w+ finds the n…')
   expect(previewMarkdown('So[^1]:\n\n| Day | Pla…')).toBe('So: Day · Pla…')
 })
 
