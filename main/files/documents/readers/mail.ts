@@ -87,11 +87,12 @@ function decodeTransfer(text: string, encoding: string): Buffer {
 const decodeQuoted = (text: string) =>
   text.replace(/=([\dA-F]{2})/gi, (_, code: string) => String.fromCharCode(Number.parseInt(code, 16)))
 
-function decode(bytes: Uint8Array, charset = 'utf-8'): string {
+/** Old mails name no encoding, and some name one that nobody knows. */
+function decode(bytes: Uint8Array, charset?: string): string {
   try {
-    return new TextDecoder(charset).decode(bytes)
+    return new TextDecoder(charset, { fatal: !charset }).decode(bytes)
   } catch {
-    return new TextDecoder().decode(bytes) // No encoding that anybody knows.
+    return charset ? decode(bytes) : new TextDecoder('windows-1252').decode(bytes)
   }
 }
 
