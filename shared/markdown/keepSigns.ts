@@ -39,17 +39,16 @@ const GAP = String.raw`[^*\n\p{L}][^*\n]*`
 const WORD_START = String.raw`(?<![\p{L}*])${LETTER}+`
 const WORD_END = String.raw`${LETTER}+(?![\p{L}*])`
 /** By the letter all between two of these would be italic. */
-const STARS = new RegExp(
-  [
-    // One within each of two words: "a*b and c*d", "d*mn this sh*t".
-    String.raw`\*(?=${LETTER}+${GAP}${LETTER}\*${WORD_END})(?<=${WORD_START}\*)`,
-    String.raw`\*(?=${WORD_END})(?<=${WORD_START}\*${LETTER}+${GAP}${LETTER}\*)`,
-    // Beside a sign of a sum: "(a+b)*c = a*c + b*c", "V = a*b*h".
-    String.raw`\*(?=[\p{L}\d(]\S{0,50}[ \t][=+])(?<=[\p{L}\d)]\*)`,
-    String.raw`\*(?=[\p{L}\d(])(?<=[=+][ \t]?(?:[^\s*]\S{0,50})?[\p{L}\d)]\*)`,
-  ].join('|'),
-  'gu',
-)
+const MEANT_STARS = [
+  // One within each of two words: "a*b and c*d", "d*mn this sh*t".
+  String.raw`\*(?=${LETTER}+${GAP}${LETTER}\*${WORD_END})(?<=${WORD_START}\*)`,
+  String.raw`\*(?=${WORD_END})(?<=${WORD_START}\*${LETTER}+${GAP}${LETTER}\*)`,
+  // Beside a sign of a sum: "(a+b)*c = a*c + b*c", "V = a*b*h".
+  String.raw`\*(?=[\p{L}\d(]\S{0,50}[ \t][=+])(?<=[\p{L}\d)]\*)`,
+  String.raw`\*(?=[\p{L}\d(])(?<=[=+][ \t]?(?:[^\s*]\S{0,50})?[\p{L}\d)]\*)`,
+].join('|')
+/** Not in an address: a backslash would lead elsewhere. */
+const STARS = new RegExp(String.raw`(?:${MEANT_STARS})(?<!:\/\/\S{0,200})`, 'gu')
 
 /** Lines below each other that are no list, since they hold both of two kinds; and the signs that would make them one. */
 const ROWS = [
