@@ -134,7 +134,7 @@ End/here`,
     '(a+b)*c = a*c + b*c, F*cos(a) = m1*g, **5*h** = (*e f*)',
     '(a+b)*c = a*c + b*c, F*cos(a) = m1*g, **5*h** = (e f)',
   ],
-  ['https://a.test/?q=5*3', 'https://a.test/?q=5*3'],
+  ['https://a.test/?q=5*3', '(https://a.test/?q=5*3)'],
   ['1. A\n\n   a) b:\n     i. c\n   b) d\n2. e\n   (a) f', 'Aa) b:/\u00A0\u00A0i. c/b) de/(a) f'],
 ])('begins a new line where a model did: %j is %j', (text, result) => {
   expect(outline(readMarkdown(toPlainMarkdown(text)))).toBe(result)
