@@ -1,5 +1,5 @@
 import { CircleCheckIcon, CircleIcon } from 'lucide-react'
-import type { ReactNode } from 'react'
+import { type ReactNode, useEffect, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -85,9 +85,20 @@ function GridContainer({
     fold: 'minmax(0, 1fr)',
     vertical: 'minmax(0, 1fr)',
   }
+  const grid = useRef<HTMLDivElement>(null)
+  const lastCount = useRef(count)
+  useEffect(() => {
+    const { scrollWidth } = grid.current!
+    // One more model was asked, and its answer would come out of sight.
+    if (count > lastCount.current)
+      grid.current!.scrollLeft =
+        getComputedStyle(grid.current!).direction === 'rtl' ? -scrollWidth : scrollWidth
+    lastCount.current = count
+  }, [count])
   return (
     <div className={cn(layout === 'horizontal' && '@container')}>
       <div
+        ref={grid}
         data-layout={layout}
         className={cn(
           'grid gap-x-6',
