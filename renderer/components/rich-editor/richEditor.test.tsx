@@ -80,7 +80,6 @@ it.each([
   ['a task that is done', 'b\n', '{Enter}- [[x] c', 'b\n\n- [x] c\n'],
   ['prices', 'b\n', ' R$5 e R$6, $7 (R$ 35), $8-$9', 'b R\\$5 e R\\$6, \\$7 (R\\$ 35), \\$8-\\$9\n'],
   ['a bold word behind another', 'b\n', " l'**énergie**, l'*onde*", "b l'**énergie**, l'*onde*\n"],
-  ['a formula that is changed by keyboard', 'b\n', ' $x$ c{ArrowLeft>3/}{Enter}2{Enter}!', 'b $2x$! c\n'],
   ['a formula that begins with its dollars', 'b\n', '{Enter}$${Enter}x{Enter}c', 'b\n\n$$\nx\n$$\n\nc\n'],
   ['a formula before a digit', 'b\n', ' $x$2', 'b $x$ 2\n'],
   ['a formula with a price', 'b\n', ' $\\$5 x$', 'b $\\$5 x$\n'],
@@ -232,6 +231,10 @@ it('goes from one formula to the next with one press, and then on with the text 
   await field.fill('')
   await userEvent.keyboard('{Enter}Now')
   await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('Now and $bc$, so\n')
+  await userEvent.keyboard('{End}{ArrowLeft>5/}{Enter}')
+  await expect.element(field).toHaveFocus()
+  await userEvent.keyboard('2{Enter}!')
+  await expect.poll(() => onChange.mock.lastCall?.[0]()).toBe('Now and $2bc$!, so\n')
 })
 
 it('goes on at the same place when another window has written into the note', async () => {
