@@ -167,12 +167,13 @@ it('says that nobody answers, also where a name has several addresses', async ()
   using _ = vi.spyOn(dns, 'lookup').mockImplementation(lookUp as typeof dns.lookup)
   await using app = await testApp({ services: { DbService, PreferenceService } })
   await app.get('PreferenceService').setMultiple({
-    'data.integration.joplin.url': 'http://localhost:41184',
+    // No program gets this port by chance.
+    'data.integration.joplin.url': 'http://localhost:1030',
     'data.integration.joplin.token': 'secret',
   })
   const input = { service: 'joplin' as const, document: { title: 'a', sections: [], reasoningTitle: '' } }
   expect(await noteServiceHandlers['export.to_note_service'](input, { senderId: null })).toEqual({
     outcome: 'refused',
-    reason: 'connect ECONNREFUSED 127.0.0.1:41184',
+    reason: 'connect ECONNREFUSED 127.0.0.1:1030',
   })
 })
