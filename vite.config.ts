@@ -6,6 +6,7 @@ import react from '@vitejs/plugin-react'
 import { defineConfig, type Plugin } from 'vite'
 
 import { aliases } from './tools/aliases.ts'
+import { completeTexts } from './tools/texts.ts'
 
 const windows = path.join(import.meta.dirname, 'renderer/windows')
 
@@ -35,7 +36,7 @@ export default defineConfig(({ mode }) => ({
   root: path.join(import.meta.dirname, 'renderer'),
   base: './',
   resolve: { alias: aliases },
-  plugins: [react(), tailwindcss(), loadLast],
+  plugins: [completeTexts(), react(), tailwindcss(), loadLast],
   build: {
     outDir: path.join(import.meta.dirname, 'dist/renderer'),
     emptyOutDir: true,

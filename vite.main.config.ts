@@ -4,6 +4,7 @@ import path from 'node:path'
 import { defineConfig, type Plugin } from 'vite'
 
 import { aliases } from './tools/aliases.ts'
+import { completeTexts } from './tools/texts.ts'
 
 /**
  * An `import` of a module of Node.js fetches all that it offers, and some of that loads more: with `http` comes Node.js's own
@@ -46,7 +47,7 @@ export default defineConfig({
   resolve: { alias: aliases },
   // One file loads faster than thousands of small ones; only native modules stay outside.
   ssr: { noExternal: true, external: ['@napi-rs/canvas', 'better-sqlite3', 'tesseract.js'] },
-  plugins: [lightBuiltins, onlyAscii],
+  plugins: [completeTexts(), lightBuiltins, onlyAscii],
   build: {
     ssr: true,
     outDir: path.join(import.meta.dirname, 'dist/main'),

@@ -4,10 +4,12 @@ import { defineConfig } from 'vite'
 
 import { SCRIPTS } from './main/core/scripts.ts'
 import { aliases } from './tools/aliases.ts'
+import { completeTexts } from './tools/texts.ts'
 
 /** What runs beside the main process: its threads, and programs for our own Node.js. */
 export default defineConfig({
   resolve: { alias: aliases },
+  plugins: [completeTexts()],
   ssr: { noExternal: true, external: ['@napi-rs/canvas', 'better-sqlite3'] },
   build: {
     ssr: true,

@@ -7,6 +7,7 @@ import { defineConfig } from 'vitest/config'
 
 import './tests/support/bareFonts.ts'
 import { aliases } from './tools/aliases.ts'
+import { completeTexts } from './tools/texts.ts'
 
 import { findBrowser } from './runtime/browser/findBrowser.ts'
 import { PATIENCE_MS } from './tests/support/patienceMs.ts'
@@ -29,6 +30,7 @@ const replaceModules = globSync(nodeTests)
 /** `*.test.ts` runs in Node.js, `*.test.tsx` in a page of the installed browser. */
 export default defineConfig({
   resolve: { alias: aliases },
+  plugins: [completeTexts()],
   test: {
     globalSetup: './tests/support/ownTemp.ts',
     setupFiles: ['./tests/support/patience.ts'],

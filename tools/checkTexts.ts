@@ -2,13 +2,15 @@ import { existsSync, globSync, readFileSync } from 'node:fs'
 import path from 'node:path'
 
 import { appLanguageOptions } from '../shared/data/preference/languages.ts'
+import { expectTexts, readProviderNames, readTexts, type Texts, withoutPlural } from './texts.ts'
 
 /**
- * Every text that the code uses must stand in the English pack, and every other pack must hold the same texts: with
- * the same variables and tags, all plural forms of its language, and nothing left in English. Texts that nothing seems to
- * use are named, and are no fault: keys can be put together in ways that can't be seen here.
+ * Checks the language packs. Every text that the code uses must stand in the English pack. In the others a text may be
+ * missing until a package is made (`--complete`), and shows in English meanwhile; what is there needs the same variables
+ * and tags. Texts that nothing seems to use are named, and are no fault: keys can be put together in ways that can't be
+ * seen here.
  *
- *     npx node tools/checkTexts.ts
+ *     npx node tools/checkTexts.ts [--complete]
  */
 
 const find = (pattern: string): string[] =>
@@ -41,56 +43,36 @@ const COMPOSED_USE = /\bt\(\s*`([\w-]+\.(?:[\w.-]|\$\{[^}`]*\})+)`/g
 const MENTION = /(['"`])((?:[\w-]|\$\{[^}`]*\})+(?:\.(?:[\w-]|\$\{[^}`]*\})+)+)\1/g
 /** Handed over as a whole. */
 const GROUPS = ['dialog.words.']
-const PLURAL = /_(?:zero|one|two|few|many|other)$/
-
-type Texts = ReadonlyMap<string, string>
-
-function readPack(file: string): Texts {
-  const texts = new Map<string, string>()
-  const walk = (value: unknown, key: string) => {
-    if (typeof value === 'string') texts.set(key, value)
-    else
-      for (const [name, inner] of Object.entries(value as object)) walk(inner, key ? `${key}.${name}` : name)
-  }
-  const content = JSON.parse(readFileSync(file, 'utf8')) as { translation?: unknown }
-  walk(content.translation ?? content, '')
-  return texts
-}
 
 /** With any text in place of what is put in at run time. */
 const toPattern = (key: string): RegExp =>
   new RegExp(`^${key.replaceAll('.', '\\.').replaceAll(/\$\{[^}]*\}/g, '.+')}$`)
 
+const names = readProviderNames()
 const faults: string[] = []
+const missing: string[] = []
 const unused: string[] = []
 
 // ---- other languages ----------------------------------------------------------------------------------------------
 
 function comparePack(file: string, english: Texts): void {
-  const language = path.basename(file, '.json')
-  const texts = readPack(file)
-  const forms = new Intl.PluralRules(language).resolvedOptions().pluralCategories
-  const isCounted = (key: string) =>
-    PLURAL.test(key) && ['_one', '_other'].every((form) => english.has(key.replace(PLURAL, form)))
-  const expected = new Set(
-    [...english.keys()].flatMap((key) =>
-      isCounted(key) ? forms.map((form) => key.replace(PLURAL, `_${form}`)) : [key],
-    ),
-  )
+  const texts = readTexts(file)
+  const expected = expectTexts(english, path.basename(file, '.json'))
   const tell = (key: string, fault: string) => faults.push(`${file}: ${key}: ${fault}`)
-  for (const key of expected) if (!texts.has(key)) tell(key, 'missing')
+  for (const key of expected.keys()) if (!texts.has(key) && !names.has(key)) missing.push(`${file}: ${key}`)
   for (const [key, text] of texts) {
-    if (!expected.has(key)) {
+    if (!expected.has(key) && !names.has(key)) {
       tell(key, 'not in the English pack')
       continue
     }
     // The singular of some languages stands for 21 and 31, too, and so has the number where the English has none.
-    const original = english.get(isCounted(key) ? key.replace(PLURAL, '_other') : key)!
+    const isCounted = key !== withoutPlural(key)
+    const original = (expected.get(`${withoutPlural(key)}_other`) ?? expected.get(key) ?? names.get(key))!
     if (!text.trim() && original.trim()) tell(key, 'empty')
     const marks = marksOf(text)
     const isSame = marks.join(' ') === marksOf(original).join(' ')
     // "One file" needs no number.
-    const isSingular = isCounted(key) && marks.every((mark) => marksOf(original).includes(mark))
+    const isSingular = isCounted && marks.every((mark) => marksOf(original).includes(mark))
     if (!isSame && !isSingular) tell(key, `needs ${marksOf(original).join(' ') || 'no variables'}: "${text}"`)
     if (text === original && isSentence(text)) tell(key, `still English: "${text}"`)
   }
@@ -129,16 +111,15 @@ function findUnused(english: Texts, files: readonly string[]): string[] {
     return isMentioned(key) || ends.some((end) => isPut(key.slice(0, end), key.slice(end)))
   }
   return [...english.keys()].filter(
-    (key) =>
-      !isUsed(key) && !isUsed(key.replace(PLURAL, '')) && !GROUPS.some((group) => key.startsWith(group)),
+    (key) => !isUsed(key) && !isUsed(withoutPlural(key)) && !GROUPS.some((group) => key.startsWith(group)),
   )
 }
 
 // ---- all packs --------------------------------------------------------------------------------------------------------
 
 for (const { files, packs } of rooms) {
-  const english = readPack(`${packs}/en-US.json`)
-  const known = new Set([...english.keys()].flatMap((key) => [key, key.replace(PLURAL, '')]))
+  const english = readTexts(`${packs}/en-US.json`)
+  const known = new Set([...english.keys(), ...names.keys()].flatMap((key) => [key, withoutPlural(key)]))
   for (const file of files.filter((name) => !/\.test\.tsx?$/.test(name))) {
     for (const [, , key] of readFileSync(file, 'utf8').matchAll(USE)) {
       if (!known.has(key!)) faults.push(`${file}: no English text for ${key}`)
@@ -158,6 +139,8 @@ for (const { packs } of rooms) {
 }
 
 if (unused.length > 0) console.log(`Texts that nothing seems to use:\n  ${unused.join('\n  ')}`)
+if (missing.length > 0) console.log(`Not yet translated:\n  ${missing.join('\n  ')}`)
+if (process.argv.includes('--complete')) faults.push(...missing)
 if (faults.length > 0) {
   console.error(`Texts:\n  ${faults.join('\n  ')}`)
   process.exitCode = 1 // A pipe takes the end of a long list only then.

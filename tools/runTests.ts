@@ -7,6 +7,7 @@ import { createVitest, type TestRunResult } from 'vitest/node'
  */
 // As Vitest's own command does; Vite would take them for development.
 process.env.NODE_ENV = 'test'
+process.env['PATIENCE'] ||= '60'
 
 let failed: Test[] = []
 const steadied: Test[] = []

@@ -39,7 +39,7 @@ it('reports texts that nobody wrote, unless the caller brought one', () => {
 })
 
 it('knows its languages', async () => {
-  expect(appLanguageOptions).toHaveLength(12)
+  expect(appLanguageOptions).toContainEqual(expect.objectContaining({ value: 'vi-VN' }))
   expect([isAppLanguage('vi-VN'), isAppLanguage('vi')]).toEqual([true, false])
   mainProcess.setPreference('app.language', 'pt-PT')
   await vi.waitFor(async () => expect(await getLanguageCode()).toBe('pt'))

@@ -137,6 +137,7 @@ async function measureOutputs(): Promise<number> {
     namespace: 'test',
     description: '',
     defer: 'never',
+    applies: () => true,
     tool: {
       inputSchema: jsonSchema({ type: 'object' }),
       // They come over the network, one after the other.

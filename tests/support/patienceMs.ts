@@ -1,5 +1,5 @@
 /**
- * How long tests wait for what is true on a quiet machine within a moment: a busy one may need much longer. At the
- * desk, `PATIENCE=5` (seconds) shows sooner that something hangs.
+ * Timeout for what is true within a moment on a quiet machine. `npm test` sets `PATIENCE` to a minute, since a busy
+ * machine may need much longer; a single file at the desk fails after 10 seconds.
  */
-export const PATIENCE_MS = (Number(process.env['PATIENCE']) || 60) * 1000
+export const PATIENCE_MS = (Number(process.env['PATIENCE']) || 10) * 1000

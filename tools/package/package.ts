@@ -9,7 +9,7 @@ import { writeDownloadPage } from './downloadPage/writeDownloadPage.ts'
 import { publicKeyOf, readSigningKey, writeFeeds } from './feed.ts'
 import { packMacImage } from './macos.ts'
 import { putStarter, putTogether, readManifest } from './putTogether.ts'
-import { requirePrograms } from './runProgram.ts'
+import { requirePrograms, runProgram } from './runProgram.ts'
 import { signAll } from './sign.ts'
 import { SYSTEMS } from './systems.ts'
 import { packSetup } from './windows.ts'
@@ -47,6 +47,7 @@ if (!updates) console.log('Without UPDATE_FEED and UPDATE_KEY these packages wil
 const { version, productName } = readManifest(root)
 const notes = options.notes ? readFileSync(options.notes, 'utf8') : undefined
 
+runProgram(process.execPath, ['tools/checkTexts.ts', '--complete'], root)
 await buildAll()
 rmSync(out, { recursive: true, force: true })
 mkdirSync(out, { recursive: true })

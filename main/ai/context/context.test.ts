@@ -189,6 +189,7 @@ function offer(entry: Partial<ToolEntry> & { output: string }): void {
     namespace: 'test',
     description: '',
     defer: 'never',
+    applies: () => true,
     tool: tool({ inputSchema: jsonSchema({ type: 'object' }), execute: () => output }),
     ...more,
   })

@@ -37,7 +37,14 @@ it('one turn is one span, with the calls of its model, their requests and its to
     execute: ({ city }) =>
       withSpanFunc('my server.weather', 'MCP', async () => `Sun over ${city}, says ${KEY}`, [{ city }]),
   })
-  registry.register({ name: 'weather', namespace: 'test', description: '', defer: 'never', tool: weather })
+  registry.register({
+    name: 'weather',
+    namespace: 'test',
+    description: '',
+    defer: 'never',
+    applies: () => true,
+    tool: weather,
+  })
   onTestFinished(() => void registry.deregister('weather'))
   server.next({ toolCalls: [{ name: 'weather', input: { city: 'Lyon' } }] }, 'It is sunny.')
   await say('How is the weather?')

@@ -197,6 +197,7 @@ it('offers the tools that are ready, and those of MCP servers as they are now', 
     namespace: 'test',
     description: '',
     defer: 'never',
+    applies: () => true,
     tool: tool({ inputSchema }),
     ...more,
   })

@@ -384,6 +384,7 @@ describe('a tool that needs consent', () => {
       namespace: 'test',
       description: 'Pays',
       defer: 'never',
+      applies: () => true,
       tool: tool({
         inputSchema: z.object({ amount: z.number() }),
         needsApproval: true,
@@ -722,6 +723,7 @@ it('sends a large tool output only when a window asks for it', async () => {
     namespace: 'test',
     description: 'Reads',
     defer: 'never',
+    applies: () => true,
     tool: tool({ inputSchema: z.object({}), execute: () => output }),
   })
   onTestFinished(() => void registry.deregister('read'))

@@ -41,6 +41,7 @@ it('tells on the desktop of an answer that the user awaits, or that awaits the u
     namespace: 'test',
     description: 'Pays',
     defer: 'never',
+    applies: () => true,
     tool: tool({ inputSchema: z.object({}), needsApproval: true, execute }),
   })
   onTestFinished(() => void registry.deregister('pay'))

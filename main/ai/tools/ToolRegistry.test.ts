@@ -8,6 +8,7 @@ const entry = (name: string, more: Partial<ToolEntry> = {}): ToolEntry => ({
   namespace: 'web',
   description: '',
   defer: 'never',
+  applies: () => true,
   tool: tool({ inputSchema: jsonSchema({ type: 'object' }) }),
   ...more,
 })

@@ -34,8 +34,8 @@ export interface ToolEntry {
   /** Whether it may be put aside until a model looks for it. */
   defer: 'never' | 'auto' | 'always'
   tool: Tool
-  /** Absent: in every request. */
-  applies?(scope: ToolScope): boolean
+  /** Whether a request takes it along. One tool too many costs some models the service's own web search. */
+  applies(scope: ToolScope): boolean
   /** Whether it could do its work if it were called now, with what the user has set up. Absent: always. */
   isReady?(): boolean | Promise<boolean>
   /** For tools that differ from request to request; takes the place of `tool`. */
@@ -106,7 +106,7 @@ export class ToolRegistry {
   selectActive(scope: ToolScope): ToolEntry[] {
     return this.getAll().flatMap((entry) => {
       try {
-        if (entry.applies && !entry.applies(scope)) return []
+        if (!entry.applies(scope)) return []
         return entry.buildTool ? { ...entry, tool: entry.buildTool(scope) } : entry
       } catch (error) {
         logger.warn(

@@ -1,6 +1,5 @@
 /**
  * Auto-generated boot config schema
- * Generated at: 2027-01-02T05:12:38.966Z
  *
  * Generated from classification.json and the manual list in the generator, which holds the keys that do not
  * fit the classification yet (such as those of configuration files).

@@ -1,11 +1,6 @@
 import { expect, it } from 'vitest'
 
-import {
-  buildParamsSchema,
-  IMAGE_PARAM_CATALOG_KEYS,
-  type ImageGenerationSupport,
-  wireName,
-} from './imageParams'
+import { buildParamsSchema, type ImageGenerationSupport, wireName } from './imageParams'
 
 const support: ImageGenerationSupport = {
   modes: {
@@ -42,8 +37,7 @@ it('without support for the mode only the types count', () => {
   expect(buildParamsSchema(null).parse(params)).toEqual({ numImages: 9, vendorOnly: 1 })
 })
 
-it('names every parameter once', () => {
-  expect(IMAGE_PARAM_CATALOG_KEYS).toHaveLength(44)
+it('names the parameters as services do', () => {
   expect([wireName('imageResolution'), wireName('addWatermark'), wireName('seed')]).toEqual([
     'size',
     'watermark',

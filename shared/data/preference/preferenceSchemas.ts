@@ -1,6 +1,5 @@
 /**
  * Auto-generated preferences configuration
- * Generated at: 2027-01-02T00:57:03.235Z
  *
  * Generated from classification.json and target-key-definitions.json in tools/data-classify/data. To change
  * it, change those and run from the repository root:
@@ -724,11 +723,3 @@ export const DefaultPreferences: PreferenceSchemas = {
 }
 
 // === AUTO-GENERATED CONTENT END ===
-
-/**
- * Statistics: 212 keys
- * - electronStore: 0
- * - redux: 0
- * - localStorage: 0
- * - dexieSettings: 0
- */

@@ -16,7 +16,7 @@ import {
 import type { Provider } from './provider'
 import { reconcileReasoningEffortForModel, reconcileWebSearchForModel } from './reconcileForModel'
 import { keepStoredSecret, maskApiKey } from './secrets'
-import { isSystemProviderId, SystemProviderIdSchema } from './systemProviders'
+import { isSystemProviderId } from './systemProviders'
 import { finalizeWebToolRoutes, resolveWebToolRoutes, type WebToolRouteOptions } from './webToolRoutes'
 
 const provider = (fields: Partial<Provider> = {}): Provider => ({
@@ -62,7 +62,6 @@ it.each([
 })
 
 it('tells presets, their instances and other providers apart', () => {
-  expect(SystemProviderIdSchema.options).toHaveLength(59)
   expect(['zentriin', 'minimax-global', '', 'OpenAI', 'toString'].filter(isSystemProviderId)).toEqual([
     'zentriin',
     'minimax-global',

@@ -121,7 +121,6 @@ function emit(items: BootConfigItem[]): string {
   const defaults = items.map((item) => `  ${quote(item.targetKey)}: ${formatDefaultValue(item.defaultValue)}`)
   return `/**
  * Auto-generated boot config schema
- * Generated at: ${new Date().toISOString()}
  *
  * Generated from classification.json and the manual list in the generator, which holds the keys that do not
  * fit the classification yet (such as those of configuration files).

@@ -126,7 +126,6 @@ export class PreferencesGenerator {
     )
     return `/**
  * Auto-generated preferences configuration
- * Generated at: ${new Date().toISOString()}
  *
  * Generated from classification.json and target-key-definitions.json in tools/data-classify/data. To change
  * it, change those and run from the repository root:
@@ -160,11 +159,7 @@ ${defaults.join(',\n')}
 
 
 // === AUTO-GENERATED CONTENT END ===
-
-/**
- * Statistics: ${items.length} keys
-${SOURCES.map((source) => ` * - ${source}: ${countOf(items, source)}`).join('\n')}
- */`
+`
   }
 }
 

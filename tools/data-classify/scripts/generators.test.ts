@@ -49,8 +49,7 @@ it.each([
 ])('the committed schema of the %s is what its data give', (_, Generator) => {
   const format = (text: string) => {
     const oxfmt = join(import.meta.dirname, '../../../node_modules/.bin/oxfmt')
-    const formatted = execFileSync(oxfmt, ['--stdin-filepath=schema.ts'], { input: text, encoding: 'utf8' })
-    return formatted.replace(/Generated at: .*/, '')
+    return execFileSync(oxfmt, ['--stdin-filepath=schema.ts'], { input: text, encoding: 'utf8' })
   }
   const committed = readFileSync(new Generator().outputFile, 'utf8')
   expect(format(generate(Generator))).toBe(format(committed))

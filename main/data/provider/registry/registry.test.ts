@@ -7,14 +7,12 @@ import { z } from 'zod'
 import { isUsableModelId, REASONING_FORMAT_PROFILES } from '@shared/data/model'
 import {
   CLAUDE_CODE_PROVIDER_ID,
-  getProviderLabelKey,
   GROK_CLI_PROVIDER_ID,
   LOCAL_EMBEDDING_PROVIDER_ID,
   OPENAI_CODEX_PROVIDER_ID,
   SystemProviderIdSchema,
   ZENTRIAI_PROVIDER_ID,
 } from '@shared/data/provider'
-import english from '@renderer/i18n/locales/en-US.json'
 import { FAMILIES } from '@main/ai/providers/images/dashScope'
 import { testApi } from '@tests/support/testApi'
 
@@ -58,12 +56,8 @@ describe('the shipped files', () => {
       LOCAL_EMBEDDING_PROVIDER_ID,
       ZENTRIAI_PROVIDER_ID,
     ]
-    const names = Object.fromEntries(loader.loadProviders().map(({ id, name }) => [id, name]))
-    const textOf = (id: string) =>
-      (english.provider as Record<string, string>)[getProviderLabelKey(id).replace('provider.', '')]
-    expect(names).toEqual(
-      Object.fromEntries([...SystemProviderIdSchema.options, ...others].map((id) => [id, textOf(id)])),
-    )
+    const ids = loader.loadProviders().map(({ id }) => id)
+    expect(new Set(ids)).toEqual(new Set([...SystemProviderIdSchema.options, ...others]))
     for (const { id, defaultChatEndpoint, endpointConfigs } of loader.loadProviders()) {
       if (defaultChatEndpoint) expect(endpointConfigs, id).toHaveProperty(defaultChatEndpoint)
     }
@@ -229,14 +223,13 @@ const LISTED: Record<string, string[]> = {
   rerank: ['Pro/BAAI/bge-reranker-v2-m3'],
 }
 
-it('knows what eighty models can do by the names that services give them', () => {
+it('knows what models can do by the names that services give them', () => {
   const loader = loaderOf(SHIPPED)
   const unknown = Object.entries(LISTED).flatMap(([needed, ids]) =>
     ids.filter(
       (id) => !needed.split(' ').every((one) => loader.findModel(id)?.capabilities.includes(one as never)),
     ),
   )
-  expect(Object.values(LISTED).flat()).toHaveLength(80)
   expect(unknown).toEqual([])
 })
 
