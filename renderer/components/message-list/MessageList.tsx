@@ -6,7 +6,6 @@ import { useCommandHandler } from '@renderer/command'
 import { Button, cn, Scrollbar } from '@renderer/components/kit'
 import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
 import { getEndText } from '@renderer/components/message/layout/endText'
-import { withoutWordsOfWork } from '@renderer/components/message/layout/projection'
 import { ReadOut } from '@renderer/components/message/ReadOut'
 import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'
 import { useLatest } from '@renderer/hooks/useLatest'
@@ -246,7 +245,7 @@ function AnswerReader() {
     const parts = partsByMessageId[id] ?? []
     const message = messages.find((other) => other.id === id)
     const endText = message && getEndText(message, parts)
-    const words = [getRenderableText(withoutWordsOfWork(parts)), endText && t(endText)].filter(Boolean)
+    const words = [getRenderableText(parts), endText && t(endText)].filter(Boolean)
     // Others see whose answer it is: several stand beside each other.
     const isAlone = !messages.some((other) => other.id !== id && isAnswerBeside(other, message))
     if (words.length && message && !isAlone) words.unshift(getMessageListItemModelName(message))

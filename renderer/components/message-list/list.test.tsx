@@ -246,13 +246,6 @@ it('has screen readers say an answer once, when it is complete, and go from mess
   await view.rerender(<Conversation turns={3} lastAnswer=" " />)
   await expect.element(status).toMatchTextContent(/^The model answered with nothing/)
 
-  // What is folded away with the work is not said either.
-  const call = { type: 'dynamic-tool', toolName: 'Read', toolCallId: 'c', state: 'output-available' }
-  const worked = [...text('Let me look.'), { ...call, input: {}, output: '' }, ...text('It is 42.')]
-  await view.rerender(<Conversation turns={3} lastAnswer=" " comingId="a2-Ada" />)
-  await view.rerender(<Conversation turns={3} lastAnswer={worked as MessagePart[]} />)
-  await expect.element(status).toMatchTextContent(/^It is 42/)
-
   // The second is complete right after the first.
   await view.rerender(<Conversation turns={3} comingId="a0-Ada" />)
   await view.rerender(<Conversation turns={3} comingId="a0-Bert" />)
@@ -276,18 +269,18 @@ it('copies and deletes several messages, in the order of the conversation', asyn
   expect(page.getByRole('checkbox').elements()).toHaveLength(0)
 })
 
-it('copies an answer as it is read, with what its numbers mean', async () => {
+it('copies all that an answer says, also before its last tool call, with what its numbers mean', async () => {
   const output = [{ id: 'x-1', url: 'https://a.example', title: 'A page', content: '' }]
   const search = { type: 'tool-web_search', toolCallId: 't', state: 'output-available', input: {}, output }
   const copyText = vi.fn()
   const said = [
-    'Let me look that up.',
+    'The code of the front door is 4711.',
     '| Year |\n| --- |\n| 2026 |',
     'So it is [cite:x-1], as the <ruby>表<rt>ひょう</rt></ruby> above says.',
   ]
   const parts = said.flatMap((words) => [search as MessagePart, ...text(words)])
   await copyMessages([{ role: 'assistant', parts }], { copyText })
   expect(copyText).toHaveBeenCalledWith(
-    `${said[1]}\n\nSo it is [1], as the 表(ひょう) above says.\n\n[1] [A page](https://a.example)`,
+    `${said[0]}\n\n${said[1]}\n\nSo it is [1], as the 表(ひょう) above says.\n\n[1] [A page](https://a.example)`,
   )
 })

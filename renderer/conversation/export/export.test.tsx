@@ -50,15 +50,15 @@ beforeEach(() => {
   set('path', '')
 })
 
-it('names sources by numbers in plain copies too, and leaves out what was said before the search', async () => {
+it('names sources by numbers in plain copies too, and keeps what was said before the search', async () => {
   const written = vi.spyOn(navigator.clipboard, 'writeText').mockResolvedValue()
   const said = {
     ...answer,
-    parts: [text('Let me look that up.'), answer.parts[1]!, text('So it is [cite:x-2].')],
+    parts: [text('The door has a code.'), answer.parts[1]!, text('So it is [cite:x-2].')],
   }
   await copyConversation({ name: 'Tea', getMessages: () => Promise.resolve([said]) }, 'plainText')
   expect(written).toHaveBeenCalledWith(
-    expect.stringMatching(/^Tea\n\nAssistant:\nSo it is \[1\]\.\n+\[1\] Page 2/),
+    expect.stringMatching(/^Tea\n\nAssistant:\nThe door has a code\.\n\nSo it is \[1\]\.\n+\[1\] Page 2/),
   )
 })
 

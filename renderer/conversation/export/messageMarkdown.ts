@@ -17,7 +17,6 @@ import { stripCitationMarkers } from '@renderer/components/message/citations/mar
 import type { CitationRecord } from '@renderer/components/message/citations/record'
 import { convertReferencesToCitations } from '@renderer/components/message/citations/references'
 import { toExportableCitations } from '@renderer/components/message/citations/toolCitations'
-import { withoutWordsOfWork } from '@renderer/components/message/layout/projection'
 import { findPictures, isPicture, toMarkdownImage } from '@renderer/components/message/paintedPictures'
 import i18n from '@renderer/i18n'
 import { preferenceService } from '@renderer/services/PreferenceService'
@@ -44,7 +43,7 @@ export const getMainTextContent = (
   { parts }: Pick<ExportedMessage, 'parts'>,
   pictures?: ReadonlyMap<MessagePart, string>,
 ): string =>
-  withoutWordsOfWork(parts)
+  parts
     .map(
       (part) =>
         pictures?.get(part) ??

@@ -1,10 +1,4 @@
-import {
-  getTopLevelPartEntries,
-  isHiddenPart,
-  isToolUIPart,
-  type MessagePart,
-  type PartEntry,
-} from '@shared/data/message'
+import { isHiddenPart, isToolUIPart, type PartEntry } from '@shared/data/message'
 
 import { areEntriesEqual } from '../parts/entries'
 import {
@@ -109,19 +103,6 @@ export function projectCompletedMessageParts(entries: readonly PartEntry[]): Com
     resultEntries: content.filter(isResult),
     reportEntries,
   }
-}
-
-/**
- * A finished answer as it is read: "Let me look that up" and the like are folded away with the work that followed. A plan
- * or a table that was written on the way stays, since nobody can unfold it in a document.
- */
-export function withoutWordsOfWork(parts: readonly MessagePart[]): readonly MessagePart[] {
-  const { historyEntries } = projectCompletedMessageParts(getTopLevelPartEntries(parts))
-  if (!historyEntries.some(isProcessContent)) return parts
-  const work = new Set(
-    historyEntries.flatMap((entry) => (isWrittenToBeRead(textOf(entry)) ? [] : entry.part)),
-  )
-  return parts.filter((part) => !work.has(part) || (part.type !== 'text' && part.type !== 'data-code'))
 }
 
 const isCompanion = ({ part }: PartEntry) => isAssociatedResultPart(part) || isHiddenPart(part)
