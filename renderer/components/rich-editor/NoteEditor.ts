@@ -21,9 +21,6 @@ registerBuiltInCommands()
 const editors = new Set<NoteEditor>()
 const KEPT_CLOSED = 5
 
-/** So long after it the framework looks whether the browser has moved the cursor. */
-const FOCUS_MS = 200
-
 /** Who has looked at another note meanwhile can still take back what they did in this one. */
 export function openNote(text: string, notePath?: string): NoteEditor {
   const last = [...editors].findLast(
@@ -48,7 +45,6 @@ export class NoteEditor {
   #onOpenLink?: (href: string) => void
   #text: NoteText | undefined
   #lastDoc: Node | undefined
-  #focusedAt = 0
   readonly #listeners = new Set<() => void>()
 
   /** Pictures beside the note are looked for at once. */
@@ -74,16 +70,11 @@ export class NoteEditor {
         // The framework would select the whole paragraph, which the next letter replaces.
         handleClick: (view, position, event) =>
           event.ctrlKey || event.metaKey || clickAbove(view, position, event),
-        handleDOMEvents: {
-          click: (_, event) => this.#followLink(event),
-          copy: copyWhatIsRead,
-          focus: () => void (this.#focusedAt = Date.now()),
-        },
+        handleDOMEvents: { click: (_, event) => this.#followLink(event), copy: copyWhatIsRead },
         handleKeyDown: (_, event) => this.#followLinkByKey(event),
-        // The framework leads to the cursor when the keyboard comes back, but who has read on stays there.
-        handleScrollToSelection: () =>
-          window.event?.type === 'selectionchange' && Date.now() - this.#focusedAt < FOCUS_MS,
       },
+      // The framework takes its selection for the browser's already, which is lost while something else has the focus.
+      onFocus: ({ editor }) => editor.view.focus(),
       // Whoever has the focus: a formula is written in a dialog.
       onUpdate: () => this.#onChange?.(),
       onTransaction: () => this.#listeners.forEach((listener) => listener()),

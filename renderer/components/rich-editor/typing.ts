@@ -12,7 +12,11 @@ export const createTyping = (isLeftToBrowser: () => boolean) =>
       new Plugin({
         props: {
           decorations: drawAroundCursor,
-          handleKeyDown: (view, event) => startsComposition(event) && makeRoom(view),
+          handleKeyDown: (view, event) => {
+            // Page up leads the browser's cursor out of a note that begins with a dividing line.
+            if (!view.dom.contains(getSelection()!.anchorNode)) view.focus()
+            return startsComposition(event) && makeRoom(view)
+          },
           handleKeyPress: (view, { key, charCode }) => {
             leaveNode(view)
             // Enter has a name, and some keys write more than the one unit of text that `charCode` holds.

@@ -37,11 +37,27 @@ async function openNotes(app: StartedApp, files: Record<string, string>, mode: '
     /** Writes at the beginning of the open note, and waits for nothing. */
     async type(text: string) {
       await editor.focus()
-      await editor.evaluate((field) => getSelection()!.setPosition(field.firstElementChild, 0))
+      await page.keyboard.press('Control+Home')
       await page.keyboard.type(text)
     },
   }
 }
+
+it('has a click behind the end of a line place the cursor there, whatever the note begins with', async () => {
+  await using app = await startApp()
+  const { page, row, read, editor } = await openNotes(app, { 'Plan.md': '$$\nx^2\n$$\n\nwalls\n\ndoors\n' })
+  await row('Plan').click()
+  const clickBehind = async (line: string) => {
+    const { width, height } = (await editor.getByText(line).boundingBox())!
+    await editor.getByText(line).click({ position: { x: width - 5, y: height / 2 } })
+  }
+  await clickBehind('walls')
+  await page.keyboard.type(' one')
+  await page.getByRole('textbox', { name: 'Name of the note' }).click()
+  await clickBehind('walls')
+  await page.keyboard.type(' two')
+  await expect.poll(() => read('Plan.md')).toBe('$$\nx^2\n$$\n\nwalls one two\n\ndoors\n')
+})
 
 /** Whoever types on at once after giving a name writes at the caret that was there, or at the beginning. */
 const IN_EITHER_PLACE = /^(?:three two|two three) one Plan/
