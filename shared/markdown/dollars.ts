@@ -8,9 +8,9 @@ import { CJK_LETTER, CJK_PUNCTUATION } from './remarkCjk.ts'
 export function isFormula(before: string, tex: string, after: string): boolean {
   // A backslash takes the meaning of what follows, also of a blank at the end.
   const text = tex.replace(/\\[^]/g, '\\x')
-  const isPadded = /^\s/.test(text)
-  if (!isPadded && EQUATION_TO_END.test(text)) return /^(?:[\s_]|$)/.test(after)
-  if (isPadded !== /\s$/.test(text)) return false // $5 and $10
+  const isPadded = /^\s|\s$/.test(text)
+  if (EQUATION_TO_END.test(text)) return /^(?:[\s_]|$)/.test(after)
+  if (/^\s/.test(text) !== /\s$/.test(text) && !TEX.test(text)) return false // $5 and $10
   if (/^[\d$]/.test(after) && !/^\\[a-z]+$/i.test(tex)) return false // $5-$10, but 3$\times$4
   if (/^(?:\\[a-z]|\{)/i.test(after)) return false // $5 for 3$\times$4, ${a}-${b}
   return !(isPadded ? PADDED : TIGHT).some(
@@ -25,6 +25,8 @@ type Exception = readonly [before: RegExp, between: RegExp, after: RegExp]
 const ANY = /^/
 /** In a form, whoever reads it writes the rest: "$E_c = $ ____ J". */
 const EQUATION_TO_END = /^\\?[a-z][^]*[=≈]\s$/i
+/** What no sum of money has, and no variable of a program: "$\frac12 $", "$x=2 $". */
+const TEX = /^\s(?:\\x|[a-z]{1,2}(?:$|\s?[=_^]))|(?:\\x|\^|_\{|^[a-z]\s?=)[^]*\s$/i
 const NO_SIGNS = String.raw`[^\\^_={}+*<>]*`
 const SUM_IN_CJK = new RegExp(String.raw`^\d[\d.,]*(?:${CJK_LETTER.source}|${CJK_PUNCTUATION.source})`, 'u')
 const WORDS = /^(?![^]*[\\^_={}+*<>])[^]*(?:\p{L}\p{Ll}{2}|\p{Lo})/u
@@ -33,10 +35,10 @@ const OTHER_CURRENCY = new RegExp(String.raw`^\d${NO_SIGNS}(?<!\d)[\s(][A-Z]{1,3
 
 /** With a blank at both ends, as some models write formulas, too. */
 const PADDED: readonly Exception[] = [
-  [/[\p{L}\p{N}]$|\d\s$/u, ANY, ANY], // 5 $ or 10 $
-  [ANY, ANY, /^[\p{L}\p{N}]/u], // in $ and $x$
+  [/[\p{Lu}\p{Ll}\p{N}]$|\d\s$/u, ANY, ANY], // 5 $ or 10 $, but not 半径$ r $
+  [ANY, ANY, /^[\p{Lu}\p{Ll}\p{N}]/u], // in $ and $x$
   [ANY, /^\s\d/, /^\s?\d/], // $ 50 or $ 60
-  [ANY, /^\s\d[\d.,]*\s(?:\D*\s)?\d[\d.,]*\s$/, ANY], // $ 6, 7 $
+  [ANY, /^\s\d[\d.,]*\s(?:[^\d\\^_={}+*<>]*\s)?\d[\d.,]*\s$/, ANY], // $ 6, 7 $
   [ANY, WORDS, ANY], // the $ sign and the $ key
 ]
 

@@ -29,9 +29,10 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
   const marked = [...brackets, ...dollars].toSorted((a, b) => a[0] - b[0])
   const rest = blankOut(searched, marked)
   const inline = findLatexMatches(rest, '\\(', '\\)')
-  const bare = findRanges(blankOut(rest, inline), ENVIRONMENT)
-  const others = blankOut(blankOut(rest, inline), bare)
-  const commands = findRanges(blankOut(others, formulaRanges(others)), COMMAND)
+  const others = blankOut(rest, inline)
+  const unmarked = blankOut(others, formulaRanges(others))
+  const bare = findRanges(unmarked, ENVIRONMENT)
+  const commands = findRanges(blankOut(unmarked, bare), COMMAND)
   const formulas = [...marked, ...inline, ...bare, ...commands].toSorted((a, b) => a[0] - b[0])
   return replaceRanges(text, formulas, (formula, index) => {
     if (/^\\(?:boxed|ce)/.test(formula)) return inlineMark + formula + inlineMark

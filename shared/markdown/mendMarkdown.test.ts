@@ -24,9 +24,10 @@ it.each([
     'a | b\n--- | ---\n\\(\\vert{}x\\vert{}\\) | $\\Vert{}y\\Vert{}$\n',
   ],
   [
-    '##标题\n**Note: **This is **a**b **c** `**d **`, 2 ** 3 ** 4',
-    '## 标题\n**Note:** This is **a**b **c** `**d **`, 2 ** 3 ** 4',
+    '##标题\n**Note: **This is **a**b **c** `**d **`, 2 ** 3 ** 4\n**End **',
+    '## 标题\n**Note:** This is **a**b **c** `**d **`, 2 ** 3 ** 4\n**End** ',
   ],
+  ['**takes the **goat** back** and **a **b** c**', '**takes the **goat** back** and **a **b** c**'],
   [
     'men**,** who~~,~~ из**-**за, **a**,**b**, `c**,**`, price**, d**',
     'men<strong>,</strong> who<s>,</s> из<strong>-</strong>за, **a**,**b**, `c**,**`, price**, d**',

@@ -172,8 +172,11 @@ function escapeRow(row: string, columns: number): string {
 
 /** A heading without a blank before its words: "##Title". */
 const TIGHT_HEADING = /^[ \t>]*#{2,6}(?=[\p{L}\d*])/gmu
-/** Bold words, also those with a blank too many at their end: "**Note: **This". */
-const BOLD = /(?<!\*)\*\*(?![\s*])[^*\n]*[^*\s][ \t]*\*\*(?!\*)/g
+/**
+ * Bold words with a blank too many at their end: "**Note: **This". Anywhere else the stars behind a blank begin other ones, as in
+ * "**takes the **goat** back**".
+ */
+const BOLD = /(?<!\*)\*\*(?![\s*])[^*\n]*(?:[:：][ \t]+\*\*(?!\*)|[^*\s][ \t]+\*\*(?=[ \t]*$))/gm
 
 function mendBlanks(text: string): string {
   const hasLooseBold = /[ \t]\*\*/.test(text)
@@ -183,8 +186,8 @@ function mendBlanks(text: string): string {
   const inOrder = places.toSorted((a, b) => a[0] - b[0])
   return replaceRanges(text, inOrder, (found) => {
     if (!found.endsWith('*')) return `${found} `
-    const [blank] = /[ \t]*(?=\*\*$)/.exec(found)!
-    return blank ? `${found.slice(0, -2).trimEnd()}**${blank}` : found
+    const [blank] = /[ \t]+(?=\*\*$)/.exec(found)!
+    return `${found.slice(0, -2).trimEnd()}**${blank}`
   })
 }
 

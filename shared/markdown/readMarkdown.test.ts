@@ -24,6 +24,11 @@ it.each([
   ['costs $5 and $10', 'costs $5 and $10'],
   ['5 $ ou 10 $, 5\u00A0$, 10\u202F$', '5 $ ou 10 $, 5\u00A0$, 10\u202F$'],
   ['für 5 $x$, $ y $', 'für 5 <x>, <y>'],
+  ['半径为$ r $，面积$ 2\\pi r $，$ 0 < x < 1 $时$x=2 $', '半径为<r>，面积<2\\pi r>，<0 < x < 1>时<x=2 >'],
+  [
+    '连结$ MC$，得$\\frac12 $。$x = 5; $y = 6, $5 and $10',
+    '连结< MC>，得<\\frac12 >。$x = 5; $y = 6, $5 and $10',
+  ],
   ['$E_c = $ ___ J, $a = $b + $c, $5 = $ 6', '<E_c = > ___ J, $a = $b + $c, $5 = $ 6'],
   ['costs $5, or $x$ dollars', 'costs $5, or <x> dollars'],
   ['$x$, $ y $ and $$z$$', '<x>, <y> and <z>'],
@@ -191,6 +196,7 @@ it.each([
   ...[
     'Let $A = \\begin{pmatrix} 1 \\\\ 2 \\end{pmatrix}$ be',
     '$f = \\begin{cases}\n1\n\\end{cases}$ so',
+    '$\n\\begin{cases}1\\end{cases}$ so',
   ].map((text) => [text, text]),
   ['**\\boxed{\\frac{1}{2}}** $\\boxed{x}$ `\\ce{a}`', '**$\\boxed{\\frac{1}{2}}$** $\\boxed{x}$ `\\ce{a}`'],
   ['\\(a `$&` b\\) __ZENTRI_STUDIO_PROTECTED_0__', '$a `$&` b$ __ZENTRI_STUDIO_PROTECTED_0__'],
