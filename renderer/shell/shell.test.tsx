@@ -2,7 +2,7 @@ import { mainProcess } from '@renderer/services/testing'
 
 import { useState } from 'react'
 import { beforeAll, describe, expect, it, vi } from 'vitest'
-import { userEvent } from 'vitest/browser'
+import { page, userEvent } from 'vitest/browser'
 import { render, renderHook } from 'vitest-browser-react'
 
 import i18n from '@renderer/i18n'
@@ -47,6 +47,25 @@ it("goes from the system's theme to light, dark and back, whatever was stored", 
   mainProcess.emit('system.native_theme_updated', 'dark')
   await vi.waitFor(() => expect(root.className).toBe('dark'))
 })
+
+it.runIf(navigator.platform.startsWith('Linux'))(
+  'pastes what was selected by a middle click into a field, but not beside it',
+  async () => {
+    await render(
+      <>
+        <input aria-label="Message" defaultValue="secret" />
+        <button onMouseDown={(event) => event.preventDefault()}>Tab</button>
+      </>,
+    )
+    const message = page.getByRole('textbox')
+    await message.tripleClick()
+    await userEvent.keyboard('{Delete}')
+    await page.getByRole('button').click({ button: 'middle' })
+    await expect.element(message).toHaveValue('')
+    await message.click({ button: 'middle' })
+    await expect.element(message).toHaveValue('secret')
+  },
+)
 
 it('selects all of the text that somebody has clicked in or opened from a list, and nothing around it', async () => {
   const { getByText } = await render(

@@ -26,6 +26,7 @@ export async function prepareWindow({ preference }: PrepareOptions): Promise<voi
   reportUncaughtErrors()
   for (const event of ['dragover', 'drop'] as const) window.addEventListener(event, refuseDrop)
   window.addEventListener('dragenter', tellWhereDragIs)
+  window.addEventListener('mouseup', keepPasteInField)
   window.addEventListener('keydown', leaveToInputMethod, { capture: true })
   selectWhatIsRead()
   leaveDoubleClicksToFirst()
@@ -49,11 +50,21 @@ function leaveToInputMethod(event: KeyboardEvent): void {
   if (event.isComposing) event.stopImmediatePropagation()
 }
 
+const isInField = ({ target }: Event): boolean =>
+  target instanceof Element && target.closest('input, textarea, [contenteditable]') !== null
+
+/**
+ * On Linux a middle click pastes the selected text into the field that has the focus, wherever the pointer is: also a click
+ * that closes a tab or opens a chat in a new one.
+ */
+function keepPasteInField(event: MouseEvent): void {
+  if (event.button === 1 && !isInField(event)) event.preventDefault()
+}
+
 /** The browser would open what is dropped beside the places for it. Text belongs into fields, files don't. */
 function refuseDrop(event: DragEvent): void {
-  const { target, dataTransfer } = event
-  const isField = target instanceof Element && target.closest('input, textarea, [contenteditable]')
-  if (event.defaultPrevented || (isField && !dataTransfer?.types.includes('Files'))) return
+  const { dataTransfer } = event
+  if (event.defaultPrevented || (isInField(event) && !dataTransfer?.types.includes('Files'))) return
   event.preventDefault()
   if (dataTransfer) dataTransfer.dropEffect = 'none'
 }
