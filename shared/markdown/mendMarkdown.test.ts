@@ -27,6 +27,7 @@ it.each([
     '##标题\n**Note: **This is **a**b **c** `**d **`, 2 ** 3 ** 4\n**End **',
     '## 标题\n**Note:** This is **a**b **c** `**d **`, 2 ** 3 ** 4\n**End** ',
   ],
+  ['**Name**: **Ann**, **Age**: 5', '**Name**: **Ann**, **Age**: 5'],
   ['**takes the **goat** back** and **a **b** c**', '**takes the **goat** back** and **a **b** c**'],
   [
     'men**,** who~~,~~ из**-**за, **a**,**b**, `c**,**`, price**, d**',

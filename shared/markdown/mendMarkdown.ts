@@ -172,11 +172,10 @@ function escapeRow(row: string, columns: number): string {
 
 /** A heading without a blank before its words: "##Title". */
 const TIGHT_HEADING = /^[ \t>]*#{2,6}(?=[\p{L}\d*])/gmu
-/**
- * Bold words with a blank too many at their end: "**Note: **This". Anywhere else the stars behind a blank begin other ones, as in
- * "**takes the **goat** back**".
- */
-const BOLD = /(?<!\*)\*\*(?![\s*])[^*\n]*(?:[:：][ \t]+\*\*(?!\*)|[^*\s][ \t]+\*\*(?=[ \t]*$))/gm
+/** Bold words, also those with a blank too many at their end: "**Note: **This". */
+const BOLD = /(?<!\*)\*\*(?![\s*])[^*\n]*[^*\s][ \t]*\*\*(?!\*)/g
+/** Before a letter, stars behind a blank begin other bold words: "**takes the **goat** back**". */
+const LATE_END = /[:：][ \t]+\*\*$/
 
 function mendBlanks(text: string): string {
   const hasLooseBold = /[ \t]\*\*/.test(text)
@@ -184,10 +183,11 @@ function mendBlanks(text: string): string {
   const searched = blankOut(text, codeRanges(text))
   const places = [TIGHT_HEADING, BOLD].flatMap((pattern) => findRanges(searched, pattern))
   const inOrder = places.toSorted((a, b) => a[0] - b[0])
-  return replaceRanges(text, inOrder, (found) => {
+  return replaceRanges(text, inOrder, (found, index) => {
     if (!found.endsWith('*')) return `${found} `
-    const [blank] = /[ \t]+(?=\*\*$)/.exec(found)!
-    return `${found.slice(0, -2).trimEnd()}**${blank}`
+    const [blank] = /[ \t]*(?=\*\*$)/.exec(found)!
+    const isMeant = LATE_END.test(found) || !/\S/.test(text.charAt(inOrder[index]![1]))
+    return blank && isMeant ? `${found.slice(0, -2).trimEnd()}**${blank}` : found
   })
 }
 
