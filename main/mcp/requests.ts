@@ -43,7 +43,12 @@ export const requestTools = (client: Client) => listAll(client, 'tools/list', 't
 export const requestPrompts = (client: Client) => listAll(client, 'prompts/list', 'prompts')
 export const requestResources = (client: Client) => listAll(client, 'resources/list', 'resources')
 
-const CallResult = z.looseObject({ content: z.unknown(), isError: z.boolean().optional() })
+/** Most servers send each result twice, the second time for programs (`structuredContent`). Models read one of them. */
+const CallResult = z
+  .looseObject({ content: z.unknown(), isError: z.boolean().optional() })
+  .transform(({ content, isError, ...others }) =>
+    Array.isArray(content) && content.length > 0 ? { content, isError } : { content, isError, ...others },
+  )
 
 export const requestToolCall = (client: Client, name: string, args: Listed, options: RequestOptions) =>
   client.request({ method: 'tools/call', params: { name, arguments: args } }, CallResult, options)

@@ -16,8 +16,11 @@ if (STARTS) appendFileSync(STARTS, `${process.pid}\n`)
 const server = new McpServer({ name: 'test-server', version: '1.2.3' }, { capabilities: { logging: {} } })
 const text = (value: string) => ({ content: [{ type: 'text' as const, text: value }] })
 
-server.registerTool('echo', { description: 'Says it again', inputSchema: { text: z.string() } }, (input) =>
-  text(input.text),
+const echoed = { text: z.string() }
+server.registerTool(
+  'echo',
+  { description: 'Says it again', inputSchema: echoed, outputSchema: echoed },
+  (input) => ({ ...text(input.text), structuredContent: input }),
 )
 server.registerTool('sleep', { description: 'Sleeps', inputSchema: { ms: z.number() } }, async ({ ms }) => {
   await sleep(ms)
