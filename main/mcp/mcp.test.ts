@@ -67,8 +67,9 @@ it('connects a program once for all who ask, and leaves nothing of it behind', a
   const [pid, ...others] = starts(file)
   expect(others).toEqual([])
 
-  expect(await runtime().callTool({ serverId: id, name: 'echo', args: '{"text":"Hi"}' })).toMatchObject({
-    content: [{ text: 'Hi' }],
+  // Once, though the server says it twice.
+  expect(await runtime().callTool({ serverId: id, name: 'echo', args: '{"text":"Hi"}' })).toEqual({
+    content: [{ type: 'text', text: 'Hi' }],
   })
   expect(await runtime().getServerVersion(id)).toBe('1.2.3')
   expect(await runtime().listPrompts(id)).toMatchObject([{ name: 'greet', serverId: id }])
@@ -99,7 +100,8 @@ it('ends calls by their time-out, and at once when somebody stops them', async (
 it('tells plainly what is wrong, and lets no server hold up another', async () => {
   const hanging = add('hanging', { env: { HANG: '1' } })
   const missing = add('missing', { command: 'no-such-program' })
-  const broken = add('broken', { args: ['-e', 'console.error("No licence"); process.exit(1)'] })
+  const words = '\x1b[31mnode: No licence\x1b[39m\nRun "node --help" for more information'
+  const broken = add('broken', { args: ['-e', `console.error(${JSON.stringify(words)}); process.exit(1)`] })
   const linked = add('linked', { installSource: 'protocol', isTrusted: false })
   const good = add('good')
   const hung = catalogue().warmToolsCache(hanging)
@@ -109,7 +111,10 @@ it('tells plainly what is wrong, and lets no server hold up another', async () =
     state: 'error',
     lastError: expect.stringContaining('no-such-program'),
   })
-  expect(status(broken)).toMatchObject({ state: 'error', lastError: expect.stringContaining('No licence') })
+  expect(status(broken)).toMatchObject({
+    state: 'error',
+    lastError: expect.stringMatching(/: node: No licence$/),
+  })
   expect(status(linked)).toMatchObject({ state: 'error', lastError: expect.stringContaining('by a link') })
   expect(status(good)).toMatchObject({ state: 'connected' })
   // Stopping doesn't wait for what may never come.

@@ -1,8 +1,10 @@
 import { STATUS_CODES } from 'node:http'
 import os from 'node:os'
+import path from 'node:path'
+import { stripVTControlCharacters } from 'node:util'
 
 import { Client } from '@modelcontextprotocol/sdk/client/index.js'
-import { SSEClientTransport } from '@modelcontextprotocol/sdk/client/sse.js'
+import { SSEClientTransport, SseError } from '@modelcontextprotocol/sdk/client/sse.js'
 import { StreamableHTTPClientTransport } from '@modelcontextprotocol/sdk/client/streamableHttp.js'
 import { InMemoryTransport } from '@modelcontextprotocol/sdk/inMemory.js'
 import type { FetchLike, Transport } from '@modelcontextprotocol/sdk/shared/transport.js'
@@ -65,7 +67,8 @@ async function connectProgram(server: McpServerRecord, options: ConnectOptions):
     ...(await findProgram(launch, server.registryUrl)),
     args: launch.args ?? [],
     cwd: server.dxtPath ?? os.homedir(),
-    onOutput: (stream, text) => {
+    onOutput: (stream, output) => {
+      const text = stripVTControlCharacters(output)
       lastWords = (lastWords + text).slice(-MAX_LAST_WORDS)
       options.onOutput(stream, text)
     },
@@ -77,16 +80,20 @@ async function connectProgram(server: McpServerRecord, options: ConnectOptions):
     // By then its process has ended, and what it said before tells more than that it did.
     const isEnded = error instanceof Error && error.message.includes('Connection closed')
     if (!isEnded || !lastWords.trim()) throw error
-    throw new Error(t('mcp.error.ended', { reason: pickReason(lastWords) }), { cause: error })
+    throw new Error(t('mcp.error.ended', { reason: pickReason(lastWords, launch.command) }), { cause: error })
   }
 }
 const MAX_LAST_WORDS = 4000
 
 /** The line that names the fault; all of them stand in the server's log. */
-function pickReason(words: string): string {
+function pickReason(words: string, command = ''): string {
   const lines = words.trim().split('\n')
+  const { name } = path.parse(command)
   const named = lines.find(
-    (line) => /(?:error|exception|fatal)\b.*:\s*\S/i.test(line) && !/^\s*(?:at|throw) /.test(line),
+    (line) =>
+      // As "docker: invalid reference format", before a line on where to find help.
+      line.startsWith(`${name}: `) ||
+      (/(?:error|exception|fatal)\b.*:\s*\S/i.test(line) && !/^\s*(?:at|throw) /.test(line)),
   )
   return (named ?? lines.at(-1)!).trim()
 }
@@ -217,6 +224,9 @@ async function open(transport: Transport, timeoutMs: number, options: ConnectOpt
   options.signal.throwIfAborted()
   const client = new Client({ name: PROGRAM_NAME, version: PROGRAM_VERSION })
   listenTo(client, options.notices)
+  client.onerror = (error) => {
+    if (isLineLost(error)) void client.close()
+  }
   const timeout = new AbortController()
   const giveUp = () =>
     timeout.abort(new Error(t('mcp.error.no_answer', { seconds: Math.round(timeoutMs / 1000) })))
@@ -233,3 +243,10 @@ async function open(transport: Transport, timeoutMs: number, options: ConnectOpt
     clearTimeout(timer)
   }
 }
+
+/**
+ * The answers to running calls can't come any more. After a break the SDK goes on over SSE with a new session, in which
+ * strict servers refuse all calls, since nobody has said "initialize"; over HTTP it gives up when the server is gone.
+ */
+const isLineLost = (error: Error): boolean =>
+  error instanceof SseError || error.message.startsWith('Maximum reconnection attempts')

@@ -26,8 +26,8 @@ let remote: Awaited<ReturnType<typeof startRemoteServer>>
 const add = (baseUrl: string, type: 'sse' | 'streamableHttp' = 'streamableHttp') =>
   mcpServerService.create({ name: 'remote', type, baseUrl, isActive: true }).id
 const list = (id: string, mayAskUser = false) => app.get('McpCatalogService').refreshTools(id, { mayAskUser })
-const call = (serverId: string) =>
-  app.get('McpRuntimeService').callTool({ serverId, name: 'echo', args: { text: 'Hi' } })
+const call = (serverId: string, name = 'echo') =>
+  app.get('McpRuntimeService').callTool({ serverId, name, args: { text: 'Hi' } })
 const status = (id: string) => app.get('CacheService').getShared(`mcp.status.${id}`)
 const answered = { content: [{ text: 'Hi' }] }
 
@@ -58,6 +58,19 @@ it('speaks both transports, whichever the person has chosen', async () => {
     expect(await call(ids[0]!)).toMatchObject(answered)
   }
 })
+
+it.each([
+  ['sse', 'sse'],
+  ['streamableHttp', 'mcp'],
+] as const)(
+  'waits for no answer from a server that has gone, and goes on when it is back, over %s',
+  async (type, path) => {
+    const id = add(`${remote.origin}/${path}`, type)
+    await list(id)
+    await expect(call(id, 'crash')).rejects.toThrow(/Connection closed|fetch failed/)
+    expect(await call(id)).toMatchObject(answered)
+  },
+)
 
 const noServer = /answers at 127\.0\.0\.1:\d+ is no MCP server/
 it.each([

@@ -42,7 +42,19 @@ export async function startRemoteServer(): Promise<RemoteServer> {
     input: z.object({ text: z.string() }),
     call: (input) => input.text,
   })
-  const create = () => createToolServer('remote', [echo])
+  const crash = defineTool({
+    name: 'crash',
+    description: 'Starts the server anew, once it has taken the call',
+    input: z.object({}),
+    call: () =>
+      new Promise<string>(() => {
+        setTimeout(() => {
+          sessions.clear()
+          server.closeAllConnections()
+        }, 100)
+      }),
+  })
+  const create = () => createToolServer('remote', [echo, crash])
 
   const server = createServer(async (request, response) => {
     const url = new URL(request.url!, state.origin)
@@ -93,7 +105,8 @@ export async function startRemoteServer(): Promise<RemoteServer> {
       if (request.method !== 'GET') return json(405, {})
       const stream = new SSEServerTransport('/messages', response)
       streams.set(stream.sessionId, stream)
-      return create().connect(stream)
+      await create().connect(stream)
+      return refuseStrangers(stream)
     }
     if (url.pathname === '/messages')
       return streams.get(url.searchParams.get('sessionId')!)!.handlePostMessage(request, response)
@@ -135,6 +148,18 @@ export async function startRemoteServer(): Promise<RemoteServer> {
     },
   }
   return state
+}
+
+/** Answers nothing before "initialize", as servers made with the Python SDK. */
+function refuseStrangers(stream: SSEServerTransport): void {
+  const { onmessage } = stream
+  let isKnown = false
+  stream.onmessage = (message) => {
+    isKnown ||= 'method' in message && message.method === 'initialize'
+    if (isKnown || !('id' in message)) return onmessage?.(message)
+    const error = { code: -32602, message: 'Invalid request parameters' }
+    void stream.send({ jsonrpc: '2.0', id: message.id!, error })
+  }
 }
 
 const tokenOf = ({ headers }: IncomingMessage) => headers.authorization?.replace('Bearer ', '') ?? ''
