@@ -13,7 +13,6 @@ export function validatePackageUploadPayload(
   if (!fileName.trim()) throw refuse('file name cannot be empty')
   if (fileName !== fileName.trim()) throw refuse('file name cannot contain leading or trailing whitespace')
   if (/[\0/\\]/.test(fileName)) throw refuse('file name cannot contain path separators')
-  if (!/^[A-Za-z0-9._ ()@+-]+$/.test(fileName)) throw refuse('file name contains unsupported characters')
   if (!fileName.toLowerCase().endsWith(`.${packageFormat}`)) throw refuse(`expected a .${packageFormat} file`)
   const isView = ArrayBuffer.isView(fileBuffer)
   if (!isView && !(fileBuffer instanceof ArrayBuffer)) throw refuse('file buffer must be an ArrayBuffer')

@@ -87,7 +87,7 @@ function performVariableSubstitution(value: string, extractDir: string, userConf
     const key = /^user_config\.(.+)$/.exec(name)?.[1]
     const given = key && Object.hasOwn(userConfig, key) ? userConfig[key] : undefined
     // Proposals of the package name folders by placeholders, too.
-    if (key) return given ? performVariableSubstitution(given, extractDir) : placeholder
+    if (key) return given === undefined ? placeholder : performVariableSubstitution(given, extractDir)
     return Object.hasOwn(values, name) ? values[name]!() : placeholder
   })
 }

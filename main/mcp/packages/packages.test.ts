@@ -45,7 +45,7 @@ const upload = async (parts: Parameters<typeof pack>[0], fileName = 'a.mcpb') =>
 it('installs a newer package over an older one, and changes nothing when one is broken', async () => {
   const first = await upload({ files: { 'old.txt': '', 'server.js': '1' } })
   expect(first).toMatchObject({ success: true, data: { extractDir: path.join(folder(), 'server-tester') } })
-  await upload({ version: '2', files: { 'server.js': '2' } })
+  await upload({ version: '2', files: { 'server.js': '2' } }, 'Übersetzer 翻译.mcpb')
   expect(readdirSync(path.join(folder(), 'server-tester')).sort()).toEqual(['manifest.json', 'server.js'])
 
   const cut = (await pack({ version: '3', files: { 'server.js': 'x'.repeat(5000) } })).slice()
@@ -91,13 +91,13 @@ it('starts packages with what the person has filled in, and with nothing that th
   const launch = {
     command: 'node',
     args: ['${__dirname}/a.js', '${user_config.key}', '${user_config.other}', '${user_config.folder}'],
-    env: { KEY: '${user_config.key}' },
+    env: { KEY: '${user_config.key}', OPTIONAL: '${user_config.optional}' },
     platform_overrides: { [process.platform]: { command: 'deno' } },
   }
-  expect(applyPlatformOverrides(launch, '/p', { key: 'k', folder: '${HOME}/a' })).toEqual({
+  expect(applyPlatformOverrides(launch, '/p', { key: 'k', folder: '${HOME}/a', optional: '' })).toEqual({
     command: 'deno',
     args: ['/p/a.js', 'k', '${user_config.other}', `${application.getPath('sys.home')}/a`],
-    env: { KEY: 'k' },
+    env: { KEY: 'k', OPTIONAL: '' },
   })
   const folders = { command: 'node', args: ['a.js', '${user_config.folders}'], env: {} }
   for (const given of ['${HOME}/a\n/b c', '["${HOME}/a","/b c"]'])

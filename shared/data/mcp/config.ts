@@ -23,13 +23,15 @@ const ServerConfigSchema = CreateMcpServerSchema.omit({
     name: z.string().optional(),
     type: z.string().optional(),
     url: z.string().optional(),
+    serverUrl: z.string().optional(),
+    httpUrl: z.string().optional(),
     args: z.array(text).optional(),
     env: z.record(z.string(), text).optional(),
     headers: z.record(z.string(), text).optional(),
   })
   .strip()
-  .transform(({ url, type, ...config }, context) => {
-    const baseUrl = config.baseUrl ?? url
+  .transform(({ url, serverUrl, httpUrl, type, ...config }, context) => {
+    const baseUrl = config.baseUrl ?? url ?? serverUrl ?? httpUrl
     const kind = McpServerTypeSchema.safeParse(readType(type, config.command, baseUrl))
     if (kind.success) return { ...config, type: kind.data, ...(baseUrl !== undefined && { baseUrl }) }
     context.addIssue({ code: 'custom', path: ['type'], message: `Unknown type: ${type}` })

@@ -71,12 +71,14 @@ describe('a pasted document', () => {
         isTrusted: true,
       },
       remote: { url: 'https://a.test/mcp' },
+      other: { serverUrl: 'https://a.test/mcp' },
       old: { type: 'streamable-http', baseUrl: 'https://a.test/x' },
     }
     const off = { isActive: false, installSource: 'manual' }
     expect(read({ mcpServers }).serversToAdd).toEqual([
       { name: 'fetch', type: 'stdio', command: 'uvx', args: ['mcp-server-fetch', '1'], ...off },
       { name: 'remote', type: 'streamableHttp', baseUrl: 'https://a.test/mcp', ...off },
+      { name: 'other', type: 'streamableHttp', baseUrl: 'https://a.test/mcp', ...off },
       { name: 'old', type: 'streamableHttp', baseUrl: 'https://a.test/x', ...off },
     ])
   })

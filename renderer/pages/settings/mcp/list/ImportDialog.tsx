@@ -97,4 +97,5 @@ function readDocument(text: string): unknown {
 }
 
 const isServer = (value: unknown): boolean =>
-  isRecord(value) && ['command', 'url', 'baseUrl'].some((field) => typeof value[field] === 'string')
+  isRecord(value) &&
+  ['command', 'url', 'baseUrl', 'serverUrl', 'httpUrl'].some((field) => typeof value[field] === 'string')
