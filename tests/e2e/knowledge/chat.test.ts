@@ -1,12 +1,12 @@
 import { mkdirSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 
-import { it } from 'vitest'
+import { expect, it } from 'vitest'
 
 import { startModelServer } from '@tests/modelServer'
 import { startApp } from '@tests/support/startApp'
 
-import { answers, composer, connectService, takeModels } from '../conversation/page'
+import { answers, composer, connectService, takeModels, untilAnswered } from '../conversation/page'
 
 it('answers from the files of a dropped folder, and opens the one that it cites', async () => {
   await using server = await startModelServer({
@@ -47,7 +47,12 @@ it('answers from the files of a dropped folder, and opens the one that it cites'
   await composer(page).pressSequentially('What does the lighthouse need?')
   await page.keyboard.press('Enter')
   await answers(page).getByText('A new roof').waitFor()
-  await page.getByText('1 source').click()
+  await untilAnswered(page)
+  // A question that goes on names no base, and is about the same documents.
+  await composer(page).pressSequentially('And what does it cost?')
+  await page.keyboard.press('Enter')
+  await expect.poll(() => answers(page).getByText('A new roof').count()).toBe(2)
+  await page.getByText('1 source').last().click()
   await page.getByRole('button', { name: 'council.md' }).click()
   await page.getByRole('tab', { name: 'council.md' }).waitFor()
 })

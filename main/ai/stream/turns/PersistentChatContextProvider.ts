@@ -3,6 +3,7 @@ import type { Assistant } from '@shared/data/assistant'
 import {
   applyApprovalDecisions,
   getKnowledgeBaseIdsFromParts,
+  KNOWLEDGE_SCOPE_PART_TYPE,
   type Message,
   type TurnOptions,
 } from '@shared/data/message'
@@ -143,6 +144,21 @@ function getAnchor(topic: Topic, trigger: string, id: string, role: 'user' | 'as
   throw new Error(`'${trigger}' anchor does not belong to topic ${topic.id}`)
 }
 
+/** A follow-up is about the same documents as the question before it, unless it names others or begins a new context. */
+function takeOverScope(question: Message): Message {
+  const { id, parentId, data } = question
+  const baseIds = getKnowledgeBaseIdsFromParts(data.parts) ? undefined : findScope(parentId)
+  if (!baseIds) return question
+  const scope = { type: KNOWLEDGE_SCOPE_PART_TYPE, data: { baseIds } } as const
+  return messageService.update(id, { data: { parts: [...data.parts, scope] } })
+}
+
+function findScope(id: string | null): string[] | undefined {
+  if (!id) return undefined
+  const { role, parentId, data } = messageService.getById(id)
+  return role === 'user' ? getKnowledgeBaseIdsFromParts(data.parts) : findScope(parentId)
+}
+
 // ---- who answers --------------------------------------------------------------------------------------
 
 function reserveAnswers(
@@ -163,7 +179,7 @@ function reserveAnswers(
       messageSnapshot: buildAssistantMessageSnapshot(model, assistant),
     })),
   })
-  return { question: reserved.userMessage, answers: reserved.placeholders }
+  return { question: takeOverScope(reserved.userMessage), answers: reserved.placeholders }
 }
 
 interface TurnPlan {
