@@ -1,6 +1,5 @@
 import type { ComposerEditor } from '@renderer/components/composer/editor/ComposerEditor'
-import { hasInputMethod } from '@renderer/components/composer/inputMethod'
-import { isLooseKey, MODIFIERS, passOn } from '@renderer/components/composer/looseKeys'
+import { isLooseKey } from '@renderer/components/composer/looseKeys'
 
 const COMPOSER = '[data-ui="chat.composer-core"]'
 /** What they open takes the keyboard, or closes without it. */
@@ -9,6 +8,10 @@ const OPENERS = '[aria-haspopup], [aria-expanded]'
 const KEYS_OF_PLACE = new Set(
   'ArrowUp ArrowDown ArrowLeft ArrowRight Home End Tab Enter F2 Delete ContextMenu'.split(' ').concat(' '),
 )
+const MODIFIERS = new Set(['Shift', 'Control', 'Alt', 'AltGraph', 'Meta', 'CapsLock'])
+
+let hasInputMethod = false
+window.addEventListener('compositionstart', () => (hasInputMethod = true), { capture: true })
 
 /**
  * Input methods get only what is typed into a field, so the letter that leads back to the composer would be missing from its
@@ -26,7 +29,7 @@ export function returnFromClicks(editor: ComposerEditor): () => void {
 
   const onClick = (event: MouseEvent) => {
     const target = event.target as Element
-    if (!hasInputMethod() || !event.detail || !isLooseKey(event)) return
+    if (!hasInputMethod || !event.detail || !isLooseKey(event)) return
     if (target.closest(COMPOSER)) return
     // By then the click has done all that it does, and has ended what was selected.
     setTimeout(() => returnFrom(target))
@@ -59,7 +62,10 @@ export function returnFromClicks(editor: ComposerEditor): () => void {
       (editor.isEmpty && (KEYS_OF_PLACE.has(key) || (key === 'a' && (ctrlKey || metaKey))))
     if (isForPlace) goToPlace()
     place = undefined
-    if (isForPlace) passOn(event, element)
+    if (!isForPlace) return
+    // The composer doesn't hear of it. What the browser does with a key, it does where the focus is by now.
+    event.stopImmediatePropagation()
+    if (!element.dispatchEvent(new KeyboardEvent('keydown', event))) event.preventDefault()
   }
 
   const listening = new AbortController()

@@ -8,15 +8,12 @@ import {
   useRef,
   useState,
 } from 'react'
-import { flushSync } from 'react-dom'
 import { useTranslation } from 'react-i18next'
 
 import { Button, cn } from '@renderer/components/kit'
 
-import { hasInputMethod } from './inputMethod'
-import { isLooseKey, isLooseLetter, MODIFIERS, passOn } from './looseKeys'
+import { isLooseKey } from './looseKeys'
 import { type ComposerOverride, useActiveComposerOverride } from './overrides'
-import { useWriting } from './useWriting'
 
 interface ComposerCoreProps {
   /** The page's own composer. It stays as it is while something else has its place. */
@@ -29,7 +26,7 @@ interface ComposerCoreProps {
 export function ComposerCore({ fallback, className }: ComposerCoreProps) {
   const primary = useRef<HTMLDivElement>(null)
   const substitute = useRef<HTMLDivElement>(null)
-  const { override, waiting, show, writingHandlers } = usePatientOverride(primary, substitute)
+  const { override, waiting, show } = usePatientOverride(primary, substitute)
   useFocusHandOver(primary, substitute, override?.id)
   return (
     <div
@@ -43,13 +40,7 @@ export function ComposerCore({ fallback, className }: ComposerCoreProps) {
         ref={primary}
         data-composer-primary-layer
         data-composer-active-layer={override ? undefined : true}
-        className={cn(
-          override && 'pointer-events-none absolute inset-x-0 bottom-0 opacity-0 inert:invisible',
-        )}
-        onBlur={({ currentTarget }) => {
-          if (override && document.hasFocus()) currentTarget.inert = true
-        }}
-        {...writingHandlers}
+        className={cn(override && 'pointer-events-none invisible absolute inset-x-0 bottom-0')}
       >
         {fallback}
       </div>
@@ -77,7 +68,7 @@ function Substitute({ ref, override: { title, question, render }, className }: S
       aria-label={name}
       data-composer-override-layer
       data-composer-active-layer
-      className="outline-none"
+      className="ignore-early-clicks outline-none"
       onFocus={() => setIsHeard(true)}
     >
       {/* Whoever doesn't see it come hears of it; with the focus comes the name of the group. */}
@@ -112,81 +103,53 @@ function WaitingLine({ override, onShow }: { override: ComposerOverride; onShow:
   )
 }
 
-const LOOK_MS = 250
-
-/** Also what an input method makes a text of. */
-const isText = ({ key, ctrlKey, metaKey, altKey }: KeyboardEvent): boolean =>
-  !(ctrlKey || metaKey || altKey) && (key.length === 1 || ['Process', 'Dead', 'Backspace'].includes(key))
-
 /**
- * What is to take the composer's place, but not in the middle of a sentence: whoever writes goes on writing, and whoever
- * begins to write gets the composer back. Until a pause it waits above the text; after Escape, until it is asked for.
+ * What is to take the composer's place, but not from somebody who is writing: there it waits above the text, and after Escape
+ * too, until it is asked for.
  */
 function usePatientOverride(
   primary: RefObject<HTMLElement | null>,
   substitute: RefObject<HTMLElement | null>,
 ) {
   const wanted = useActiveComposerOverride()
-  const { isWriting, handlers } = useWriting()
   const [wantedId, setWantedId] = useState(wanted?.id)
-  const [waitsFor, setWaitsFor] = useState<'pause' | 'call'>()
+  const [isWaiting, setIsWaiting] = useState(false)
   if (wanted?.id !== wantedId) {
     setWantedId(wanted?.id)
     // Decided before anything is drawn: taking the focus away would already end a word that is being composed.
-    setWaitsFor(wanted && isWriting() ? 'pause' : undefined)
+    setIsWaiting(wanted !== undefined && isWritingIn(primary.current))
   }
-  const override = waitsFor ? undefined : wanted
+  const override = isWaiting ? undefined : wanted
 
-  useEffect(() => {
-    if (waitsFor !== 'pause') return
-    const timer = setInterval(() => {
-      if (!isWriting()) setWaitsFor(undefined)
-    }, LOOK_MS)
-    return () => clearInterval(timer)
-  }, [waitsFor, isWriting])
-
-  const beginToWrite = useEffectEvent((event: KeyboardEvent) => {
-    const isUnderCover = primary.current!.contains(event.target as Node)
-    // At once, so that the composer gets this very letter.
-    if (isUnderCover ? isText(event) : isLooseLetter(event)) flushSync(() => setWaitsFor('pause'))
-    else if (isUnderCover && !MODIFIERS.has(event.key)) {
-      substitute.current!.focus({ preventScroll: true })
-      passOn(event, substitute.current!)
-    }
-  })
   const putAside = useEffectEvent((event: KeyboardEvent) => {
     const isWithin = !event.defaultPrevented && substitute.current?.contains(event.target as Node)
     if (event.key !== 'Escape' || !(isWithin || isLooseKey(event))) return
     event.preventDefault()
-    setWaitsFor('call')
+    setIsWaiting(true)
   })
   const isCovered = override !== undefined
   useEffect(() => {
     if (!isCovered) return
-    const begin = (event: KeyboardEvent) => beginToWrite(event)
     const put = (event: KeyboardEvent) => putAside(event)
-    // Both before the composer hears of the key: it takes letters for itself, and Escape for the end of the turn. What
-    // lies above the page comes first.
-    window.addEventListener('keydown', begin, { capture: true })
+    // Before the composer hears of the key, which ends the turn with it. What lies above the page comes first.
     document.addEventListener('keydown', put)
-    return () => {
-      window.removeEventListener('keydown', begin, { capture: true })
-      document.removeEventListener('keydown', put)
-    }
+    return () => document.removeEventListener('keydown', put)
   }, [isCovered])
 
   const show = () => {
     // It gets the focus back after the answer.
     primary.current?.querySelector<HTMLElement>('[contenteditable=true]')?.focus({ preventScroll: true })
-    setWaitsFor(undefined)
+    setIsWaiting(false)
   }
-  return { override, waiting: waitsFor && wanted, show, writingHandlers: handlers }
+  return { override, waiting: isWaiting ? wanted : undefined, show }
 }
 
-/**
- * Who was writing when a question came goes on writing after it. Meanwhile the next Tab leads to the answers, but no key that
- * was meant for the text gives one.
- */
+function isWritingIn(layer: HTMLElement | null): boolean {
+  const field = layer?.querySelector<HTMLInputElement>(':focus:read-write')
+  return Boolean(field?.value ?? field?.textContent)
+}
+
+/** Who was writing when a question came goes on writing after it. Meanwhile the next Tab leads to the answers. */
 function useFocusHandOver(
   primary: RefObject<HTMLElement | null>,
   substitute: RefObject<HTMLElement | null>,
@@ -199,8 +162,6 @@ function useFocusHandOver(
     const { activeElement } = document
     const isWriting = layer.contains(activeElement)
     if (isCovered && isWriting) writer.current = activeElement as HTMLElement
-    // The focus stays in the covered text: an input method would miss the first letter that leads back to it.
-    if (isCovered && isWriting && hasInputMethod()) return
     // Only now, for it takes the focus away.
     layer.toggleAttribute('inert', isCovered)
     const isElsewhere = activeElement && activeElement !== document.body && !isWriting

@@ -104,6 +104,21 @@ it('asks the newest question first, shows all that a tool would do, and gives th
   ])
 })
 
+it('takes no click that was meant for what a question has covered', async () => {
+  const respond = vi.fn(async () => {})
+  // The first moment lasts until it has been tried.
+  const style = document.head.appendChild(document.createElement('style'))
+  style.textContent = '* { animation-duration: 1h !important }'
+  await render(conversation({ live: [asking('a1', 'Bash', { command: 'ls' })], respond }))
+  const allow = page.getByRole('button', { name: 'Allow' })
+  await expect.element(allow).toBeVisible()
+  await allow.click({ force: true })
+  expect(respond).not.toHaveBeenCalled()
+  style.remove()
+  await allow.click()
+  expect(respond).toHaveBeenCalledOnce()
+})
+
 it('takes a double click for one answer', async () => {
   const respond = vi.fn(async () => {})
   await render(conversation({ live: [asking('a1', 'Bash', { command: 'ls' })], respond }))
@@ -112,10 +127,7 @@ it('takes a double click for one answer', async () => {
   expect(respond).toHaveBeenCalledOnce()
 })
 
-it.each([
-  'hands over the answers to several questions, and the caret back to who was writing',
-  'does the same for who writes with an input method',
-])('%s', async (name) => {
+it('hands over the answers to several questions, and the caret back to who was writing', async () => {
   const respond = vi.fn(async () => {})
   const input = {
     questions: [
@@ -130,21 +142,14 @@ it.each([
   }
   const screen = await render(conversation({ respond }))
   await composer.click()
-  if (name.endsWith('input method')) {
-    composer.element().dispatchEvent(new CompositionEvent('compositionstart', { bubbles: true }))
-    composer.element().dispatchEvent(new CompositionEvent('compositionend', { bubbles: true }))
-  }
   await userEvent.keyboard('A draft{ArrowLeft}')
   await screen.rerender(conversation({ respond, live: [asking('q1', 'AskUserQuestion', input)] }))
-  // Nobody is interrupted in the middle of a word, and whoever begins another one gets the composer back.
+  // Nobody is interrupted in the middle of a word.
   const call = page.getByRole('button', { name: 'Answer', exact: true })
   await expect.element(call).toBeVisible()
   await userEvent.keyboard('f')
   await call.click()
   await expect.element(page.getByRole('button', { name: 'A5' })).toBeVisible()
-  await userEvent.keyboard(' b')
-  await expect.element(composer).toHaveTextContent('A draff bt')
-  await call.click()
   await userEvent.keyboard('{Enter}{Tab}{Tab}{Enter}')
   await expect.element(page.getByRole('button', { name: 'Mon' })).toBeVisible()
   await userEvent.keyboard('{Tab}{Enter}{Tab}{Tab}{Enter}')
@@ -161,7 +166,7 @@ it.each([
   await screen.rerender(conversation({ respond }))
   await expect.element(composer).toHaveFocus()
   await userEvent.keyboard('!')
-  await expect.element(composer).toHaveTextContent('A draff b!t')
+  await expect.element(composer).toHaveTextContent('A draff!t')
 })
 
 it('gives the composer back to whoever refuses, though nobody waits for the answer', async () => {
