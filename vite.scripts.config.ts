@@ -10,7 +10,11 @@ import { completeTexts } from './tools/texts.ts'
 export default defineConfig({
   resolve: { alias: aliases },
   plugins: [completeTexts()],
-  ssr: { noExternal: true, external: ['@napi-rs/canvas', 'better-sqlite3'] },
+  ssr: {
+    noExternal: true,
+    // officeparser has the last two for PDF files and pictures, which others read here.
+    external: ['@napi-rs/canvas', 'better-sqlite3', 'pdfjs-dist', 'tesseract.js'],
+  },
   build: {
     ssr: true,
     outDir: path.join(import.meta.dirname, 'dist/scripts'),

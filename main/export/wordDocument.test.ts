@@ -8,8 +8,7 @@ import { expect, it, onTestFinished } from 'vitest'
 
 import { rmSync, mkdtempSync } from 'node:fs'
 
-import { readWord } from '../files/documents/readers/word'
-import { mendWord } from '../files/documents/readers/wordFormulas'
+import { readOffice } from '../files/documents/readers/office'
 import { buildWordDocument } from './wordDocument'
 
 const PICTURE =
@@ -59,23 +58,21 @@ it.each([
 })
 
 it.each([
-  ['x_1 = \\frac{-b}{2a}', 'x_{1}=\\frac{−b}{2a}'],
-  ['(a+1)^2, ]0, 1[', '{(a+1)}^{2},]0,1['],
-  ["\\sum_{i=1}^n (i+1) = f'(x)", '∑_{i=1}^{n} (i+1)=f′(x)'],
-  ['\\ce{2H2O + Fe^3+}', '2\u2009H_{2}O+{Fe}^{3+}'],
-  ['a \\stackrel{?}{=} \\underset{x}{\\min} b', 'a=?{min}_{x}b'],
+  ['x_1 = \\frac{-b}{2a}', 'x_1=\\frac{−b}{2a}'],
+  ['(a+1)^2, ]0, 1[', '{(a+1)}^2,]0,1['],
+  ["\\sum_{i=1}^n (i+1) = f'(x)", '\\sum_{i=1}^n(i+1)=f′(x)'],
+  ['\\ce{2H2O + Fe^3+}', '2\u2009H_2O+{Fe}^{3+}'],
+  ['a \\stackrel{?}{=} \\underset{x}{\\min} b', 'a=^{?}min_xb'],
   ['\\begin{array}{c|c} a & b \\end{array}', '\\begin{matrix}a & \\vert  & b\\end{matrix}'],
   ['\\left|v\\right| \\text{nếu}', '\\vert v\\vert nếu'],
-  ['3 \\underline{\\qquad} + \\boxed{\\phantom{0}}', '3\u2003\u2003+□'],
+  ['3 \\underline{\\qquad} + \\boxed{\\phantom{0}}', '3\\underline{\u2003\u2003}+□'],
   [
     '\\begin{align} a &= 1 \\tag{A} \\\\ b &= 2 \\end{align}',
     '\\begin{matrix}a & =1 & \u2003(A) \\\\ b & =2 & \u2003(1)\\end{matrix}',
   ],
 ])('writes %j as a formula of Word', async (tex, formula) => {
   const document = await buildWordDocument({ markdown: `so\n$$${tex}$$\nand **on**` })
-  const { bytes, fillIn } = await mendWord(document)
-  const { value } = await mammoth.extractRawText({ buffer: Buffer.from(bytes) })
-  expect(fillIn(value)).toBe(`so\n\n$$${formula}$$\n\nand on\n\n`)
+  expect(await readOffice(document, 'docx')).toBe(`so\n\n$$${formula}$$\n\nand **on**`)
 })
 
 it('writes what a model repeats without end', async () => {
@@ -125,9 +122,9 @@ it('lets signs and columns run the way of their text', async () => {
 it('writes notes as footnotes of Word, which its own reader knows again', async () => {
   const markdown =
     'A[^n][^m], B[^n]\n\n| C[^c] |\n|---|\n\n[^n]: *One*, see[^in]\n[^m]: Two\n[^c]: - Four\n[^in]: Three'
-  expect(await readWord(await buildWordDocument({ markdown }))).toBe(
+  expect(await readOffice(await buildWordDocument({ markdown }), 'docx')).toBe(
     'A[^1][^2][^3], B[1]\n\n| **C**[^4] | \n|---|\n\n' +
-      '[^1]: *One*, see[2]\n[^2]: Three\n[^3]: Two\n[^4]: -   Four',
+      '[^1]: *One*, see[2]\n\n[^2]: Three\n\n[^3]: Two\n\n[^4]: \n\n-   Four',
   )
 })
 

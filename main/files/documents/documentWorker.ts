@@ -3,7 +3,6 @@ import '../../core/endWhenAsked.ts'
 import type { DocumentFault } from '@shared/data/file'
 import { parentPort } from 'node:worker_threads'
 
-import { readOldVietnamese } from './readers/oldVietnamese.ts'
 import { unpacksSafely } from './zipGuard.ts'
 
 export type DocumentReply = { text: string } | { fault: DocumentFault; message?: string }
@@ -20,7 +19,7 @@ const MOST_LETTERS = 20_000_000
 async function answer(question: DocumentQuestion): Promise<DocumentReply> {
   try {
     const reply = await read(question)
-    return 'text' in reply ? { text: readOldVietnamese(reply.text.slice(0, MOST_LETTERS)).trim() } : reply
+    return 'text' in reply ? { text: reply.text.slice(0, MOST_LETTERS).trim() } : reply
   } catch (error) {
     const { name, message } = error as Error
     const isLocked = name === 'PasswordException' || /password|encrypted/i.test(message)
@@ -34,7 +33,7 @@ async function read({ ext, content }: DocumentQuestion): Promise<DocumentReply> 
   const beginning = Buffer.from(content.subarray(0, 8))
   const letters = beginning.toString('latin1')
   if (beginning.length === 0) return { fault: 'empty' }
-  if (ext === 'eml') return { text: (await import('./readers/mail.ts')).readMail(content) }
+  if (ext === 'eml') return { text: await (await import('./readers/mail.ts')).readMail(content) }
   if (letters.startsWith('{\\rtf')) return { text: await readOffice(content, 'rtf') }
   if (letters.includes('<?xml') && ext.startsWith('xls')) return { text: await readSheets(content) }
   if (ext === 'pdf' || letters.startsWith('%PDF'))
@@ -46,7 +45,7 @@ async function read({ ext, content }: DocumentQuestion): Promise<DocumentReply> 
   switch (ext) {
     case 'docx':
     case 'doc':
-      return { text: await (await import('./readers/word.ts')).readWord(content) }
+      return { text: await readOffice(content, 'docx') }
     case 'xlsx':
     case 'xls':
     case 'ods':
@@ -64,7 +63,8 @@ async function read({ ext, content }: DocumentQuestion): Promise<DocumentReply> 
 /** Office before 2007; newer documents come in the same wrapping when they are locked. */
 async function readOldFormat(ext: string, content: Uint8Array): Promise<DocumentReply> {
   if (Buffer.from(content).includes(Buffer.from('EncryptedPackage', 'utf16le'))) return { fault: 'locked' }
-  if (ext.startsWith('doc')) return { text: await (await import('./readers/word.ts')).readOldWord(content) }
+  if (ext.startsWith('doc'))
+    return { text: await (await import('./readers/oldWord.ts')).readOldWord(content) }
   if (ext.startsWith('xls')) return { text: await readSheets(content) }
   return { fault: 'unsupported' }
 }

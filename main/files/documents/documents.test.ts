@@ -76,9 +76,6 @@ function hebrew(): Buffer {
   return Buffer.from(makePdf([line]).toString().replace('/Font<<', `/Font<</G ${font}`))
 }
 
-const makeNote = (text: string) =>
-  Packer.toBuffer(new Document({ sections: [{ children: [new Paragraph(text)] }] }))
-
 const cell = (text: string) => new TableCell({ children: [new Paragraph(text)] })
 const makeWord = () =>
   Packer.toBuffer(
@@ -137,16 +134,37 @@ function wordWithFormulas(): Buffer {
   const reading = (base: string, aid: string) =>
     `<w:r><w:ruby><w:rubyPr/><w:rt><w:r><w:t>${aid}</w:t></w:r></w:rt><w:rubyBase><w:r><w:t>${base}</w:t></w:r></w:rubyBase></w:ruby></w:r>`
   const text = (words: string) => `<w:r><w:t xml:space="preserve">${words}</w:t></w:r>`
+  const w = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
   return zip({
     '[Content_Types].xml': '<Types/>',
-    'word/header1.xml': `<w:hdr><w:p>${text('IBAN DE89')}</w:p></w:hdr>`,
-    'word/footer1.xml': `<w:ftr><w:p>${text('Page ')}<w:r><w:instrText>PAGE</w:instrText></w:r></w:p></w:ftr>`,
+    'word/header1.xml': `<w:hdr ${w}><w:p>${text('IBAN DE89')}</w:p></w:hdr>`,
+    'word/footer1.xml': `<w:ftr ${w}><w:p>${text('Page ')}<w:fldSimple w:instr="PAGE">${text('1')}</w:fldSimple></w:p></w:ftr>`,
     'word/document.xml':
-      '<w:document xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main" ' +
+      `<w:document ${w} ` +
       'xmlns:m="http://schemas.openxmlformats.org/officeDocument/2006/math"><w:body>' +
       `<w:p>${text('The angle is ')}${part('oMath', share + power)}${text('.')}</w:p>` +
       `<w:p>${part('oMathPara', part('oMath', root + series + system))}</w:p>` +
       `<w:p>${reading('東京', 'とうきょう')}${text('と')}${reading('京都', 'きょうと')}</w:p></w:body></w:document>`,
+  })
+}
+
+/** Headings and their numbers come from a style, whose id is a word of the person's language. */
+function wordWithStyles(): Buffer {
+  const w = 'xmlns:w="http://schemas.openxmlformats.org/wordprocessingml/2006/main"'
+  const numbers = '<w:numPr><w:numId w:val="1"/></w:numPr>'
+  const paragraph = (style: string, own: string, inner: string) =>
+    `<w:p><w:pPr><w:pStyle w:val="${style}"/>${own}</w:pPr><w:r>${inner}</w:r></w:p>`
+  return zip({
+    '[Content_Types].xml': '<Types/>',
+    'word/styles.xml': `<w:styles ${w}><w:style w:type="paragraph" w:styleId="berschrift1"><w:name w:val="heading 1"/><w:pPr>${numbers}</w:pPr><w:rPr><w:b/></w:rPr></w:style></w:styles>`,
+    'word/numbering.xml':
+      `<w:numbering ${w}><w:abstractNum w:abstractNumId="0"><w:lvl w:ilvl="0"><w:numFmt w:val="chineseCounting"/>` +
+      '<w:lvlText w:val="第%1条"/></w:lvl></w:abstractNum><w:num w:numId="1"><w:abstractNumId w:val="0"/></w:num></w:numbering>',
+    'word/document.xml':
+      `<w:document ${w}><w:body>${paragraph('berschrift1', '', '<w:t>租金</w:t>')}` +
+      paragraph('berschrift1', '<w:numPr><w:numId w:val="0"/></w:numPr>', '<w:t>附件</w:t>') +
+      paragraph('Normal', '', '<w:sym w:font="Wingdings" w:char="F0FE"/><w:t> paid</w:t>') +
+      '</w:body></w:document>',
   })
 }
 
@@ -293,8 +311,9 @@ describe('the text of a document', () => {
     [
       'docx',
       wordWithFormulas,
-      'IBAN DE89\n\nThe angle is $\\frac{1}{x_1}{(a\\vert \\{b\\})}^{2}$.\n\n$$\\sqrt{\\bar{x}}∑_{i}^{n} i=x \\\\ y=2$$\n\n東京と京都',
+      'IBAN DE89\n\nThe angle is $\\frac{1}{x\\_1}{(a\\vert \\{b\\})}^2$.\n\n$$\\sqrt{\\bar{x}}\\sum_i^ni=x, y=2$$\n\n東京と京都',
     ],
+    ['docx', wordWithStyles, '# 第一条 租金\n\n# 附件\n\n🗹 paid'],
     ['xlsx', () => makeSheets('xlsx'), /^## Prices\n\nName\tPrice\nTea\t12.5\n\t+far away$/],
     ['xls', () => makeSheets('biff8'), /^## Prices\n\nName\tPrice\nTea\t12.5/],
     // No empty cell is left out: the others would stand in wrong columns.
@@ -323,20 +342,6 @@ describe('the text of a document', () => {
       'Subject: Trip\n\n9:15',
     ],
     ['epub', book, /^# Chapter\s+The vixen sleeps$/],
-    // As two families of fonts before Unicode had it.
-    [
-      'docx',
-      () => makeNote('Thuèc ®iÒu trÞ t¨ng huyÕt ¸p, ®¹i c\u00AD¬ng'),
-      'Thuốc điều trị tăng huyết áp, đại cương',
-    ],
-    [
-      'docx',
-      () => makeNote('Thuoác ñieàu trò taêng huyeát aùp, ñaïi cöông'),
-      'Thuốc điều trị tăng huyết áp, đại cương',
-    ],
-    ['csv', () => Buffer.from('Mª José\n'.repeat(9)), /^(?:Mª José\n?){9}$/],
-    ['docx', () => makeNote('Noël, maïs, où, août, canoë, naïf, aïeul'), /^Noël, maïs, où/],
-    ['csv', () => Buffer.from('Zinc,5 µg,N·m\n'.repeat(9)), /^(?:Zinc\t5 µg\tN·m\n?){9}$/],
     ['rtf', () => Buffer.from('{\\rtf1\\ansi Rich {\\b text}\\line here\\par}'), 'Rich **text**  \nhere'],
     [
       'rtf',

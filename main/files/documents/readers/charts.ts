@@ -1,16 +1,15 @@
-import JSZip from 'jszip'
-import type { OfficeAttachment, OfficeContentNode } from 'officeparser/slim'
+import type JSZip from 'jszip'
+import type { OfficeAttachment, OfficeContentNode } from 'officeparser'
 
 import { escapeMarkup } from '../../../../shared/utils/escapeMarkup.ts'
 
 const CHART = /\/charts\/chart\d+\.xml$/
 
 /** The reader gives the figures of charts only with all pictures and films, which may be more than there is memory for. */
-export async function leaveMediaOut(bytes: Uint8Array): Promise<{ bytes: Uint8Array; hasCharts: boolean }> {
-  const archive = await JSZip.loadAsync(bytes)
-  if (archive.file(CHART).length === 0) return { bytes, hasCharts: false }
-  archive.remove('ppt/media')
-  return { bytes: await archive.generateAsync({ type: 'uint8array' }), hasCharts: true }
+export function leaveMediaOut(archive: JSZip): boolean {
+  const hasCharts = archive.file(CHART).length > 0
+  if (hasCharts) archive.remove('ppt/media').remove('word/media')
+  return hasCharts
 }
 
 /** A chart as the table that it shows, if its figures are known; undefined for all else. */
