@@ -129,10 +129,13 @@ class BackupManager {
     }
   }
 
-  /** When this computer has made its newest one there, as far as the server can tell. */
+  /**
+   * When this computer has made its newest one there, as far as the server can tell. A time that is still to come was
+   * written by a wrong clock; waiting for it would end automatic backups.
+   */
   async findLastTime(target: BackupTarget): Promise<number | undefined> {
-    const newest = (await listBackups(target)).find(({ fileName }) => isOwnArchive(fileName))
-    return (newest && Date.parse(newest.modifiedTime)) || undefined
+    const own = (await listBackups(target)).filter(({ fileName }) => isOwnArchive(fileName))
+    return own.map(({ modifiedTime }) => Date.parse(modifiedTime)).find((time) => time <= Date.now())
   }
 
   // ---- restores -----------------------------------------------------------------------------------------------

@@ -360,6 +360,16 @@ describe('a backup', () => {
     expect(readdirSync(disk).toSorted()).toEqual(places.toSorted())
   })
 
+  it('with a time that is still to come does not count as the last one', async () => {
+    await preferences().set('data.backup.local.dir', disk)
+    for (const year of [2020, 2099]) {
+      const file = path.join(disk, createBackupFileName().replace(/\d{4}/, String(year)))
+      writeFileSync(file, '')
+      utimesSync(file, new Date(year, 0), new Date(year, 0))
+    }
+    expect(await backupManager.findLastTime('local')).toBe(new Date(2020, 0).getTime())
+  })
+
   it('of the database alone leaves files as they are when it is restored', async () => {
     await useName('Ada')
     const { result } = await backUpIntoFolder(disk, 'slim', true)

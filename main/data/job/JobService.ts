@@ -316,8 +316,8 @@ const queries = prepareOnce((db) => {
   const next = db
     .select({ id: jobTable.id })
     .from(jobTable)
-    // What is pending is nearly always due: "+" leaves the index to the order.
-    .where(and(isInQueue, isClaimable, sql`+${jobTable.scheduledAt} <= ${given('now')}`))
+    // Whatever its time says, for the clock may have been set back. What waits for a moment is "delayed".
+    .where(and(isInQueue, isClaimable))
     .orderBy(jobTable.priority, jobTable.scheduledAt)
     .limit(sql.placeholder('count'))
   return {

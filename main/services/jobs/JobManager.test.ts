@@ -152,6 +152,17 @@ describe('a queue', () => {
     expect(log.join(' ')).toBe('+urgent -urgent +first -first +second -second +last -last')
   })
 
+  it('runs what waits in it after the clock was set back', async () => {
+    vi.useFakeTimers({ toFake: ['Date'] })
+    onTestFinished(() => void vi.useRealTimers())
+    const first = Promise.withResolvers<void>()
+    handle({ execute: () => first.promise })
+    const both = [run('first'), run('second')]
+    vi.setSystemTime(Date.now() - 3_600_000)
+    first.resolve()
+    expect(await Promise.all(both)).toMatchObject([{ status: 'completed' }, { status: 'completed' }])
+  })
+
   it('shares the places of the program with all others', async () => {
     const places = Promise.withResolvers<void>()
     let running = 0

@@ -11,7 +11,7 @@ import {
   type NewJobSchedule,
 } from '../../data/job/JobScheduleService'
 import { assertValidTrigger } from '../scheduler/trigger'
-import { computeCatchUpAction, isScheduleOverdue } from './catchUp'
+import { computeCatchUpAction, findLastRun, isScheduleOverdue } from './catchUp'
 import { JobManagerError } from './jobErrors'
 import type { JobGate } from './JobQueues'
 import type { JobRunner } from './JobRunner'
@@ -203,16 +203,13 @@ const timerIdOf = (scheduleId: string) => `schedule:${scheduleId}`
  * every night, and neither would a limited number of fires.
  */
 function countOn(schedule: JobScheduleSnapshot): Trigger {
-  const { id, trigger, lastRun, createdAt, catchUpPolicy } = schedule
+  const { id, trigger, createdAt, catchUpPolicy } = schedule
   if (trigger.kind === 'cron')
     return { ...trigger, limit: jobScheduleService.getFiresLeft(id) ?? trigger.limit }
   if (trigger.kind !== 'interval') return trigger
   const now = Date.now()
-  // Before the clock was set back, it may have run at a time that is still to come.
-  const past = (time: string) => Math.min(Date.parse(time), now)
-  const lastRunMs = lastRun === null ? null : past(lastRun)
-  const isMadeUpFor = catchUpPolicy.kind === 'after-startup' && isScheduleOverdue(schedule, lastRunMs, now)
-  const begin = lastRunMs ?? trigger.anchor ?? past(createdAt)
+  const isMadeUpFor = catchUpPolicy.kind === 'after-startup' && isScheduleOverdue(schedule, now)
+  const begin = findLastRun(schedule, now) ?? trigger.anchor ?? Math.min(Date.parse(createdAt), now)
   return { ...trigger, anchor: isMadeUpFor ? now : begin }
 }
 

@@ -13,17 +13,20 @@ interface CatchUpAction {
   missEvent: JobMissedEvent | null
 }
 
+/** A run at a time that is still to come was noted by a wrong clock, and no interval counts from it. */
+export function findLastRun({ lastRun }: JobScheduleSnapshot, nowMs: number): number | null {
+  const time = lastRun === null ? null : Date.parse(lastRun)
+  return time !== null && time <= nowMs ? time : null
+}
+
 /** Whether the schedule was due while the program was not running. */
-export function isScheduleOverdue(
-  { trigger, nextRun, createdAt }: JobScheduleSnapshot,
-  lastRunMs: number | null,
-  nowMs: number,
-): boolean {
+export function isScheduleOverdue(schedule: JobScheduleSnapshot, nowMs: number): boolean {
+  const { trigger, nextRun, createdAt } = schedule
   switch (trigger.kind) {
     case 'cron':
       return nextRun !== null && Date.parse(nextRun) <= nowMs
     case 'interval':
-      return (lastRunMs ?? Date.parse(createdAt)) + trigger.ms <= nowMs
+      return (findLastRun(schedule, nowMs) ?? Date.parse(createdAt)) + trigger.ms <= nowMs
     case 'once':
       return false // Its timer makes up for it by itself.
   }
@@ -35,9 +38,9 @@ export function computeCatchUpAction(
   nowMs: number,
 ): CatchUpAction {
   const { id: scheduleId, type, catchUpPolicy: policy } = schedule
-  const lastFireAt = schedule.lastRun === null ? null : Date.parse(schedule.lastRun)
   const nothing = { scheduleId, type, shouldEnqueue: false, enqueueDelayMs: 0, missEvent: null }
-  if (!isScheduleOverdue(schedule, lastFireAt, nowMs)) return nothing
+  if (!isScheduleOverdue(schedule, nowMs)) return nothing
+  const lastFireAt = findLastRun(schedule, nowMs)
   const missEvent = handler.onMissed ? { scheduleId, type, missedCount: 1 as const, lastFireAt } : null
   if (policy.kind === 'skip-missed') {
     logger.debug('Catch-up: skip-missed', { scheduleId, type })
