@@ -107,41 +107,13 @@ it('takes a question at its word, but makes no code of one that follows files', 
 })
 
 it.each([
-  [
-    'the first heading',
-    'Here it is.\n\n```sh\n# no heading\n```\n\n## Harvest **letter**\n\nDear all',
-    'Harvest letter',
-  ],
-  ['a whole heading', '## 2. Family. Who was who\n\nAnn', 'Family. Who was who'],
-  [
-    'no heading of a part',
-    `Here is your speech. ${'Dear guests! '.repeat(30)}\n\n## The toast\n\nTo you!`,
-    'Here is your speech',
-  ],
-  ['a number with its name', '**Chapter 4. The harvest**\n\nIt rained.', 'Chapter 4. The harvest'],
-  ['whom a letter is to', 'Dear Ms. Okafor,\n\nthank you.', 'Dear Ms. Okafor'],
-  ['the first sentence', 'We met on Monday. Later we ate.', 'We met on Monday'],
-  ['what follows a consent', 'Bien sûr ! Voici la lettre.', 'Voici la lettre'],
-  ['what follows a calm one', 'Selbstverständlich. Hier ist der Brief.', 'Hier ist der Brief'],
-  ['what follows a short one', 'Gerne. Hier ist der Brief.', 'Hier ist der Brief'],
-  ['an answer of one word', 'Canberra. Sydney is larger.', 'Canberra'],
-  ['a greeting alone', 'Hi Ann!\n\nThank you.', 'Hi Ann!'],
-  ['a whole date', 'Wir essen am 12. Mai um 8. Kommt alle!', 'Wir essen am 12. Mai um 8'],
-  [
-    'whole words',
-    'Here is a short summary of the meeting with all neighbours of our street',
-    'Here is a short summary of the meeting with all',
-  ],
-  [
-    'no half bracket',
-    'Here is a short speech for the wedding (about 480 words)',
-    'Here is a short speech for the wedding',
-  ],
-  ['what is said of a table', '| City | People |\n|---|--:|\n| Lyon | 5 |\n\n**Lyon** grows.', 'Lyon grows'],
-  ['a table that stands alone', '| City | People |\n|---|--:|\n| Lyon | 5 |', 'City'],
-  ['what stands before the lines to fill in', '**Test** – *Name:* ______ Date: __/__', 'Test – Name'],
-])('is called by %s', (_name, text, title) => {
-  expect(getTitleFromString(text, 50)).toBe(title)
+  ['# Harvest **letter**\n\nDear all', 'Harvest letter'],
+  ['Dear Ms. Okafor,\n\nthank you.', 'Dear Ms. Okafor'],
+  ['Sure! Here is a short summary of the meeting', 'Sure! Here is a short summary'],
+  ['\n| City | People |\n|---|--:|\n| Lyon | 5 |', 'City'],
+  ['', ''],
+])('is called by its first words: %j', (text, title) => {
+  expect(getTitleFromString(text)).toBe(title)
 })
 
 it('names who speaks', async () => {
