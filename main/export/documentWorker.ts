@@ -1,13 +1,13 @@
 import { parentPort, workerData } from 'node:worker_threads'
 
 import { buildPrintableHtml, type PrintableDocument } from './printableHtml.ts'
-import { buildSpreadsheet } from './spreadsheet.ts'
+import { buildSpreadsheet, type TableToSave } from './spreadsheet.ts'
 import { buildWordDocument, type WordPayload } from './wordDocument.ts'
 
 export type DocumentOrder =
   | { kind: 'html'; payload: PrintableDocument }
   | { kind: 'word'; payload: WordPayload }
-  | { kind: 'excel'; payload: readonly (readonly string[])[] }
+  | { kind: 'excel'; payload: TableToSave }
 
 /** Makes one document and ends. */
 const order = workerData as DocumentOrder

@@ -18,8 +18,8 @@ export const makePrintableHtml = (payload: PrintablePayload): Promise<string> =>
   make({ kind: 'html', payload: { ...withPictures(payload), language: getAppLanguage() } })
 export const makeWordDocument = (payload: WordPayload): Promise<Uint8Array> =>
   make({ kind: 'word', payload: { ...withPictures(payload), language: getAppLanguage() } })
-export const makeSpreadsheet = (payload: readonly (readonly string[])[]): Promise<Uint8Array> =>
-  make({ kind: 'excel', payload })
+export const makeSpreadsheet = (rows: readonly (readonly string[])[]): Promise<Uint8Array> =>
+  make({ kind: 'excel', payload: { rows, language: getAppLanguage() } })
 
 function make<Made>(order: DocumentOrder): Promise<Made> {
   return new Promise((resolve, reject) => {
