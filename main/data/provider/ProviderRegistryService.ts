@@ -213,7 +213,7 @@ export class ProviderRegistryService {
     return this.lookUpIn(context, provider, modelId)
   }
 
-  /** What the raw ids of a provider's own list stand for. */
+  /** What the raw ids of a provider's own list stand for; the newest come first, each before its dated versions. */
   resolveModels(providerId: string, rawIds: readonly string[]): Model[] {
     const context = this.getEffectiveProviderContext(providerId)
     const provider = this.resolveProviderPreset(providerId, context.presetProviderId, false)
@@ -237,7 +237,10 @@ export class ProviderRegistryService {
         name: deriveResolvedModelName(rawId, isNamed ? merged.name : null, merged.apiModelId),
       })
     }
-    return models
+    const placeOf = ({ presetModelId }: Model) => this.getLoader().findPlace(presetModelId)
+    return models.toSorted(
+      (a, b) => placeOf(a) - placeOf(b) || (a.presetModelId ? a.apiModelId.length - b.apiModelId.length : 0),
+    )
   }
 
   /** The models that a preset provider is known to serve, or with `disabled` those that it withdrew. */

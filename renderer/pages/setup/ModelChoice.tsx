@@ -1,3 +1,4 @@
+import type { Model } from '@shared/data/model'
 import { foldText } from '@shared/utils/foldText'
 import { PlusIcon } from 'lucide-react'
 import { type FormEvent, type ReactNode, useState } from 'react'
@@ -10,8 +11,9 @@ import { formatErrorMessage } from '@renderer/services/errors'
 import { StepHeading } from './StepHeading'
 import { type Connection, useConnection } from './useConnection'
 
-/** So few models are all taken at first; from a longer list the user picks. */
+/** So few models are all taken at first; of a longer list the newest, and the user picks others. */
 const FEW = 8
+const NEWEST = 3
 
 interface ModelChoiceProps {
   title: string
@@ -30,8 +32,8 @@ export function ModelChoice({ title, connection, onDone }: ModelChoiceProps) {
   const [failure, setFailure] = useState<unknown>()
 
   const storedIds = stored.map(({ apiModelId }) => apiModelId)
-  const isNew = !isLoading && stored.length === 0 && offered.length <= FEW
-  const chosen = ownChoice ?? (isNew ? offered.map(({ apiModelId }) => apiModelId) : storedIds)
+  const isNew = !isLoading && stored.length === 0
+  const chosen = ownChoice ?? (isNew ? proposeModels(offered) : storedIds)
   const known = new Map([...stored, ...offered].map((model) => [model.apiModelId, model.name]))
   // No row moves when it is chosen.
   const typed = chosen.filter((id) => !known.has(id))
@@ -114,6 +116,14 @@ export function ModelChoice({ title, connection, onDone }: ModelChoiceProps) {
       </footer>
     </>
   )
+}
+
+/** Of a model and its dated versions only the first. */
+function proposeModels(offered: readonly Model[]): string[] {
+  const kinds = Map.groupBy(offered, ({ presetModelId, apiModelId }) => presetModelId ?? apiModelId)
+  const proposed =
+    offered.length <= FEW ? offered : [...kinds.values()].slice(0, NEWEST).map(([first]) => first!)
+  return proposed.map(({ apiModelId }) => apiModelId)
 }
 
 interface ModelRowProps {

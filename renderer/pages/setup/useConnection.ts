@@ -26,7 +26,7 @@ interface ServiceInput {
   key: string
 }
 
-/** A service that has answered, with the chat models that it offers. */
+/** A service that has answered, with the chat models that it offers, the newest first. */
 export interface Connection {
   provider: Provider
   offered: Model[]
@@ -180,10 +180,10 @@ async function listModels({ id: providerId, modelListSource }: Provider): Promis
     params: { providerId },
     query: { ids: listed.map(({ apiModelId }) => apiModelId) },
   })
-  const known = new Map(resolved.map((model) => [model.apiModelId, model]))
-  return listed.map((model) => {
-    const found = known.get(model.apiModelId) ?? model
-    return { ...found, group: model.group ?? found.group, ...tokenLimitsOf(model) }
+  const told = new Map(listed.map((model) => [model.apiModelId, model]))
+  return resolved.map((model) => {
+    const own = told.get(model.apiModelId)!
+    return { ...model, group: own.group ?? model.group, ...tokenLimitsOf(own) }
   })
 }
 

@@ -7,7 +7,19 @@ import { startApp } from '@tests/support/startApp'
 import { answers, composer, connectService, takeModels, questions, say, untilAnswered } from './page'
 
 it('leads from the first start to a conversation that is there tomorrow', async () => {
-  await using server = await startModelServer({ keys: ['right'] })
+  // So many that only the newest are proposed, and as services list them: in any order.
+  const older = [
+    'gpt-3.5-turbo',
+    'gpt-4',
+    'gpt-4-turbo',
+    'gpt-4o',
+    'gpt-4o-mini',
+    'gpt-4.1',
+    'o1',
+    'o3',
+    'o3-mini',
+  ]
+  await using server = await startModelServer({ keys: ['right'], models: [...older, 'gpt-5', 'gpt-5-mini'] })
   const today = await startApp()
   const { page } = today
 

@@ -13,7 +13,7 @@ export async function connectService(page: Page, { url }: ModelServer, key = 'an
   await page.keyboard.press('Enter')
 }
 
-/** The server offers few models, so all are taken; the first one answers. */
+/** The server offers few models, so all are taken; the newest one answers. */
 export async function takeModels(page: Page): Promise<void> {
   await page.getByRole('button', { name: 'Start chatting' }).click()
   await composer(page).waitFor()
@@ -26,7 +26,7 @@ export async function say(page: Page, text: string): Promise<void> {
   await page.keyboard.press('Enter')
 }
 
-export const answers = (page: Page) => page.getByRole('article', { name: 'GPT-4o' })
+export const answers = (page: Page) => page.getByRole('article', { name: 'GPT-5' })
 export const questions = (page: Page) => page.getByRole('article', { name: 'You' })
 
 /** Resolves when the last answer is complete and the next question can be asked. */

@@ -26,7 +26,9 @@ export class RegistryLoader {
   private readonly providers = once(() => readProviders(this.files.providers))
   private readonly overrides = once(() => readOverrides(this.files.providerModels, this.providers().wires))
   private readonly overridesByProvider = once(() => groupOverrides(this.overrides()))
-  private readonly models = once(() => indexModels(readModels(this.files.models), this.overrides()))
+  private readonly models = once(() => readModels(this.files.models))
+  private readonly modelIndex = once(() => indexModels(this.models(), this.overrides()))
+  private readonly places = once(() => new Map(this.models().map(({ id }, place) => [id, place])))
 
   constructor(private readonly files: RegistryFiles) {}
 
@@ -47,13 +49,18 @@ export class RegistryLoader {
   }
 
   findModel(modelId: string): ModelPreset | undefined {
-    return this.models().find(modelId)
+    return this.modelIndex().find(modelId)
+  }
+
+  /** Where the model stands in the registry, which names the newest of each maker first. */
+  findPlace(presetModelId: string | undefined): number {
+    return this.places().get(presetModelId ?? '') ?? this.places().size
   }
 
   /** Not when the model is only a relative of the preset, such as another size: that one's name would mislead. */
   isNamedBy(preset: ModelPreset, modelId: string): boolean {
     const baseName = (id: string) => normalizeModelId(id, { keepParameterSize: true })
-    return this.models().findExact(modelId)?.id === preset.id || baseName(modelId) === baseName(preset.id)
+    return this.modelIndex().findExact(modelId)?.id === preset.id || baseName(modelId) === baseName(preset.id)
   }
 
   findOverride(presetProviderId: string, modelId: string): ProviderModelOverride | undefined {
@@ -61,7 +68,7 @@ export class RegistryLoader {
     const override = index?.find(modelId)
     if (!override || index!.findExact(modelId)) return override
     // An old "mistral-large-2411" can less than the "mistral-large-latest" that the provider has a word for.
-    const own = this.models().findExact(modelId)
+    const own = this.modelIndex().findExact(modelId)
     return own && own.id !== override.modelId ? undefined : override
   }
 }
