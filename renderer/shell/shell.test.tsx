@@ -1,13 +1,11 @@
 import { mainProcess } from '@renderer/services/testing'
 
-import { useState } from 'react'
-import { beforeAll, describe, expect, it, vi } from 'vitest'
+import { beforeAll, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render, renderHook } from 'vitest-browser-react'
 
 import i18n from '@renderer/i18n'
 
-import { Checkbox, Popover, PopoverContent, PopoverTrigger } from '@renderer/components/kit'
 import { useTheme } from '@renderer/hooks/useTheme'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
@@ -82,170 +80,6 @@ it('selects all of the text that somebody has clicked in or opened from a list, 
     await userEvent.keyboard('{ControlOrMeta>}a{/ControlOrMeta}')
     expect(getSelection()!.toString().trim().split(/\n+/)).toEqual(['A question', 'An answer'])
   }
-})
-
-describe('a double click', () => {
-  function Steps({ names, isOnce }: { names: string[]; isOnce?: boolean }) {
-    const [step, setStep] = useState(0)
-    return (
-      <button key={step} type="button" data-once={isOnce} onClick={() => setStep(step + 1)}>
-        {names[step] ?? 'End'}
-      </button>
-    )
-  }
-
-  it.each([
-    { what: 'does not press what its first click has brought', names: ['OpenAI', 'Connect'], end: 'Connect' },
-    { what: 'makes one thing', names: ['New note', 'New note'], end: 'New note', isOnce: true },
-    { what: 'goes on twice', names: ['Next', 'Next', 'Done'], end: 'Done' },
-  ])('$what', async ({ names, end, isOnce }) => {
-    const { getByRole } = await render(<Steps names={names} isOnce={isOnce} />)
-    await getByRole('button').dblClick()
-    await expect.element(getByRole('button')).toHaveTextContent(end)
-    // Neither the next click nor the keyboard misses anything.
-    await getByRole('button').click()
-    await expect.element(getByRole('button')).toHaveTextContent('End')
-  })
-
-  it('turns on what stays on, such as a panel', async () => {
-    function Toggle() {
-      const [isShown, setIsShown] = useState(false)
-      return (
-        <button type="button" aria-pressed={isShown} onClick={() => setIsShown(!isShown)}>
-          Files
-        </button>
-      )
-    }
-    const { getByRole } = await render(<Toggle />)
-    await getByRole('button').dblClick()
-    await expect.element(getByRole('button')).toHaveAttribute('aria-pressed', 'true')
-    await getByRole('button').click()
-    await expect.element(getByRole('button')).toHaveAttribute('aria-pressed', 'false')
-  })
-
-  it('ticks a box, by its name too, and one of several in a list', async () => {
-    function Boxes() {
-      const [isChosen, setIsChosen] = useState(false)
-      return (
-        <>
-          <label>
-            <Checkbox />
-            Files
-          </label>
-          <div role="listbox" aria-multiselectable>
-            <div role="option" tabIndex={-1} aria-selected={isChosen} onClick={() => setIsChosen(!isChosen)}>
-              Model
-            </div>
-          </div>
-        </>
-      )
-    }
-    const { getByRole, getByText } = await render(<Boxes />)
-    await getByText('Files').dblClick()
-    await expect.element(getByRole('checkbox')).toBeChecked()
-    await getByRole('checkbox').dblClick()
-    await expect.element(getByRole('checkbox')).not.toBeChecked()
-    await getByRole('option').dblClick()
-    await expect.element(getByRole('option')).toHaveAttribute('aria-selected', 'true')
-  })
-
-  it('chooses an item of a menu once, also while the menu closes', async () => {
-    const onChoose = vi.fn()
-    const { getByRole } = await render(
-      <div role="menu">
-        <div role="menuitem" tabIndex={-1} onClick={onChoose}>
-          Open
-        </div>
-      </div>,
-    )
-    await getByRole('menuitem').dblClick()
-    expect(onChoose).toHaveBeenCalledOnce()
-  })
-
-  it('opens a text that is a button, and selects its word', async () => {
-    function Passage() {
-      const [isOpen, setIsOpen] = useState(false)
-      return (
-        <button
-          type="button"
-          aria-expanded={isOpen}
-          style={{ userSelect: 'text' }}
-          onClick={() => setIsOpen(!isOpen)}
-        >
-          Word
-        </button>
-      )
-    }
-    const { getByRole } = await render(<Passage />)
-    await getByRole('button').dblClick()
-    await expect.element(getByRole('button')).toHaveAttribute('aria-expanded', 'true')
-    expect(String(getSelection())).toBe('Word')
-  })
-
-  it('leaves the keyboard where its first click has led it', async () => {
-    const { getByRole } = await render(
-      <>
-        <button type="button" onClick={() => document.querySelector<HTMLElement>('#text')?.focus()}>
-          Write
-        </button>
-        <input id="text" />
-      </>,
-    )
-    await getByRole('button').dblClick()
-    await userEvent.keyboard('Dear')
-    await expect.element(getByRole('textbox')).toHaveValue('Dear')
-  })
-
-  it('selects a word of what is being written, also within a row or a link', async () => {
-    const { getByRole, getByText } = await render(
-      <>
-        <div role="treeitem" tabIndex={0}>
-          <input aria-label="Name" defaultValue="Holiday" />
-        </div>
-        <p contentEditable suppressContentEditableWarning>
-          A <a href="#rome">journey</a>
-        </p>
-      </>,
-    )
-    for (const [text, word] of [
-      [getByRole('textbox', { name: 'Name' }), 'Holiday'],
-      [getByText('journey'), 'journey'],
-    ] as const) {
-      await text.click()
-      await text.dblClick()
-      expect(String(getSelection())).toBe(word)
-    }
-  })
-
-  it('opens a menu, a dialog or a folder and leaves it open, and still is one for a row', async () => {
-    const onDoubleClick = vi.fn()
-    const { getByRole, getByText } = await render(
-      <>
-        <Popover>
-          <PopoverTrigger>Search</PopoverTrigger>
-          <PopoverContent>Found</PopoverContent>
-        </Popover>
-        <div role="treeitem" tabIndex={0} onDoubleClick={onDoubleClick}>
-          Chat
-        </div>
-        <details>
-          <summary>More</summary>
-          The solution
-        </details>
-      </>,
-    )
-    await getByText('More').dblClick()
-    expect(document.querySelector('details')).toHaveProperty('open', true)
-    await getByRole('treeitem').dblClick()
-    expect(onDoubleClick).toHaveBeenCalledOnce()
-    const trigger = getByRole('button', { name: 'Search' })
-    await trigger.dblClick()
-    await expect.element(trigger).toHaveAttribute('aria-expanded', 'true')
-    await userEvent.keyboard('{Escape}')
-    await expect.element(trigger).toHaveAttribute('aria-expanded', 'false')
-    await userEvent.keyboard('{Enter}')
-    await expect.element(trigger).toHaveAttribute('aria-expanded', 'true')
-  })
 })
 
 it('leaves the keys of a word that is being composed to the input method', async () => {

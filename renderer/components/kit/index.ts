@@ -20,6 +20,7 @@ export {
   usePortalContainer,
 } from './layers'
 export { leaveField } from './leaveField'
+export { onFirstClick } from './onFirstClick'
 export { isDeleteKey, isLinux, isMac, isWin, platform, readCommandKey } from './platform'
 export { createDurationFormatter, formatRelativeTime, getLocaleFirstDayOfWeek } from './time'
 export { typeInto } from './typeInto'

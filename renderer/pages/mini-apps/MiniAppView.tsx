@@ -45,7 +45,7 @@ export function MiniAppView({ appId }: { appId: string }) {
           title={t('miniApp.needs_window.title', { name })}
           description={t('miniApp.needs_window.description')}
         />
-        <Button data-once className="mx-auto flex" onClick={() => openSiteWindow(app.url)}>
+        <Button className="mx-auto flex" onClick={() => openSiteWindow(app.url)}>
           <ExternalLinkIcon aria-hidden />
           {t('miniApp.needs_window.open')}
         </Button>

@@ -2,7 +2,7 @@ import { LanguagesIcon, PaperclipIcon, SquareIcon, XIcon } from 'lucide-react'
 import { type ComponentProps, type RefObject, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn, Spinner, useCaretAtEnd } from '@renderer/components/kit'
+import { Button, cn, onFirstClick, Spinner, useCaretAtEnd } from '@renderer/components/kit'
 import { formatNumber } from '@renderer/i18n/formats'
 
 import { IconButton } from './IconButton'
@@ -96,12 +96,12 @@ export function TranslateInputPane({
           )}
         </span>
         {translating ? (
-          <Button variant="outline" size="sm" onClick={onStop}>
+          <Button variant="outline" size="sm" onClick={onFirstClick(onStop)}>
             <SquareIcon aria-hidden className="fill-current" />
             {t('translate.stop')}
           </Button>
         ) : (
-          <Button size="sm" disabled={!text.trim()} onClick={onTranslate}>
+          <Button size="sm" disabled={!text.trim()} onClick={onFirstClick(onTranslate)}>
             <LanguagesIcon aria-hidden />
             {t('translate.action')}
           </Button>

@@ -2,7 +2,7 @@ import { CheckIcon, CopyIcon, NotebookPenIcon } from 'lucide-react'
 import type { ReactNode, RefObject } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { Spinner } from '@renderer/components/kit'
+import { onFirstClick, Spinner } from '@renderer/components/kit'
 import { ReadOut } from '@renderer/components/message/ReadOut'
 import { formatNumber } from '@renderer/i18n/formats'
 
@@ -85,10 +85,9 @@ export function TranslateOutputPane({
           {translatedContent && formatNumber(translatedContent.length)}
         </span>
         <IconButton
-          data-once
           aria-label={t('notes.save')}
           disabled={!translatedContent.trim()}
-          onClick={onExportToNotes}
+          onClick={onFirstClick(onExportToNotes)}
         >
           <NotebookPenIcon aria-hidden />
         </IconButton>

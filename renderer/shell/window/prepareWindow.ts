@@ -7,7 +7,6 @@ import { dataApiDevtools } from '@renderer/services/dataApi/DataApiDevtools'
 import { loggerService } from '@renderer/services/LoggerService'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
-import { leaveDoubleClicksToFirst } from './doubleClicks'
 import { selectWhatIsRead } from './selectAll'
 
 const logger = loggerService.withContext('Window')
@@ -29,7 +28,6 @@ export async function prepareWindow({ preference }: PrepareOptions): Promise<voi
   window.addEventListener('mouseup', keepPasteInField)
   window.addEventListener('keydown', leaveToInputMethod, { capture: true })
   selectWhatIsRead()
-  leaveDoubleClicksToFirst()
   followDataChanges()
   const settings =
     preference === 'all' ? preferenceService.preloadAll() : preferenceService.preload(preference)

@@ -3,7 +3,13 @@ import { PinIcon, RefreshCwIcon, SquareIcon, XIcon } from 'lucide-react'
 import { type ReactNode, useEffect, useEffectEvent, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { cn, CopyButton, DynamicSelectionActionIcon, IconButton } from '@renderer/components/kit'
+import {
+  cn,
+  CopyButton,
+  DynamicSelectionActionIcon,
+  IconButton,
+  onFirstClick,
+} from '@renderer/components/kit'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
 import { WindowCorner, WindowHandle } from '@renderer/shell/window/frameless'
@@ -83,11 +89,11 @@ export function ActionWindow({
       </div>
       <footer className="flex h-10 shrink-0 items-center gap-1 px-2">
         {isLoading ? (
-          <IconButton label={t('chat.input.pause')} onClick={onStop}>
+          <IconButton label={t('chat.input.pause')} onClick={onFirstClick(onStop)}>
             <SquareIcon />
           </IconButton>
         ) : (
-          <IconButton label={t('chat.message.actions.regenerate')} onClick={onRetry}>
+          <IconButton label={t('chat.message.actions.regenerate')} onClick={onFirstClick(onRetry)}>
             <RefreshCwIcon />
           </IconButton>
         )}

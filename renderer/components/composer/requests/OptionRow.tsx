@@ -1,7 +1,7 @@
 import { ArrowRightIcon } from 'lucide-react'
 import type { ReactNode } from 'react'
 
-import { cn } from '@renderer/components/kit'
+import { cn, onFirstClick } from '@renderer/components/kit'
 
 interface OptionRowProps {
   label: string
@@ -35,10 +35,8 @@ export function OptionRow({
         'group flex min-h-11 w-full items-center gap-3 rounded-xl border px-3 py-1.5 text-left text-sm -outline-offset-2 hover:bg-accent disabled:opacity-50',
         isSelected && 'bg-accent',
       )}
-      onClick={({ detail }) => {
-        // The second half of a double click would answer the next question, which nobody has read.
-        if (detail < 2) onSelect()
-      }}
+      // A double click would answer the next question, too, which nobody has read.
+      onClick={onFirstClick(onSelect)}
     >
       <span className="flex min-w-0 flex-1 flex-col">
         <span className={cn('truncate font-medium', isDestructive && 'text-destructive')}>{label}</span>

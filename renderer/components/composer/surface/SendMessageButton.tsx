@@ -1,7 +1,7 @@
 import { ArrowUpIcon, SquareIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
-import { Button, cn } from '@renderer/components/kit'
+import { Button, cn, onFirstClick } from '@renderer/components/kit'
 
 interface SendMessageButtonProps {
   disabled: boolean
@@ -23,7 +23,7 @@ export function SendMessageButton({ disabled, onDisabledClick, sendMessage }: Se
       aria-label={t('chat.input.send')}
       aria-disabled={disabled}
       tabIndex={disabled ? -1 : 0}
-      onClick={disabled ? onDisabledClick : sendMessage}
+      onClick={disabled ? onDisabledClick : onFirstClick(sendMessage)}
     >
       <ArrowUpIcon aria-hidden />
     </Button>
@@ -45,7 +45,7 @@ export function PauseButton({ isMinor = false, onPause }: PauseButtonProps) {
       size="icon"
       className="size-8 rounded-full"
       aria-label={t('chat.input.pause')}
-      onClick={onPause}
+      onClick={onFirstClick(onPause)}
     >
       <SquareIcon size={12} fill="currentColor" aria-hidden />
     </Button>

@@ -171,7 +171,8 @@ export function DialogContent({
             className={overlayClassName}
             style={{ zIndex: level }}
             onClick={(event: MouseEvent) => {
-              if (!closeOnOverlayClick) event.preventDefault()
+              // The second half of a double click would close what the first has opened.
+              if (!closeOnOverlayClick || event.detail > 1) event.preventDefault()
             }}
           />
         </UiDataSlot>
@@ -199,8 +200,8 @@ export function DialogContent({
         }}
         onPointerDownOutside={(event) => {
           onPointerDownOutside?.(event)
-          const onToast = (event.target as Element).closest('[data-slot="toast-region"]')
-          if (!closeOnOverlayClick || onToast) event.preventDefault()
+          // The overlay closes it.
+          event.preventDefault()
         }}
         onInteractOutside={(event) => {
           onInteractOutside?.(event)

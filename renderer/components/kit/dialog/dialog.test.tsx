@@ -47,7 +47,9 @@ const pressBeside = () =>
 
 it('closes beside a press unless told otherwise, and gives the focus back', async () => {
   const screen = await renderUi(<Opener />)
-  await open.click()
+  // Its second half lands beside the panel.
+  await open.dblClick()
+  await expect.element(panel).toHaveAttribute('data-state', 'open')
   await pressBeside()
   await expect.element(panel).not.toBeInTheDocument()
   await expect.element(open).toHaveFocus()

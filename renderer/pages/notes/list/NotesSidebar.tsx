@@ -3,7 +3,7 @@ import { useDeferredValue, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandPopupMenu, type CommandMenuExtraItem } from '@renderer/command'
-import { Button, cn, IconButton, SearchInput, walkByArrows } from '@renderer/components/kit'
+import { Button, cn, IconButton, onFirstClick, SearchInput, walkByArrows } from '@renderer/components/kit'
 import { telling } from '@renderer/services/tellFailure'
 import { PageList } from '@renderer/shell/page/PageList'
 
@@ -57,10 +57,10 @@ export function NotesSidebar({ isHidden }: { isHidden: boolean }) {
       }}
       actions={
         <>
-          <IconButton data-once label={t('notes.new_folder')} onClick={() => create('folder')}>
+          <IconButton label={t('notes.new_folder')} onClick={onFirstClick(() => create('folder'))}>
             <FolderPlusIcon aria-hidden />
           </IconButton>
-          <IconButton data-once label={t('notes.new_note')} onClick={() => create('file')}>
+          <IconButton label={t('notes.new_note')} onClick={onFirstClick(() => create('file'))}>
             <FilePlusIcon aria-hidden />
           </IconButton>
           <ListMenu />

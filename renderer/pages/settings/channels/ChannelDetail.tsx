@@ -4,7 +4,7 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { Button, EmptyState } from '@renderer/components/kit'
+import { Button, EmptyState, onFirstClick } from '@renderer/components/kit'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
 import { useChannels } from '@renderer/hooks/channels'
@@ -37,11 +37,10 @@ export function ChannelDetail({ type }: { type: ChannelType }) {
       title={t(titleKey)}
       actions={
         <Button
-          data-once
           size="sm"
           variant="outline"
           disabled={agents.length === 0}
-          onClick={() => void add()}
+          onClick={onFirstClick(() => void add())}
         >
           <PlusIcon aria-hidden />
           {t('agent.channels.add')}

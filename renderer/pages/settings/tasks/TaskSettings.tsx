@@ -4,7 +4,16 @@ import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
-import { Button, cn, EmptyState, IconButton, popup, Switch, toast } from '@renderer/components/kit'
+import {
+  Button,
+  cn,
+  EmptyState,
+  IconButton,
+  onFirstClick,
+  popup,
+  Switch,
+  toast,
+} from '@renderer/components/kit'
 import { usePreview } from '@renderer/components/message/markdown/usePreview'
 import { formatElapsed } from '@renderer/components/message/parts/elapsed'
 import { SettingsContentColumn } from '@renderer/components/settings'
@@ -168,16 +177,15 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
           </span>
         </button>
         <IconButton
-          data-once
           label={labelled(t('agent.tasks.run_now'), name)}
-          onClick={() => {
+          onClick={onFirstClick(() => {
             setAreRunsShown(true) // That is where its answer comes.
             void run(
               'agent.tasks.error.runFailed',
               () => ipcApi.request('ai.agent.task.run', names),
               'agent.tasks.runTriggered',
             )
-          }}
+          })}
         >
           <PlayIcon aria-hidden />
         </IconButton>

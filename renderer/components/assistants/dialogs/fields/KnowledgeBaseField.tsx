@@ -60,7 +60,7 @@ function NoBases() {
     <div className="flex flex-col items-start gap-1 px-4 py-3 text-sm">
       <p>{t('library.config.knowledge.empty')}</p>
       <p className="text-muted-foreground">{t('knowledge.empty_description')}</p>
-      <Button data-once type="button" variant="outline" size="sm" className="mt-2" onClick={openPage}>
+      <Button type="button" variant="outline" size="sm" className="mt-2" onClick={openPage}>
         {t('knowledge.empty_action')}
       </Button>
     </div>
