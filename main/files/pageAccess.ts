@@ -28,7 +28,8 @@ export async function mayPagesLoad(file: string): Promise<boolean> {
   // Who shows a picture can't look into it, and it can hold up the page for good.
   if (!/\.svg$/i.test(file)) return true
   const text = await readFile(file, 'utf8').catch(() => '') // The answer says what is wrong with it.
-  return !isHeavyDrawing(text)
+  const { DOMParser } = await import('linkedom')
+  return !isHeavyDrawing(new DOMParser().parseFromString(text, 'image/svg+xml') as unknown as Document)
 }
 
 /**

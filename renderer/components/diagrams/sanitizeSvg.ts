@@ -32,9 +32,7 @@ export function sanitizeSvg(text: string): DocumentFragment {
       else if (!isHarmless(element, name, value)) element.removeAttribute(name)
     }
   }
-  if (isHeavyDrawing(Array.from(drawing.children, ({ outerHTML }) => outerHTML).join(''))) {
-    throw new Error(i18n.t('preview.too_large'))
-  }
+  if (isHeavyDrawing(drawing)) throw new Error(i18n.t('preview.too_large'))
   return drawing
 }
 

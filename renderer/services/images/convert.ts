@@ -1,8 +1,7 @@
-import { isHeavyDrawing } from '@shared/utils/heavyDrawings'
-
 import i18n from '@renderer/i18n'
 
 import { loggerService } from '../LoggerService'
+import { isHeavySvg } from './heavyDrawings'
 import { createCanvas, encodeCanvas, loadImage } from './loadImage'
 
 const logger = loggerService.withContext('Images')
@@ -32,7 +31,7 @@ export const checkEntityImageSize = ({ size }: Blob): string | undefined =>
 export async function prepareEntityImageBytes(file: Blob): Promise<Uint8Array<ArrayBuffer>> {
   const address = URL.createObjectURL(file)
   try {
-    if (file.type.startsWith('image/svg') && isHeavyDrawing(await file.text())) {
+    if (file.type.startsWith('image/svg') && isHeavySvg(await file.text())) {
       throw new Error('The drawing would take the memory of the page')
     }
     // An element, since bitmaps are made of no drawings.

@@ -1,5 +1,6 @@
-import { isHeavyDrawingAddress } from '@shared/utils/heavyDrawings'
 import { isRecord } from '@shared/utils/isRecord'
+
+import { isHeavySvgAddress } from '@renderer/services/images/heavyDrawings'
 
 /** By whom a tool is run: the application, a model's provider or an agent's program, an MCP server. */
 export type ToolType = 'builtin' | 'provider' | 'mcp'
@@ -87,7 +88,7 @@ export const getMcpImages = ({ content }: McpToolResult): string[] =>
   content
     .filter(({ type, data }) => type === 'image' && data)
     .map(toDataUrl)
-    .filter((address) => !isHeavyDrawingAddress(address))
+    .filter((address) => !isHeavySvgAddress(address))
 
 /** How a failed call stands in the place of its answer, so that every view shows it like one. */
 export const toErrorResult = (text: string): McpToolResult => ({

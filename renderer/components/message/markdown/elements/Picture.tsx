@@ -1,9 +1,9 @@
-import { isHeavyDrawingAddress } from '@shared/utils/heavyDrawings'
 import { ImageIcon } from 'lucide-react'
 import { useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { ImageViewer } from '@renderer/components/kit'
+import { isHeavySvgAddress } from '@renderer/services/images/heavyDrawings'
 
 import type { ElementProps } from './types'
 
@@ -18,7 +18,7 @@ export function Picture({ node: _node, src, alt = '', title, width, height }: El
   const { t } = useTranslation()
   const [isWanted, setIsWanted] = useState(() => wanted.has(String(src)))
   if (typeof src !== 'string' || !/^(?:https?:\/\/|data:)/i.test(src)) return alt || null
-  if (isHeavyDrawingAddress(src)) return alt || t('preview.too_large')
+  if (isHeavySvgAddress(src)) return alt || t('preview.too_large')
   if (src.startsWith('data:') || isWanted)
     return <ImageViewer src={src} alt={alt} title={title} width={width} height={height} />
   return (
