@@ -76,7 +76,9 @@ export class SessionProgram {
   /** One after the other: two programs in one conversation would spoil it. */
   connect(turn: TurnRequest, traceEnv?: Record<string, string>): Promise<RunningProgram> {
     const connected = this.connecting.then(() => this.ensureConnection(turn, traceEnv))
-    this.connecting = connected.catch(() => {}) // Whoever asked for it hears of it.
+    // Whoever asked hears of a failure. The program itself isn't kept here: it holds its tool servers beyond its end.
+    const settle = () => {}
+    this.connecting = connected.then(settle, settle)
     return connected
   }
 

@@ -333,6 +333,18 @@ describe('what another window changes', () => {
   })
 })
 
+it('keeps the last lists that somebody has left, and lets go of those before', async () => {
+  const queries = Array.from({ length: 35 }, ownList)
+  const open = (query: { q: string }) => renderAll(() => useInfiniteQuery('/topics', { query }))
+  for (const query of queries) {
+    const { result, unmount } = await open(query)
+    await vi.waitFor(() => expect(result.current.pages).toHaveLength(1))
+    await unmount()
+  }
+  expect((await open(queries.at(-1)!)).result.current.pages).toHaveLength(1)
+  expect((await open(queries[0]!)).result.current.pages).toHaveLength(0)
+})
+
 describe('a hidden tab', () => {
   const Tab = ({ isShown, children }: { isShown: boolean; children: ReactNode }) => (
     <Activity mode={isShown ? 'visible' : 'hidden'}>{children}</Activity>

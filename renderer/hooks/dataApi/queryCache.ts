@@ -131,12 +131,14 @@ function checkPattern(pattern: string): void {
 
 // ---- entries that nobody looks at ------------------------------------------------------------------------
 
-/** Enough for all tabs that are hidden. More would be kept for weeks, an entry for each letter of each search. */
-const MOST_UNSEEN = 500
-
 const viewers = new Map<string, number>()
-/** Those unseen for longest first. */
-const unseen = new Set<string>()
+/**
+ * Those unseen for longest first. Enough are kept for all tabs that are hidden; more would stay for weeks, an entry for each
+ * letter of each search. A list that grows page by page may hold megabytes, such as a session of an agent.
+ */
+const unseenLists = { ids: new Set<string>(), most: 30 }
+const unseenOthers = { ids: new Set<string>(), most: 500 }
+const unseenLike = (entryId: string) => (entryId.endsWith(`"${PAGES}",`) ? unseenLists : unseenOthers)
 
 /** Keeps an entry while the component is shown, and for long after it. */
 export function useKeptEntry(entryId: string): void {
@@ -145,15 +147,16 @@ export function useKeptEntry(entryId: string): void {
 
 export function keepEntry(entryId: string): () => void {
   viewers.set(entryId, (viewers.get(entryId) ?? 0) + 1)
-  unseen.delete(entryId)
+  const { ids, most } = unseenLike(entryId)
+  ids.delete(entryId)
   return () => {
     const others = viewers.get(entryId)! - 1
     if (others > 0) return void viewers.set(entryId, others)
     viewers.delete(entryId)
-    unseen.add(entryId)
-    const [oldest] = unseen
-    if (unseen.size <= MOST_UNSEEN || oldest === undefined) return
-    unseen.delete(oldest)
+    ids.add(entryId)
+    const [oldest] = ids
+    if (ids.size <= most || oldest === undefined) return
+    ids.delete(oldest)
     for (const known of [cache, lastFetches, staleMarks]) known.delete(oldest)
   }
 }
