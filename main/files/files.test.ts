@@ -79,6 +79,8 @@ describe('texts', () => {
     ['ru-RU', 'windows-1251', 'Nr;Amount\n1;12.50\nСыр\n'],
     ['en-US', 'windows-1251', 'Время;Значение, кПа\n08:00;76,92\n'],
     ['ru-RU', 'windows-1252', 'Jörg Müller'],
+    ['en-US', 'windows-1250', 'A fűtés nem működik, kérem, küldjön valakit hétfőn. Köszönettel: Tóth Győző'],
+    ['en-US', 'windows-1254', 'Sayın Ayşe Hanım, kira sözleşmesini gönderiyorum. Teşekkürler, Mehmet Yıldız'],
     ['tr-TR', 'windows-1254', 'Kira her ayın beşinde ödenir, değil mi?'],
     ['ro-RO', 'windows-1250', 'Nume;Oraş\nIon Popescu;Braşov\n'],
     ['el-GR', 'windows-1253', 'Όνομα;Πόλη\nΆννα;Αθήνα\n'],

@@ -99,8 +99,11 @@ function detectEncoding(bytes: Uint8Array): string {
   if (isUtf8 || !best) return 'UTF-8'
   if (best.confidence < UNSURE) {
     const guessed = guesses.map(({ name }) => name)
+    // Hungarian and Turkish letters also arrive on English systems, whose encoding makes "hétfõn" of "hétfőn".
+    const isFromElsewhere = CENTRAL_OR_TURKISH.test(best.name) && countForeignLetters(sample) > 3
+    const likeliest = isFromElsewhere ? [best.name, home] : [home]
     // Of "Имя;Город" the detector doesn't think at all.
-    return readBest(sample, [home, ...guessed, ...HOME_ENCODINGS.map(([, name]) => name)])
+    return readBest(sample, [...likeliest, ...guessed, ...HOME_ENCODINGS.map(([, name]) => name)])
   }
   // The Turkish one has "ğ", "ı" and "ş" where the Western ones have letters of Icelanders.
   const isTurkish = home === TURKISH && /^(?:ISO-8859-1|windows-1252)$/.test(best.name)
@@ -112,6 +115,7 @@ function detectEncoding(bytes: Uint8Array): string {
 const MOSTLY_VALID = 25
 /** A list with a few names tells the detector little, and Chinese would become Hebrew. */
 const UNSURE = 60
+const CENTRAL_OR_TURKISH = /^(?:windows-125[04]|ISO-8859-[29])$/
 const GREEK = 'windows-1253'
 const TURKISH = 'windows-1254'
 const HOME_ENCODINGS: readonly (readonly [RegExp, encoding: string])[] = [
@@ -171,6 +175,10 @@ function findTellingPart(sample: Uint8Array, before = 0): Uint8Array {
   const start = sample.findIndex((byte) => byte >= 0x80 || byte === ESCAPE)
   return sample.subarray(Math.max(0, start - before)).subarray(0, TELLING_BYTES)
 }
+
+/** How many different ones there are beyond ASCII. One or two accents look alike in many encodings. */
+const countForeignLetters = (sample: Uint8Array): number =>
+  new Set(findTellingPart(sample).filter((byte) => byte >= 0x80)).size
 
 const TELLING_BYTES = 16 * 1024
 /** The beginning of the word in which the first other letter stands. */
