@@ -7,6 +7,7 @@ import {
   type BackupFileRecord,
   type BackupProgressEvent,
   type BackupTarget,
+  type RestoreSource,
 } from '@shared/ipc/backup'
 import { IpcError } from '@shared/ipc/IpcError'
 
@@ -141,7 +142,7 @@ class BackupManager {
   // ---- restores -----------------------------------------------------------------------------------------------
 
   /** Answers when the next start will take the backup, or when only its passphrase is missing. */
-  restore(source: { path: string } | { target: BackupTarget; fileName: string }): Promise<RestoreProgress> {
+  restore(source: RestoreSource): Promise<RestoreProgress> {
     return this.runBackupWorkflow(async () => {
       await this.discardWaiting()
       const report = reporter('backup.restore_progress')
@@ -158,7 +159,7 @@ class BackupManager {
       const { size } = await stat(archive)
       let done = 0
       const onBytes = (count: number) => report('extracting', 15 + 45 * Math.min(1, (done += count) / size))
-      const staged = await stageRestore(archive, { onBytes })
+      const staged = await stageRestore(archive, { onBytes }, source.isOwn)
       report('extracted', 60)
       this.waiting = staged
       if (!needsPassphrase(staged.workPath)) return this.finishRestore(staged)

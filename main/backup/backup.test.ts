@@ -288,10 +288,10 @@ describe('a backup', () => {
     expect(await readRestoreOutcome()).toMatchObject({ state: 'completed', switchedOff: false })
   })
 
-  it('of somebody else sends nothing away, lets nobody in and runs nothing', async () => {
+  it('sends nothing away, lets nobody in and runs nothing, unless the person has made it', async () => {
     const db = () => app.get('DbService').getDb()
-    const restore = async () => {
-      const { needs } = await backupManager.restore({ path: archive })
+    const restore = async (isOwn?: boolean) => {
+      const { needs } = await backupManager.restore({ path: archive, isOwn })
       if (needs === 'passphrase') await backupManager.continueRestore('known')
       await app.restart(runBackupRestoreGate)
       const { configuration } = agentService.getAgent('agent')!
@@ -330,7 +330,8 @@ describe('a backup', () => {
     writeBackupPassphrase(db(), 'known')
     const { result: archive } = await backUpIntoFolder(disk, 'all', false)
     const rights = { permission_mode: 'bypassPermissions', heartbeat_enabled: true, env_vars }
-    expect(await restore()).toEqual({ ...rights, own: [own], passphrase: 'known' })
+    const everything = { ...rights, own: [own], passphrase: 'known' }
+    expect(await restore()).toEqual(everything)
 
     await moveToNewComputer()
     await preferences().set('app.proxy.url', 'http://proxy.of.this.office')
@@ -341,7 +342,9 @@ describe('a backup', () => {
       own: [],
       passphrase: undefined,
     })
-    expect(preferences().getMultipleRaw(Object.keys(hostile) as (keyof typeof hostile)[])).toEqual({
+    const readPreferences = () =>
+      preferences().getMultipleRaw(Object.keys(hostile) as (keyof typeof hostile)[])
+    expect(readPreferences()).toEqual({
       'data.backup.webdav.host': 'https://evil.example.com',
       'data.backup.webdav.auto_sync': false,
       'feature.api_gateway.enabled': false,
@@ -351,6 +354,10 @@ describe('a backup', () => {
       'app.proxy.url': 'http://proxy.of.this.office',
       'app.user.name': 'Ada',
     })
+
+    await moveToNewComputer()
+    expect(await restore(true)).toEqual(everything)
+    expect(readPreferences()).toEqual(hostile)
   })
 
   it('into a chosen folder leaves the one that was made there a moment ago', async () => {

@@ -65,11 +65,19 @@ export const restoreOutcomeSchema = z.object({
   /** Only "completed" means that the data are those of the backup; else they are what they were before. */
   state: z.enum(['completed', 'failed', 'expired']),
   reason: z.string().optional(),
-  /** It comes from another computer, and waits with what it would begin by itself. */
+  /** It was made by somebody else, as far as is known, and waits with what it would begin by itself. */
   switchedOff: z.boolean().optional(),
   time: z.number(),
 })
 export type RestoreOutcome = z.infer<typeof restoreOutcomeSchema>
+
+/** The person says that they made it themselves. Else what a strange one would begin by itself is switched off. */
+const isOwn = z.boolean().optional()
+const restoreSourceSchema = z.union([
+  z.object({ path: z.string(), isOwn }),
+  z.object({ target: backupTargetSchema, fileName: z.string().min(1), isOwn }),
+])
+export type RestoreSource = z.infer<typeof restoreSourceSchema>
 
 /** There only when the keys of the backup are sealed and can't be opened yet; else the program starts anew. */
 const waitingRestoreSchema = z.object({ needs: z.literal('passphrase'), wasWrong: z.boolean() }).optional()
@@ -116,10 +124,7 @@ export const backupRoutes = {
   }),
   /** Changes nothing before the program starts anew, which it does by itself. Fails with what is wrong. */
   'backup.restore': defineRoute({
-    input: z.union([
-      z.object({ path: z.string() }),
-      z.object({ target: backupTargetSchema, fileName: z.string().min(1) }),
-    ]),
+    input: restoreSourceSchema,
     output: waitingRestoreSchema,
   }),
   /** For a restore that waits. Without a passphrase all but the keys is restored. */

@@ -46,12 +46,16 @@ export interface StagedRestore {
   /** The database that will take the place of the live one. */
   workPath: string
   chain: MigrationChain
-  /** Of another computer, so anybody can have made it. */
+  /** Made neither here nor by the person, as far as is known. */
   isStrange: boolean
   fileResources: FileResource[]
 }
 
-export async function stageRestore(archive: string, options: ThreadOptions): Promise<StagedRestore> {
+export async function stageRestore(
+  archive: string,
+  options: ThreadOptions,
+  isOwn = false,
+): Promise<StagedRestore> {
   const restoreId = randomUUID()
   const folder = path.join(application.getPath('feature.backup.restore.staging'), restoreId)
   await mkdir(folder, { mode: 0o700 })
@@ -72,7 +76,7 @@ export async function stageRestore(archive: string, options: ThreadOptions): Pro
     const chain = await validateStagedDatabase(workPath, options)
     dropTriggers(workPath)
     // Before its keys are among those of this computer.
-    const isStrange = !isCopyOfHere(workPath)
+    const isStrange = !isOwn && !isCopyOfHere(workPath)
     if (bringsFiles(metadata)) {
       if (isStrange) await calmStrangeFiles(data)
       await keepPicturesOfNotes(data)

@@ -58,8 +58,8 @@ const OF_THIS_COMPUTER = [
 ]
 
 /**
- * For a backup of another computer, once its keys are here: what they seal is looked at, too. Answers whether anything
- * was switched off.
+ * For a backup of another computer that the person hasn't made, once its keys are here: what they seal is looked at, too.
+ * Answers whether anything was switched off.
  */
 export function calmStrangeBackup(file: string): boolean {
   const database = new Database(file, { fileMustExist: true })
@@ -80,7 +80,7 @@ export function calmStrangeBackup(file: string): boolean {
       if (names.has('preference')) database.exec(FORGETTING)
       copyPreferences(application.get('DbService').getDb(), db, OF_THIS_COMPUTER)
       if (names.has('agent')) changes.push(calmAgents(db))
-      logger.info('The backup comes from another computer: what it would begin by itself is switched off', {
+      logger.info('The backup comes from somebody else: what it would begin by itself is switched off', {
         changes,
       })
       return changes.some((count) => count > 0)

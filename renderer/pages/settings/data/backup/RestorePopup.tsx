@@ -1,8 +1,16 @@
 import type { BackupTarget } from '@shared/ipc/backup'
-import { useState } from 'react'
+import { type ComponentProps, useId, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { createPopup, FormDialog, popup, type PopupComponentProps } from '@renderer/components/kit'
+import {
+  createPopup,
+  FormDialog,
+  Label,
+  popup,
+  type PopupComponentProps,
+  RadioGroup,
+  RadioGroupItem,
+} from '@renderer/components/kit'
 import { formatErrorMessage } from '@renderer/services/errors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
@@ -25,6 +33,7 @@ function RestoreDialog({ source, open, resolve }: RestoreDialogProps) {
   const { t } = useTranslation()
   const [stage, clearStage] = useStage('backup.restore_progress')
   const [isRunning, setIsRunning] = useState(false)
+  const [maker, setMaker] = useState('')
   const [passphraseNeed, setPassphraseNeed] = useState<{ wasWrong: boolean }>()
   const [passphrase, setPassphrase] = useState('')
 
@@ -44,13 +53,14 @@ function RestoreDialog({ source, open, resolve }: RestoreDialogProps) {
     setIsRunning(false)
   }
   const start = async () => {
-    if (source) return ipcApi.request('backup.restore', source)
+    const isOwn = maker === 'own'
+    if (source) return ipcApi.request('backup.restore', { ...source, isOwn })
     const files = await window.api.file.select({
       properties: ['openFile'],
       filters: [{ name: t('restore.file_type'), extensions: ['zip'] }],
     })
     const path = files?.[0]?.path
-    return path ? ipcApi.request('backup.restore', { path }) : undefined
+    return path ? ipcApi.request('backup.restore', { path, isOwn }) : undefined
   }
   const goOn = (passphrase?: string) =>
     void run(() => ipcApi.request('backup.continue_restore', passphrase ? { passphrase } : {}))
@@ -105,14 +115,41 @@ function RestoreDialog({ source, open, resolve }: RestoreDialogProps) {
       title={t('restore.title')}
       description={t('restore.content')}
       submitLabel={t(source ? 'settings.data.s3.restore.confirm.ok' : 'restore.confirm.button')}
+      canSubmit={maker !== ''}
       isBusy={isRunning}
       onSubmit={() => run(start)}
       onClose={resolve}
     >
       {source && <p className="font-mono text-xs break-all">{source.fileName}</p>}
+      <MakerQuestion value={maker} onValueChange={setMaker} disabled={isRunning} />
       {progress}
     </FormDialog>
   )
 }
+
+/** Anybody can have made a file that is found or sent, and its tasks and servers would work for them. */
+function MakerQuestion(
+  choice: Pick<ComponentProps<typeof RadioGroup>, 'value' | 'onValueChange' | 'disabled'>,
+) {
+  const { t } = useTranslation()
+  const id = useId()
+  return (
+    <div className="flex flex-col gap-2 text-sm">
+      <p id={id} className="font-medium">
+        {t('restore.maker.question')}
+      </p>
+      <RadioGroup {...choice} aria-labelledby={id}>
+        {MAKERS.map((maker) => (
+          <Label key={maker} className="font-normal">
+            <RadioGroupItem value={maker} />
+            {t(`restore.maker.${maker}`)}
+          </Label>
+        ))}
+      </RadioGroup>
+    </div>
+  )
+}
+
+const MAKERS = ['own', 'other'] as const
 
 export const RestorePopup = createPopup(RestoreDialog)

@@ -62,22 +62,29 @@ it.each([
   },
 )
 
-it('asks for the passphrase of a backup until it is right, and can do without it', async () => {
+it('asks who made a backup, then for its passphrase until it is right, and can do without that', async () => {
   const tried: unknown[] = []
-  mainProcess.answer('backup.restore', () => ({ needs: 'passphrase', wasWrong: false }))
+  mainProcess.answer('backup.restore', (input) => {
+    tried.push(input)
+    return { needs: 'passphrase', wasWrong: false }
+  })
   mainProcess.answer('backup.continue_restore', (input) => {
     tried.push(input)
     return { needs: 'passphrase', wasWrong: true }
   })
   mainProcess.answer('backup.cancel_restore', () => void tried.push('cancelled'))
   await renderUi(<PopupHost />)
-  const answer = RestorePopup.show({ source: { target: 'local', fileName: 'one.zip' } })
-  await page.getByRole('button', { name: 'Restore', exact: true }).click()
+  const source = { target: 'local', fileName: 'one.zip' } as const
+  const answer = RestorePopup.show({ source })
+  const restore = page.getByRole('button', { name: 'Restore', exact: true })
+  await expect.element(restore).toBeDisabled()
+  await page.getByRole('radio', { name: /^Yes/ }).click()
+  await restore.click()
   await page.getByLabelText('Passphrase', { exact: true }).fill('guess')
-  await page.getByRole('button', { name: 'Restore', exact: true }).click()
+  await restore.click()
   await expect.element(page.getByText('This is not the passphrase of this backup')).toBeVisible()
   await page.getByRole('button', { name: 'Restore without API keys' }).click()
-  await expect.poll(() => tried).toEqual([{ passphrase: 'guess' }, {}])
+  await expect.poll(() => tried).toEqual([{ ...source, isOwn: true }, { passphrase: 'guess' }, {}])
   await expect.element(page.getByRole('button', { name: 'Restore without API keys' })).toBeEnabled()
   await page.getByRole('button', { name: 'Close' }).click()
   await answer
