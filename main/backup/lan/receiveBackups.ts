@@ -22,8 +22,8 @@ import {
 } from './protocol.ts'
 
 /**
- * Takes backups that the application sends over the local network, and shows a pairing code, which that asks for. An
- * installed program does it by the order `--receive-backups FOLDER`, the sources by
+ * Takes backups that the application sends over the local network, and shows a pairing code, which that asks for. Nothing
+ * else receives them. An installed program does it by the order `--receive-backups FOLDER`, the sources by
  *
  *     npx node main/backup/lan/receiveBackups.ts FOLDER
  */
