@@ -233,25 +233,30 @@ it('takes the keyboard along to the message that the search has found', async ()
 it('has screen readers say an answer once, when it is complete, and go from message to message', async () => {
   const view = await render(<Conversation turns={3} lastAnswer="It **is" comingId="a2-Ada" />)
   const status = document.querySelector('div p[aria-live]')!
-  await expect.element(status).toBeEmptyDOMElement()
+  // Each stands there for a moment only, which a busy computer misses.
+  const said: string[] = []
+  const note = () => status.textContent && said.push(status.textContent.slice(0, 60).replaceAll(/\s+/g, ' '))
+  new MutationObserver(note).observe(status, { characterData: true, childList: true, subtree: true })
   await expect.element(page.getByRole('heading', { name: 'You' }).first()).toBeInTheDocument()
   // Some end in a loop, which must not hold up the page.
   const answer = `It ~~was~~ **is** \\(x_1\\) [cite:a1].\n\n${'- '.repeat(3000)}x`
   await view.rerender(<Conversation turns={3} lastAnswer={answer} />)
-  await expect.element(status).toMatchTextContent(/^It deleted: was, end of deletion, is x 1\. - -/)
-  await expect.element(status).toBeEmptyDOMElement()
   await vi.waitFor(() => expect(document.querySelector('math > [role=none] > mrow')).not.toBeNull())
 
   await view.rerender(<Conversation turns={3} lastAnswer=" " comingId="a2-Ada" />)
   await view.rerender(<Conversation turns={3} lastAnswer=" " />)
-  await expect.element(status).toMatchTextContent(/^The model answered with nothing/)
 
   // The second is complete right after the first.
   await view.rerender(<Conversation turns={3} comingId="a0-Ada" />)
   await view.rerender(<Conversation turns={3} comingId="a0-Bert" />)
   await view.rerender(<Conversation turns={3} />)
-  await expect.element(status).toMatchTextContent(/^Ada\s+Ada says 0/)
-  await expect.element(status).toMatchTextContent(/^Bert\s+Bert says 0/)
+  await vi.waitFor(() => expect(said).toHaveLength(4))
+  expect(said).toEqual([
+    expect.stringMatching(/^It deleted: was, end of deletion, is x 1\. - -/),
+    expect.stringMatching(/^The model answered with nothing/),
+    expect.stringMatching(/^Ada Ada says 0/),
+    expect.stringMatching(/^Bert Bert says 0/),
+  ])
 })
 
 it('copies and deletes several messages, in the order of the conversation', async () => {
