@@ -55,7 +55,6 @@ function WebCitationCard({ citation, session, ...given }: WebCitationCardProps) 
       title={title.trim() || hostname}
       url={url}
       text={text}
-      statement={citation.statement}
       actions={given}
       isLoading={isLoading}
     />
@@ -63,7 +62,7 @@ function WebCitationCard({ citation, session, ...given }: WebCitationCardProps) 
 }
 
 function KnowledgeCitationCard({ citation, ...given }: { citation: CitationRecord } & CardActions) {
-  const { number, title, url, content = '', statement, showFavicon, document } = citation
+  const { number, title, url, content = '', showFavicon, document } = citation
   const text = usePlainText()(content)
   return (
     <Card
@@ -73,7 +72,6 @@ function KnowledgeCitationCard({ citation, ...given }: { citation: CitationRecor
       url={url}
       document={document}
       text={text}
-      statement={statement}
       actions={given}
     />
   )
@@ -86,7 +84,6 @@ interface CardProps {
   url: string
   document?: KnowledgeDocumentRef
   text: string
-  statement?: string
   actions: CardActions
   isLoading?: boolean
 }
@@ -95,7 +92,7 @@ interface CardProps {
 const STORED_FILE = 'http://file/'
 
 function Card(props: CardProps) {
-  const { number, icon, title, url, document, text, statement, actions: given, isLoading } = props
+  const { number, icon, title, url, document, text, actions: given, isLoading } = props
   const offered = useOptionalMessageListActions()
   const { openPath, openExternalUrl } = { ...offered, ...given }
   const open = (event: React.MouseEvent) => {
@@ -135,7 +132,7 @@ function Card(props: CardProps) {
           {isLoading ? (
             <Skeleton className="h-8" />
           ) : (
-            text && <Passage text={text} wanted={statement} className="line-clamp-6" />
+            text && <Passage text={text} className="line-clamp-6" />
           )}
         </div>
       </div>

@@ -1,6 +1,6 @@
 import { FileSearchIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
-import { type MouseEvent, type ReactNode, useRef, useState } from 'react'
+import { type MouseEvent, type ReactNode, useState } from 'react'
 
 import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/components/kit'
 import { FallbackFavicon, getWebHostname } from '@renderer/components/links'
@@ -8,24 +8,10 @@ import { useOptionalMessageListActions } from '@renderer/components/message-list
 
 import { usePlainText } from '../markdown/usePreview'
 import { KnowledgeDocumentTitle } from './KnowledgeDocumentTitle'
-import { lastSentenceOf } from './markers'
-import { PassageText } from './Passage'
 import type { CitationRecord } from './record'
 import { isXPostUrl, useXPost } from './xPost'
 
 const isWebSource = ({ url, type }: CitationRecord) => Boolean(url) && type === 'websearch'
-
-/** An answer may name one source for several things. */
-function readStatement(number: Element): string {
-  const block = number.closest('p, li, td, th, dd, blockquote')
-  if (!block) return ''
-  const range = document.createRange()
-  range.setStart(block, 0)
-  range.setEndBefore(number)
-  const before = range.cloneContents()
-  for (const other of before.querySelectorAll('sup[data-citation]')) other.remove()
-  return lastSentenceOf(before.textContent)
-}
 
 interface CitationTooltipProps {
   citation: CitationRecord
@@ -33,20 +19,13 @@ interface CitationTooltipProps {
 }
 
 /** Shows the source of a number while the pointer rests on it. */
-export function CitationTooltip({ citation: cited, children }: CitationTooltipProps) {
+export function CitationTooltip({ citation, children }: CitationTooltipProps) {
   const [isOpen, setIsOpen] = useState(false)
-  const [statement, setStatement] = useState('')
-  const number = useRef<HTMLAnchorElement>(null)
-  const citation = statement ? { ...cited, statement } : cited
-  const change = (opens: boolean) => {
-    if (opens && number.current) setStatement(readStatement(number.current))
-    setIsOpen(opens)
-  }
   const isWeb = isWebSource(citation)
   if (!isWeb && !citation.title.trim() && !citation.content?.trim()) return children
   return (
-    <HoverCard open={isOpen} onOpenChange={change} openDelay={150} closeDelay={100}>
-      <HoverCardTrigger ref={number} asChild aria-description={citation.title.trim() || undefined}>
+    <HoverCard open={isOpen} onOpenChange={setIsOpen} openDelay={150} closeDelay={100}>
+      <HoverCardTrigger asChild aria-description={citation.title.trim() || undefined}>
         {children}
       </HoverCardTrigger>
       <HoverCardContent className="p-3 select-text" onClick={(event) => event.stopPropagation()}>
@@ -71,7 +50,7 @@ function useOpenLink(url: string) {
 }
 
 function WebCitationHoverContent({
-  citation: { url, title, content, statement },
+  citation: { url, title, content },
   isOpen,
 }: {
   citation: CitationRecord
@@ -103,7 +82,7 @@ function WebCitationHoverContent({
           aria-label={t('message.citation.content')}
           className="line-clamp-3 text-xs wrap-anywhere text-muted-foreground"
         >
-          <PassageText text={text} wanted={statement} mostBefore={60} />
+          {text}
         </article>
       )}
       <a
@@ -118,7 +97,7 @@ function WebCitationHoverContent({
 }
 
 function KnowledgeCitationHoverContent({
-  citation: { title, content, statement, document },
+  citation: { title, content, document },
 }: {
   citation: CitationRecord
 }) {
@@ -140,7 +119,7 @@ function KnowledgeCitationHoverContent({
           data-ui="chat.knowledge-citation-hover-content.article"
           className="line-clamp-3 text-xs wrap-anywhere text-muted-foreground"
         >
-          <PassageText text={toText(content)} wanted={statement} mostBefore={60} />
+          {toText(content)}
         </article>
       )}
     </div>

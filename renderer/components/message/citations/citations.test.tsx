@@ -14,7 +14,7 @@ import {
 import { CodeStyleProvider } from '../code/CodeStyleProvider'
 import { MessageContent, type ShownMessage } from '..'
 import { copySelection, extractSelectedText } from '../selection'
-import { withCitationTags, withToolCitationTags } from './markers'
+import { withCitationTags } from './markers'
 import { convertReferencesToCitations } from './references'
 import { resolveMessageCitations, toExportableCitations } from './toolCitations'
 
@@ -123,15 +123,6 @@ it('leaves out what names a source of an earlier answer', async () => {
   await show([later])
   await expect.element(page.getByText('As said.')).toBeVisible()
   expect(toExportableCitations((later as { text: string }).text, [later]).content).toBe('As said.')
-})
-
-it.each([
-  'Cota este **19%**, potrivit art. 291 alin. (1) din Codul fiscal',
-  'So steht es in § 12 Abs. 2 Nr. 1',
-])('knows the whole sentence that a source is named for: %s', (statement) => {
-  const citations = resolveMessageCitations([search(result('x-1', 'https://one.example/'))])
-  const { cited } = withToolCitationTags(`The fee is due. ${statement}[cite:x-1].`, citations)
-  expect(cited[0]?.statement).toBe(statement)
 })
 
 it('writes numbers in brackets for other programs, and code to the byte', () => {

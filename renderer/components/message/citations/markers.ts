@@ -61,10 +61,10 @@ export function resolveCitationMarkerParts(
 ): MarkerProjection[] {
   const lookup = createCitationLookup(citations)
   const displayed = new Map<CitationRecord, CitationRecord>()
-  const display = (citation: CitationRecord, textBefore: string) => {
+  const display = (citation: CitationRecord) => {
     const known = displayed.get(citation)
     if (known) return known
-    const copy = { ...citation, number: displayed.size + 1, statement: lastSentenceOf(textBefore) }
+    const copy = { ...citation, number: displayed.size + 1 }
     displayed.set(citation, copy)
     return copy
   }
@@ -73,10 +73,10 @@ export function resolveCitationMarkerParts(
     const cited = new Set<CitationRecord>()
     const content = mapMarkdownOutsideCode(source, (stretch) => {
       const text = normalizeMarkerContent(stretch)
-      for (const { 1: key = '', index } of text.matchAll(MARKER)) {
+      for (const [, key = ''] of text.matchAll(MARKER)) {
         const citation = lookup.get(key)
         if (!citation) continue
-        const shown = display(citation, text.slice(Math.max(0, index - LONGEST_STATEMENT), index))
+        const shown = display(citation)
         byMarker.set(key, shown)
         cited.add(shown)
       }
@@ -85,20 +85,6 @@ export function resolveCitationMarkerParts(
     return { content, byMarker, cited: [...cited] }
   })
 }
-
-/** All of an answer would be read for each of its sources, whenever it grows. */
-const LONGEST_STATEMENT = 1000
-
-/** No sentence ends within "art. 291 alin. (1) din Codul fiscal", "§ 12 Abs. 2" or "z. B. so". */
-const SENTENCE_END =
-  /(?<=[.!?…]["')\]*_]*)\s(?!(?<=\p{L}\.\s)\p{Ll}|(?<=(?<!\p{L})\p{L}{1,4}\.\s)[(\d§])|(?<=[。！？])|\n/u
-
-export const lastSentenceOf = (text: string): string =>
-  text
-    .replace(MARKER, '')
-    .split(SENTENCE_END)
-    .findLast((sentence) => /[\p{L}\p{N}]/u.test(sentence))
-    ?.trim() ?? ''
 
 const resolveCitationMarkers = (content: string, citations: MessageCitations): MarkerProjection =>
   resolveCitationMarkerParts([content], citations)[0]!

@@ -11,8 +11,6 @@ export interface CitationRecord {
   url: string
   title: string
   content?: string
-  /** What the answer says with it. */
-  statement?: string
   showFavicon: boolean
   type: 'websearch' | 'knowledge' | 'memory'
   /** Where a passage of a knowledge base comes from. */

@@ -15,11 +15,10 @@ interface RecallResultCardProps {
   result: KnowledgeSearchResult
   /** From 0. */
   index: number
-  query: string
 }
 
 /** A passage with its document; a press shows all of it, its title the document. */
-export function RecallResultCard({ result, index, query }: RecallResultCardProps) {
+export function RecallResultCard({ result, index }: RecallResultCardProps) {
   const { t } = useTranslation()
   const { setFilePreview } = useKnowledgePage()
   const { title, pageContent, score, scoreKind, metadata } = result
@@ -51,7 +50,7 @@ export function RecallResultCard({ result, index, query }: RecallResultCardProps
         )}
       </div>
       <div className="pl-6">
-        <Passage text={text} wanted={query} className="line-clamp-4" />
+        <Passage text={text} className="line-clamp-4" />
       </div>
     </article>
   )

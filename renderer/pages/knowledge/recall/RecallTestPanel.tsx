@@ -63,7 +63,7 @@ function RecallTestBody({ test }: { test: RecallTest }) {
     )
   }
   if (error) return <Alert type="error" showIcon message={error} className="mx-auto mt-2 max-w-3xl" />
-  if (result) return <RecallResults result={result} query={test.query} />
+  if (result) return <RecallResults result={result} />
   if (test.history.length > 0) return <RecallHistoryList test={test} />
   return (
     <EmptyState
@@ -74,7 +74,7 @@ function RecallTestBody({ test }: { test: RecallTest }) {
   )
 }
 
-function RecallResults({ result, query }: { result: RecallResult; query: string }) {
+function RecallResults({ result }: { result: RecallResult }) {
   const { t } = useTranslation()
   const { results, scoreKind, duration, modelFailure } = result
   const topScore = results[0]?.score ?? 0
@@ -108,7 +108,7 @@ function RecallResults({ result, query }: { result: RecallResult; query: string 
         </p>
       )}
       {results.map((found, index) => (
-        <RecallResultCard key={found.id} result={found} index={index} query={query} />
+        <RecallResultCard key={found.id} result={found} index={index} />
       ))}
     </div>
   )
