@@ -5,11 +5,13 @@ import { escapeMarkup } from '../../../../shared/utils/escapeMarkup.ts'
 
 const CHART = /\/charts\/chart\d+\.xml$/
 
-/** The reader gives the figures of charts only with all pictures and films, which may be more than there is memory for. */
+/**
+ * The reader gives the figures of charts only with all pictures and films, which may be more than there is memory for. Says whether
+ * there are charts.
+ */
 export function leaveMediaOut(archive: JSZip): boolean {
-  const hasCharts = archive.file(CHART).length > 0
-  if (hasCharts) archive.remove('ppt/media').remove('word/media')
-  return hasCharts
+  archive.remove('ppt/media').remove('word/media')
+  return archive.file(CHART).length > 0
 }
 
 /** A chart as the table that it shows, if its figures are known; undefined for all else. */

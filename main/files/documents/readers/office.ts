@@ -13,8 +13,9 @@ export async function readOffice(bytes: Uint8Array, fileType: Format): Promise<s
   const archive = fileType === 'rtf' ? undefined : await JSZip.loadAsync(bytes)
   const headings = archive && fileType === 'docx' ? await prepareWord(archive) : undefined
   const hasCharts = archive !== undefined && leaveMediaOut(archive)
-  const changed = headings || hasCharts ? await archive?.generateAsync({ type: 'uint8array' }) : undefined
-  const document = await parseOffice(changed ?? (archive ? bytes : showNumbers(bytes)), {
+  let source = archive ? bytes : showNumbers(bytes)
+  if (archive && (headings || hasCharts)) source = await archive.generateAsync({ type: 'uint8array' })
+  const document = await parseOffice(source, {
     allowRemoteAssets: false,
     extractAttachments: hasCharts,
     fileType,
