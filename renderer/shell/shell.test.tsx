@@ -1,11 +1,13 @@
 import { mainProcess } from '@renderer/services/testing'
 
+import { useState } from 'react'
 import { beforeAll, expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { render, renderHook } from 'vitest-browser-react'
 
 import i18n from '@renderer/i18n'
 
+import { Input } from '@renderer/components/kit'
 import { useTheme } from '@renderer/hooks/useTheme'
 import { preferenceService } from '@renderer/services/PreferenceService'
 
@@ -93,6 +95,44 @@ it('leaves the keys of a word that is being composed to the input method', async
   expect(onKeyDown).not.toHaveBeenCalled()
   press(false)
   expect(onKeyDown).toHaveBeenCalledOnce()
+})
+
+it('shows no style what is typed, and else does as any input', async () => {
+  const onFocus = vi.fn(({ currentTarget }: { currentTarget: HTMLInputElement }) => currentTarget.select())
+  function KeyField() {
+    const [key, setKey] = useState('sk-stored')
+    const [type, setType] = useState('password')
+    return (
+      <>
+        <Input
+          aria-label="Key"
+          autoFocus
+          type={type}
+          value={key}
+          onFocus={onFocus}
+          // Blanks are kept out.
+          onChange={(event) => setKey(event.target.value.trim())}
+        />
+        <button onClick={() => setType('text')}>Show</button>
+        <button onClick={() => setKey('')}>Clear</button>
+      </>
+    )
+  }
+  const screen = await render(<KeyField />)
+  const field = screen.getByLabelText('Key')
+  const typed = () => field.element() as HTMLInputElement
+  const isWritten = () =>
+    typed().outerHTML.includes('sk-') || document.querySelector('[value^="sk-"]') !== null
+  expect(typed().selectionEnd).toBe('sk-stored'.length)
+  await userEvent.keyboard('sk-new ')
+  await expect.element(field).toHaveValue('sk-new')
+  expect(isWritten()).toBe(false)
+  await screen.getByText('Show').click()
+  await expect.element(field).toHaveAttribute('type', 'text')
+  await expect.element(field).toHaveValue('sk-new')
+  expect(isWritten()).toBe(false)
+  await screen.getByText('Clear').click()
+  await expect.element(field).toHaveValue('')
 })
 
 it("dresses the page in the user's fonts and style sheet", async () => {

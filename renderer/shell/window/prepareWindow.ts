@@ -28,6 +28,7 @@ export async function prepareWindow({ preference }: PrepareOptions): Promise<voi
   window.addEventListener('mouseup', keepPasteInField)
   window.addEventListener('keydown', leaveToInputMethod, { capture: true })
   selectWhatIsRead()
+  hideInputsFromStyles()
   followDataChanges()
   const settings =
     preference === 'all' ? preferenceService.preloadAll() : preferenceService.preload(preference)
@@ -41,6 +42,14 @@ function reportUncaughtErrors(): void {
     if (!message.startsWith('ResizeObserver loop')) logger.error('Uncaught error', error ?? message)
   })
   window.addEventListener('unhandledrejection', ({ reason }) => logger.error('Unhandled rejection', reason))
+}
+
+/**
+ * React repeats the text of an input in its attribute "value", which styles can read: those of a theme from the web would
+ * see each letter of a key that is typed, and tell their maker.
+ */
+function hideInputsFromStyles(): void {
+  Object.defineProperty(HTMLInputElement.prototype, 'defaultValue', { get: () => '', set() {} })
 }
 
 /** Enter and Escape end the word that an input method is writing, so they must not also send, save or close something. */

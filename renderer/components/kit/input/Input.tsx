@@ -3,14 +3,13 @@ import type { ComponentProps } from 'react'
 import { cn } from '../classes'
 import { fieldLook } from '../looks'
 import { mergeUiProps } from '../uiProps'
-import { TextField } from './TextField'
 
 /** The browser would store what is typed, keys among it, and offer it again in other fields. */
 export const nothingStored = { autoComplete: 'off' } as const
 
 export function Input({ className, ...rest }: ComponentProps<'input'>) {
   return (
-    <TextField
+    <input
       data-slot="input"
       dir="auto"
       // Otherwise the browser tells whoever points at an empty field to fill it, in its own language.

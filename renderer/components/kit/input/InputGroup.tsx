@@ -3,7 +3,6 @@ import type { ComponentProps, MouseEvent } from 'react'
 import { Button, type ButtonProps } from '../button/Button'
 import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
-import { TextField } from './TextField'
 
 const CONTROL = 'input-group-control'
 
@@ -73,7 +72,7 @@ export function InputGroupAddon({
 
 export function InputGroupInput({ className, ...rest }: ComponentProps<'input'>) {
   return (
-    <TextField
+    <input
       dir="auto"
       className={cn(
         'h-full w-full min-w-0 flex-1 bg-transparent px-2.5 outline-none disabled:cursor-not-allowed',

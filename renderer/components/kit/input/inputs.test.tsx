@@ -3,7 +3,7 @@ import { useState } from 'react'
 import { expect, it, vi } from 'vitest'
 import { cdp, page, userEvent } from 'vitest/browser'
 
-import { Input, SearchInput, TextareaInput } from '..'
+import { SearchInput, TextareaInput } from '..'
 import { renderUi } from '../testing'
 
 const area = page.getByRole('textbox')
@@ -50,27 +50,6 @@ it('lets an input method write its letters near the limit', async () => {
   }
   await browser.send('Input.insertText', { text: '你好' })
   await expect.element(area).toHaveValue('1234你好')
-})
-
-it('reads the wide digits of an input method once they are written', async () => {
-  const texts: string[] = []
-  function Port() {
-    const [port, setPort] = useState('')
-    texts.push(port)
-    return <Input inputMode="numeric" value={port} onChange={({ target }) => setPort(target.value)} />
-  }
-  await renderUi(<Port />)
-  await area.click()
-  const browser = cdp() as unknown as CDPSession
-  const compose = (text: string) =>
-    browser.send('Input.imeSetComposition', { text, selectionStart: text.length, selectionEnd: text.length })
-  await compose('８')
-  await compose('８０')
-  await browser.send('Input.insertText', { text: '８０' })
-  await expect.element(area).toHaveValue('80')
-  await userEvent.keyboard('9')
-  await expect.element(area).toHaveValue('809')
-  expect([...new Set(texts)]).toEqual(['', '80', '809'])
 })
 
 it('lets the caller keep a change out', async () => {
@@ -131,42 +110,4 @@ it('ends a search by Escape, and only then lets the page go back', async () => {
   expect(goBack).not.toHaveBeenCalled()
   await userEvent.keyboard('{Escape}')
   expect(goBack).toHaveBeenCalledOnce()
-})
-
-it('shows no style what is typed, and else does as any input', async () => {
-  const onFocus = vi.fn(({ currentTarget }: { currentTarget: HTMLInputElement }) => currentTarget.select())
-  function KeyField() {
-    const [key, setKey] = useState('sk-stored')
-    const [type, setType] = useState('password')
-    return (
-      <>
-        <Input
-          aria-label="Key"
-          autoFocus
-          type={type}
-          value={key}
-          onFocus={onFocus}
-          // Blanks are kept out.
-          onChange={(event) => setKey(event.target.value.trim())}
-        />
-        <button onClick={() => setType('text')}>Show</button>
-        <button onClick={() => setKey('')}>Clear</button>
-      </>
-    )
-  }
-  await renderUi(<KeyField />)
-  const field = page.getByLabelText('Key')
-  const typed = () => field.element() as HTMLInputElement
-  const isWritten = () =>
-    typed().outerHTML.includes('sk-') || document.querySelector('[value^="sk-"]') !== null
-  expect(typed().selectionEnd).toBe('sk-stored'.length)
-  await userEvent.keyboard('sk-new ')
-  await expect.element(field).toHaveValue('sk-new')
-  expect(isWritten()).toBe(false)
-  await page.getByText('Show').click()
-  await expect.element(field).toHaveAttribute('type', 'text')
-  await expect.element(field).toHaveValue('sk-new')
-  expect(isWritten()).toBe(false)
-  await page.getByText('Clear').click()
-  await expect.element(field).toHaveValue('')
 })
