@@ -66,6 +66,12 @@ const ALWAYS_AWAKE = [
   'disable-renderer-backgrounding',
 ]
 
+/** Without a display there is no mouse either, and pages would show at all times what people see under the pointer. */
+const HEADLESS = [
+  'headless',
+  'blink-settings=primaryHoverType=2,availableHoverTypes=2,primaryPointerType=4,availablePointerTypes=4',
+]
+
 /**
  * What pages hear as the person's language. On Linux the browser's translations are often a package of their own, and
  * without it every page would hear English.
@@ -99,7 +105,7 @@ export function switchesFor({ profile, proxyPort, headless, debugPort, extra }: 
     ...ALWAYS_AWAKE,
     ...CAREFUL,
     ...languageSwitches(),
-    ...(headless ? ['headless'] : []),
+    ...(headless ? HEADLESS : []),
     ...(debugPort === undefined ? [] : [`remote-debugging-port=${debugPort}`]),
     // The browser refuses to run as root with its sandbox; only root goes without.
     ...(isRoot ? ['no-sandbox'] : []),

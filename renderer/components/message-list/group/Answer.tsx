@@ -7,7 +7,7 @@ import { getMessageListItemModelName } from '@renderer/services/messages/message
 
 import { useMessageListState, useMessageParts, useMessageRenderConfig } from '../context'
 import { MessageTokens } from '../tokens/MessageTokens'
-import { MessageToolbar } from '../toolbar/MessageToolbar'
+import { MessageToolbar, SEEN_AT_HAND } from '../toolbar/MessageToolbar'
 import type { MessageListItem } from '../types'
 import { MessageBody } from './MessageBody'
 import { SelectableMessage } from './SelectableMessage'
@@ -65,18 +65,20 @@ interface AnswerToolbarProps {
 function AnswerToolbar({ message, isNamed }: AnswerToolbarProps) {
   const { t } = useTranslation()
   const parts = useMessageParts(message.id)
-  const name = isNamed ? '' : getMessageListItemModelName(message)
+  const isLast = useMessageListState(({ messages }) => messages.at(-1)?.id === message.id)
+  const hasFailed = parts.some(({ type }) => type === 'data-error')
   // Tomorrow nobody will remember why it ends in the middle.
   const hasText = parts.some((part) => part.type === 'text' && part.text)
   const cut = hasText ? getEndText(message, parts) : undefined
   return (
-    <MessageToolbar message={message} isKept={cut !== undefined}>
-      {(name || cut) && (
-        <span className="truncate px-1.5 text-xs text-muted-foreground">
-          {[name, cut && t(cut)].filter(Boolean).join(' · ')}
-        </span>
-      )}
-      <MessageTokens message={message} />
+    <MessageToolbar message={message} isKept={cut !== undefined || (isLast && !isNamed && !hasFailed)}>
+      {cut && <span className={DETAIL}>{t(cut)}</span>}
+      <div className={cn('flex min-w-0 items-center', SEEN_AT_HAND)}>
+        {!isNamed && <span className={DETAIL}>{getMessageListItemModelName(message)}</span>}
+        <MessageTokens message={message} />
+      </div>
     </MessageToolbar>
   )
 }
+
+const DETAIL = 'truncate px-1.5 text-xs text-muted-foreground'

@@ -24,9 +24,12 @@ import { MessageButton } from './MessageButton'
 import { TranslateButton } from './TranslateButton'
 import { VersionSwitch } from './VersionSwitch'
 
+/** Of a message: seen while the pointer or the keyboard is there. */
+export const SEEN_AT_HAND =
+  'transition-opacity [@media(hover:hover)]:opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100 has-data-[state=open]:opacity-100'
+
 interface MessageToolbarProps {
   message: MessageListItem
-  /** Shows the message. */
   /** Stands there also without the pointer. */
   isKept?: boolean
   /** Nobody has answered this question. */
@@ -64,11 +67,7 @@ function Toolbar({ message, isKept = false, isUnanswered = false, children }: Me
   return (
     <div
       data-ui="chat.message-toolbar"
-      className={cn(
-        '-mx-1.5 flex h-8 items-center gap-0.5 transition-opacity select-none',
-        !isKept &&
-          '[@media(hover:hover)]:opacity-0 group-focus-within/message:opacity-100 group-hover/message:opacity-100 has-data-[state=open]:opacity-100',
-      )}
+      className={cn('-mx-1.5 flex h-8 items-center gap-0.5 select-none', !isKept && SEEN_AT_HAND)}
     >
       {isQuestion && <VersionSwitch message={message} />}
       {button(copyAction)}

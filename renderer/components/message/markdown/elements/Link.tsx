@@ -3,7 +3,7 @@ import { isSafeExternalUrl } from '@shared/utils/externalUrl'
 import type { Element } from 'hast'
 
 import { Button, cn, mergeUiProps } from '@renderer/components/kit'
-import { FallbackFavicon, getWebHostname, hasSameUrl, Hyperlink } from '@renderer/components/links'
+import { getWebHostname, hasSameUrl, Hyperlink } from '@renderer/components/links'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
 import { CitationTooltip } from '../../citations/CitationTooltip'
@@ -52,16 +52,9 @@ export function Link({ node, href = '', children, title, className, ...rest }: E
       </CitationTooltip>
     )
   }
-  const hostname = sup ? undefined : getWebHostname(href)
   return (
     <Hyperlink href={getWebHostname(href) && href}>
       <a {...link} title={title ? `${address}\n${title}` : address}>
-        {hostname && (
-          // No line ends between the icon and what it stands for, nor between a bracket and the icon.
-          <span className="whitespace-nowrap before:content-['\200c'] after:content-['\2060']">
-            <FallbackFavicon hostname={hostname} className="-mt-0.5 me-1 align-middle" />
-          </span>
-        )}
         {children}
       </a>
     </Hyperlink>
