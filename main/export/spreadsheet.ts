@@ -1,8 +1,6 @@
 import { type CellObject, utils, write } from '@e965/xlsx'
 import JSZip from 'jszip'
 
-import { writeFormulas } from '../../shared/markdown/formulaText.ts'
-
 export interface TableToSave {
   rows: readonly (readonly string[])[]
   /** Of the program: it says whether "1,5" is a number or "1.5". */
@@ -11,22 +9,20 @@ export interface TableToSave {
 
 /** Numbers become such, and look as they did. All else stays text, also what looks like a formula. */
 export async function buildSpreadsheet({ rows, language }: TableToSave): Promise<Uint8Array> {
-  // Sheets draw no formulas.
-  const texts = rows.map((row) => row.map((text) => writeFormulas(text)))
   const decimalSign = new Intl.NumberFormat(language).format(1.5).charAt(1)
   const number = new RegExp(String.raw`^([-−]?)(0|[1-9]\d*)(?:[${decimalSign}](\d+))?$`)
-  const cells = texts.map((row) => row.map((text) => readNumber(text, number) ?? asLines(text)))
+  const cells = rows.map((row) => row.map((text) => readNumber(text, number) ?? asLines(text)))
   const sheet = utils.aoa_to_sheet(cells)
   const columns = Math.max(...rows.map(({ length }) => length))
   sheet['!cols'] = Array.from({ length: columns }, (_, at) => ({
-    wch: Math.min(WIDEST, Math.max(8, ...texts.map((row) => widthOf(row[at]) + 2))),
+    wch: Math.min(WIDEST, Math.max(8, ...rows.map((row) => widthOf(row[at]) + 2))),
   }))
-  sheet['!rows'] = texts.map((row) => {
+  sheet['!rows'] = rows.map((row) => {
     const lines = Math.max(...row.map(countLines))
     return lines > 1 ? { hpt: lines * LINE_POINTS } : {}
   })
   const book = write(utils.book_new(sheet), { type: 'array', bookType: 'xlsx', bookSST: true }) as ArrayBuffer
-  return texts.flat().some((text) => text.includes('\n')) ? showLines(book) : new Uint8Array(book)
+  return rows.flat().some((text) => text.includes('\n')) ? showLines(book) : new Uint8Array(book)
 }
 
 const LINE_POINTS = 16

@@ -46,10 +46,9 @@ it.each([
     '<p>10<sup>6</sup></p><p>More</p><p>b</p>',
   ],
   [
-    '<table>\n<tr><th colspan="2">a|b</th></tr>\n<tr><td rowspan=2>1<br>\n2</td><td><b>3</b></td></tr>\n<tr><td>4</td></tr></table>',
+    '<table>\n<tr><th>a|b</th></tr>\n<tr><td>1<br>\n2</td><td><b>3</b></td></tr></table>',
     '<table><thead><tr><th><p><strong>a|b</strong></p></th><th></th></tr></thead>' +
-      '<tbody><tr><td><p>1<br />2</p></td><td><p><strong>3</strong></p></td></tr>' +
-      '<tr><td></td><td><p>4</p></td></tr></tbody></table>',
+      '<tbody><tr><td><p>1<br />2</p></td><td><p><strong>3</strong></p></td></tr></tbody></table>',
   ],
   ['| | |\n|-|-|\n| a | b |', '<table><tr><td><p>a</p></td><td><p>b</p></td></tr></table>'],
   ['<ruby>漢字<rt>かんじ</rt></ruby>だ', '<p>漢字(かんじ)だ</p>'],

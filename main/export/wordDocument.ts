@@ -36,8 +36,9 @@ import type { Drawing } from '../../shared/ipc/export.ts'
 import { forEachNode } from '../../shared/markdown/forEachNode.ts'
 import { joinFigures } from '../../shared/markdown/figures.ts'
 import { type Formula, isDisplayed, sourceOfFormula } from '../../shared/markdown/formulas.ts'
+import { readMarkdown } from '../../shared/markdown/readMarkdown.ts'
 import type { Tagged } from '../../shared/markdown/readTags.ts'
-import { readWithoutHtml } from '../../shared/markdown/withoutHtml.ts'
+import { withoutHtml } from '../../shared/markdown/withoutHtml.ts'
 import { beginsAtRight, LETTERS_FROM_RIGHT } from '../../shared/utils/beginsAtRight.ts'
 import { showDrawings } from './drawings.ts'
 import { centerFormula, writeWordFormula } from './wordFormula.ts'
@@ -133,7 +134,7 @@ type Numbering = INumberingOptions['config'][number]
 
 export async function convertMarkdownToDocxElements({ markdown, sourcePath, drawings }: WordPayload) {
   const root = joinFigures(
-    showDrawings(readWithoutHtml(markdown.toWellFormed().replace(FORBIDDEN, '')), drawings),
+    showDrawings(withoutHtml(readMarkdown(markdown.toWellFormed().replace(FORBIDDEN, ''))), drawings),
   )
   const text: Text = {
     pictures: await readPictures(root, sourcePath),

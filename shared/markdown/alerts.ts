@@ -18,7 +18,8 @@ export function readAlert(quote: Blockquote): string | undefined {
   const name = { type: 'text', value: kind[0]!.toUpperCase() + kind.slice(1) } as const
   const title: Paragraph = { type: 'paragraph', children: [name] }
   const rest = { ...text, value: text.value.replace(MARK, '') }
-  const words = [...(rest.value ? [rest] : []), ...paragraph.children.slice(1)]
+  const others = paragraph.children.slice(paragraph.children[1]?.type === 'break' ? 2 : 1)
+  const words = [...(rest.value ? [rest] : []), ...others]
   const body: Paragraph[] = words.length > 0 ? [{ ...paragraph, children: words }] : []
   quote.children = [title, ...body, ...quote.children.slice(1)]
   return kind

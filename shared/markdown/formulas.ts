@@ -80,12 +80,9 @@ export function writeFigures(tex: string): string | undefined {
   return text.replaceAll(/ {2,}/g, ' ').trim() || undefined
 }
 
-/** As Markdown has it, for whoever can't draw formulas. */
+/** As the model wrote it, for whoever can't draw formulas. Mere letters and figures need no marks. */
 export function sourceOfFormula(formula: Formula): string {
   const { value } = formula
-  const mark = isDisplayed(formula) ? '$$' : '$'
-  const figures = mark === '$' && writeFigures(value)
-  if (figures) return figures
-  const gap = mark === '$$' && value.includes('\n') ? '\n' : ''
-  return mark + gap + value + gap + mark
+  if (isDisplayed(formula)) return value.includes('\n') ? `$$\n${value}\n$$` : `$$${value}$$`
+  return /[\\^_{}|]/.test(value) ? `$${value}$` : value
 }

@@ -1,51 +1,79 @@
-import { formulaRanges } from './dollars.ts'
-import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
+import type { List, Paragraph } from 'mdast'
 
-const TABLE = /^[^\n]*\n[ \t>]*(?:\|[ \t]*)?:?-+:?[ \t]*\|[-:| \t]*(?:\n[^\n]*\|[^\n]*)*$/gm
-/** Lines that end by themselves: none but a mark, the title of an alert, headings, and what says already that it ends. */
-const ENDED = String.raw`[\s\\]|<br ?/?>|^[ \t>]*(?:[-=:|~$${'`'}]*|\[![a-z]+\]|#{1,6}[ \t][^\n]*)`
-/** With which nothing goes on that stands above it. */
-const BLOCK = String.raw`(?:[-+*]|\d{1,2}[.)]|#{1,6})[ \t]|\||<(?![\s\d]|\S+@)|\[\^[^\]\n]+\]:|\$\$(?!\$* [=–—-] )|~~~|${'`'}{3}|[-=:|][-=:| \t]*\r?$`
-/** Blanks that end no line: one alone, or any with a tab, as after the empty last cells of a copied table. */
-const BLANKS = String.raw`(?: *\t[ \t]*| ?)`
-/** What stands before it is looked at last: at the ends of lines alone, or long lines would take minutes. */
-const LINE_END = new RegExp(
-  String.raw`(?<!\s)(?=${BLANKS}\r?\n[ \t>]*[^\s>])(?!${BLANKS}\r?\n[ \t>]*(?:${BLOCK}))(?<!${ENDED})${BLANKS}`,
-  'gim',
-)
+import { createParser } from './createParser.ts'
+import { forEachNode } from './forEachNode.ts'
+import { findRanges, replaceRanges } from './ranges.ts'
+import { markdownSyntax } from './readMarkdown.ts'
+import { findOwnNumbers } from './remarkAnswer.ts'
+import { toPlainMarkdown } from './toPlainMarkdown.ts'
+
+type Edit = readonly [start: number, end: number, words: string]
+
+const parse = createParser(markdownSyntax())
+const parseAnswer = createParser(markdownSyntax({ isAnswer: true }))
+
+/** An answer for programs that read Markdown by the letter. */
+export const writeAnswer = (text: string): string => keepLines(toPlainMarkdown(text), { isAnswer: true })
 
 /**
- * Models begin a new line where they want one, as in a signature, an address or a poem. By the letter of Markdown it would be
- * a blank, and the last lines of a mail would run into each other. `joinsProse`: but not where an editor has wrapped a README.
- * `isFile`: which may hold anything, so that only paragraphs of short lines without marks keep theirs.
+ * People and models begin a new line where they want one, as in a signature, an address or a poem. By the letter of Markdown it
+ * would be a blank: this is for texts that are handed on. `isFile`: which may hold anything, so that only paragraphs of short lines
+ * without marks keep theirs. `isAnswer`: with all else that `remarkAnswer` knows.
  */
-export function keepLines(text: string, { joinsProse = false, isFile = false } = {}): string {
-  if (text.search(LINE_END) < 0) return text
-  const blocks = codeRanges(text).filter(([start, end]) => text.slice(start, end).includes('\n'))
-  const searched = blankOut(text, blocks)
-  const withoutTables = blankOut(searched, findRanges(searched, TABLE))
-  const prose = replaceRanges(withoutTables, formulaRanges(withoutTables), (formula) =>
-    formula.replaceAll(formula.startsWith('$$') ? /[^]/g : '\n', ' '),
+export function keepLines(text: string, { isAnswer = false, isFile = false } = {}): string {
+  const edits: Edit[] = []
+  forEachNode((isAnswer ? parseAnswer : parse)(text), (node) => {
+    const [start, end] = [node.position?.start.offset ?? 0, node.position?.end.offset]
+    if (node.type === 'paragraph' && !(isFile && IS_WRAPPED.test(text.slice(start, end))))
+      edits.push(...breakLines(node, text))
+    if (isAnswer && node.type === 'list' && node.ordered) edits.push(...divideSteps(node, text))
+    if (isAnswer && node.type === 'text')
+      for (const [at] of findRanges(text.slice(start, end), WORD_IN_BRACKETS))
+        edits.push([start + at, start + at, '\\'])
+    // By the letter the text above it would be a heading.
+    if (
+      isAnswer &&
+      node.type === 'thematicBreak' &&
+      /\S.*\n$/.test(text.slice(Math.max(0, start - 99), start))
+    )
+      edits.push([start, start, '\n'])
+  })
+  const inOrder = edits.toSorted(([a], [b]) => a - b)
+  return replaceRanges(
+    text,
+    inOrder.map(([start, end]) => [start, end]),
+    (_, index) => inOrder[index]![2],
   )
-  const ends = findRanges(isFile ? blankOut(prose, longParagraphs(prose)) : prose, LINE_END)
-  return replaceRanges(text, joinsProse ? withoutWrapped(prose, ends) : ends, () => '  ')
 }
 
+/** "Hi <First name>" has a place to fill in, which others would take for a tag. */
+const WORD_IN_BRACKETS = /(?<!\\)<(?=\/?[a-z])/gi
 /** Editors wrap lines at some seventy letters. */
-const WRAPPED_LENGTH = 55
+const IS_WRAPPED = /.{55}|[\]<`]/
+/** Where a line ends among words, and neither "<br>", a displayed formula nor the title of an alert has ended it. */
+const LINE_END = /(?<!\s)[ \t]*(?=\r?\n(?![ \t>]*\$\$))(?<!(?:<br ?\/?>|\$\$|\[![a-z]+\])[ \t]*)/gi
+/** What stands around a text is looked at, too. */
+const AROUND = 9
 
-const longParagraphs = (text: string): TextRange[] =>
-  findRanges(text, /(?:^[^\S\n]*\S.*\n?)+/gm).filter(([start, end]) => IS_LONG.test(text.slice(start, end)))
-const IS_LONG = new RegExp(`.{${WRAPPED_LENGTH}}|[\\]<\`]`)
+function breakLines(paragraph: Paragraph, text: string): Edit[] {
+  const edits: Edit[] = []
+  forEachNode(paragraph, ({ type, position }) => {
+    const [start, end] = [position?.start.offset ?? 0, position?.end.offset ?? 0]
+    if (type !== 'text' || !text.slice(start, end).includes('\n')) return
+    const from = Math.max(0, start - AROUND)
+    for (const [at, lineEnd] of findRanges(text.slice(from, end + AROUND), LINE_END))
+      if (from + lineEnd >= start && from + lineEnd < end) edits.push([from + at, from + lineEnd, '  '])
+  })
+  return edits
+}
 
-/** A long line that breaks off in the middle of a sentence was wrapped, and so were those right below it, wherever they end. */
-function withoutWrapped(text: string, ends: readonly TextRange[]): readonly TextRange[] {
-  let endOfProse: number | undefined
-  return ends.filter(([at, end]) => {
-    const start = text.lastIndexOf('\n', at - 1) + 1
-    const isSentence = /[\p{L}\p{N},]\s*\n[ \t>]*\p{Ll}/u.test(text.slice(at - 1, end + 20))
-    const isWrapped = at - start >= WRAPPED_LENGTH && (isSentence || endOfProse === start - 1)
-    if (isWrapped) endOfProse = text.indexOf('\n', end)
-    return !isWrapped
+/** A list with another sign begins with its own number. */
+function divideSteps(list: List, text: string): Edit[] {
+  let isOther = false
+  return findOwnNumbers(list, text).flatMap((number, index): Edit[] => {
+    if (number !== undefined) isOther = !isOther
+    const start = list.children[index]!.position!.start.offset!
+    const at = start + text.slice(start).search(/[.)]/)
+    return isOther ? [[at, at + 1, text[at] === '.' ? ')' : '.']] : []
   })
 }

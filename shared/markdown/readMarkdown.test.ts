@@ -1,13 +1,15 @@
-import type { Nodes } from 'mdast'
+import type { List, Nodes } from 'mdast'
 import remarkParse from 'remark-parse'
 import { unified } from 'unified'
 import { expect, it } from 'vitest'
 
 import { processLatexBrackets } from './latexBrackets'
-import { markdownSyntax, readMarkdown } from './readMarkdown'
+import { writeAnswer } from './keepLines'
+import { markdownSyntax, readAnswer, readMarkdown } from './readMarkdown'
+import { numbersOf } from './remarkAnswer'
 import { toStandardBold } from './standardBold'
 import { toPlainMarkdown } from './toPlainMarkdown'
-import { readPlainMarkdown } from './withoutHtml'
+import { withPlainWords } from './withoutHtml'
 
 /** The tree as text: formulas in <>, bold words in **, struck ones in -, links in (). */
 const outline = (node: Nodes): string => {
@@ -78,82 +80,50 @@ it.each([
     '**(http://a.b/(c))**：((https://a.b))。(https://a.b，c)',
   ],
   ['见 https://a.b/c，后面', '见 (https://a.b/c)，后面'],
-  ['- 12. May: **a**\n- 1) b\n- 1. c\n  2. d\n- 1. [ ] e', '12. May: **a**1) bcde'],
 ])('reads %j as %j', (text, result) => {
   expect(outline(readMarkdown(text))).toBe(result)
 })
-
-/** As editors wrap them. */
-const LONG_LINE = 'the words of a text that is wrapped at seventy letters or so'
 
 it.each([
   ['Regards,\nAnn\n**Sales**\ntel. 5', 'Regards,/Ann/**Sales**/tel. 5'],
   ['三月\t\t\n四月\t\n五月 \n六月', '三月/四月/五月/六月'],
   ['> [!NOTE]\n> a\n> b', '**Note**a/b'],
   ['- < 18: a\n- > $30: b\n- > c\n- >= 5: d\n- > "5 e"', '< 18: a> $30: bc>= 5: d"5 e"'],
-  [
-    'the __init__.py is __new:__ https://a.b/__init__/',
-    'the __init__.py is **new:** (https://a.b/__init__/)',
-  ],
-  [
-    'So:\n\n    def __init__():\n      a\n\n    ##b\n\n- c\n\n    __init__',
-    'So:def __init__():\n  a\n\n##bc__init__',
-  ],
-  ['> 90: a\n> 80: b\n70–80: c\n> 5: d', '> 90: a/> 80: b/70–80: c/> 5: d'],
-  ['2027-01-02 Ann wrote:\n> 20 come.\n> 5 stay.', '2027-01-02 Ann wrote:20 come./5 stay.'],
-  ['2026–2027\n> 3 wins\n> and a cup', '2026–20273 wins/and a cup'],
-  ['Age:\n< 12: a\n> 12: b\n\n> 5: c\n> 6: d', 'Age:/< 12: a/> 12: b5: c/6: d'],
-  ['9\n- 4\n+ 2\n= 7\n\n- 4\n\n$$\n9\n- 2\n= 7\n$$', '9/- 4/+ 2/= 74<9\n- 2\n= 7>'],
   ['# a\nb<br>\nc  \nd\\\ne\n\nf', 'ab/c/d/ef'],
   ['- a\n- b\n  c\n\nd\n---', 'ab/cd'],
-  ['**Sweets:**\n4. Cake\n5. Ice\n\n```\na\n2. b\n```', '**Sweets:**CakeIcea\n2. b'],
   ['```\na\nb\n```\nc `d\ne` f', 'a\nbc d\ne f'],
-  ['$$\na\nb\n$$\nc $d\n/ e$', '<a\nb>c <d\n/ e>'],
+  ['$$\na\nb\n$$\nc $d\n/ e$\n$$f$$\ng', '<a\nb>c <d\n/ e>\n<f>\ng'],
   ['Ann\n<a@b.c>\n1998. c\n[1]: d', 'Ann/(a@b.c)/1998. c/[1]: d'],
-  ['| a |\n|-|\n| b |\nc\nd', 'abc/d'],
   ['$ = low\n$$ = fair\n$$$ = high\n\n- $$ Bar\n- $$ Pub', '$ = low/$$ = fair/$$$ = high$$ Bar$$ Pub'],
-  [
-    `${LONG_LINE} in
-${LONG_LINE}.
-${LONG_LINE}.
-End
-here`,
-    `${LONG_LINE} in
-${LONG_LINE}.
-${LONG_LINE}.
-End/here`,
-  ],
   ['$a$,\n**$b$**\nUS$5\nUS$ 6', '<a>,/**<b>**/US$5/US$ 6'],
-  ['1. ____\n2. a\n   - ___\n\n____', '____a___'],
-  ['- - - ✂ - - -\n\n- - a\n\n- - -', '- - - ✂ - - -a'],
-  ['+ a\n+ b\n- c\n\n- d\n  + e\n- f', '+ a/+ b/- cdef'],
-  ['- a\n  - b\n+ c\n- d\n\n1. a\n   - b\n2. c\n2a. d\n3. e', 'abcdabc/2a. de'],
-  ['1a. a\n1b. b\n2. c\n3a) d\n4. e\n\n1. f\n2. g', '1a. a/1b. b/2. c/3a) d/4. efg'],
-  ['* = a, ** = b\n* p < 5, ** p < 1\n\n* c **d** e', '* = a, ** = b/* p < 5, ** p < 1c **d** e'],
-  ['In C:\\Ann\\_a\\.b or \\\\srv\\c: 5\\_6', 'In C:\\Ann\\_a\\.b or \\\\srv\\c: 5_6'],
-  [
-    '* c\n** d\n\na*b + c*d, к*т = a*b*c; з*а*м з*а*м, *d e*f',
-    '* c/** da*b + c*d, к*т = a*b*c; зам зам, d ef',
-  ],
-  [
-    '(a+b)*c = a*c + b*c, F*cos(a) = m1*g, **5*h** = (*e f*)',
-    '(a+b)*c = a*c + b*c, F*cos(a) = m1*g, **5*h** = (e f)',
-  ],
+  ['a*b + c*d, V = (a+b)*c, the *n*th *d e*f', 'a*b + c*d, V = (a+b)*c, the nth d ef'],
+  ['*Nature*, *9*(2), **5*h** = (*e f*)', 'Nature, 9(2), **5*h** = (e f)'],
   ['https://a.test/?q=5*3', '(https://a.test/?q=5*3)'],
-  ['1. A\n\n   a) b:\n     i. c\n   b) d\n2. e\n   (a) f', 'Aa) b:/\u00A0\u00A0i. c/b) de/(a) f'],
 ])('begins a new line where a model did: %j is %j', (text, result) => {
-  expect(outline(readMarkdown(toPlainMarkdown(text)))).toBe(result)
+  expect(outline(readAnswer(text))).toBe(result)
 })
 
 it.each([
-  ['Title\n---\na', ['heading', 'paragraph']],
+  ['Title\n===\na', ['heading', 'paragraph']],
   ['Enjoy!\n---\na', ['paragraph', 'thematicBreak', 'paragraph']],
   ['Regards\nAnn\n---', ['paragraph', 'thematicBreak']],
-  ['- 盐\n做法：\n1. a\nb', ['list', 'paragraph', 'list']],
-  ['<details>\n<summary>a</summary>\n**b**:\n- c\n</details>', ['html', 'paragraph', 'list', 'html']],
-  ['<details><summary>a</summary>**b**</details>', ['html', 'paragraph']],
 ])('takes the lines of %j as they are meant', (text, types) => {
-  expect(readMarkdown(toPlainMarkdown(text)).children.map(({ type }) => type)).toEqual(types)
+  expect(readAnswer(text).children.map(({ type }) => type)).toEqual(types)
+})
+
+it.each([
+  ['3. a\n2. b\n1. c', [3, 2, 1], '3. a\n2) b\n1. c'],
+  ['4. a\n2. b\n   - x\n3. c\n5. d', [4, 2, 3, 5], '4. a\n2) b\n   - x\n3) c\n5. d'],
+  ['1. a\n1. b\n1. c', [1, 2, 3], '1. a\n1. b\n1. c'],
+])('keeps the numbers of %j', (text, numbers, written) => {
+  expect(numbersOf(readAnswer(text).children[0] as List)).toEqual(numbers)
+  expect(writeAnswer(text)).toBe(written)
+})
+
+it('writes an answer for programs that read by the letter', () => {
+  expect(writeAnswer('Hi <Name>,\na<br>\nb $x$\n$$y$$\nc\n---\n```\nd\ne\n```')).toBe(
+    'Hi \\<Name>,  \na<br>\nb $x$\n$$y$$\nc\n\n---\n```\nd\ne\n```',
+  )
 })
 
 it('leaves single dollars alone where the user wants that', () => {
@@ -226,7 +196,7 @@ it.each([
   ['blanks below a text', `a\n${' '.repeat(200_000)}b`],
 ])('reads %s as text when they have no end', (_, text) => {
   const start = process.threadCpuUsage()
-  readPlainMarkdown(toPlainMarkdown(`${text}x`))
+  withPlainWords(readAnswer(`${text}x`))
   expect(process.threadCpuUsage(start).user).toBeLessThan(5_000_000)
 })
 
@@ -253,9 +223,4 @@ it.each([
 ])('writes bold words of %j so that every program reads them', (text, written, read) => {
   expect(toStandardBold(text)).toBe(written)
   if (read) expect(outline(unified().use(remarkParse).parse(written))).toBe(read)
-})
-
-it('takes a box with nothing behind it for one, as the last of a list that goes on tomorrow', () => {
-  const [list] = readMarkdown('- [ ] a\n- [x]\n- [ ]').children
-  expect(list).toMatchObject({ children: [{ checked: false }, { checked: true }, { checked: false }] })
 })

@@ -7,32 +7,40 @@ import { createParser } from './createParser.ts'
 import { forEachNode } from './forEachNode.ts'
 import { remarkFormulas } from './formulas.ts'
 import { readTags } from './readTags.ts'
+import { remarkAnswer } from './remarkAnswer.ts'
 import { remarkCjk } from './remarkCjk.ts'
-import { remarkEmptyTasks } from './remarkEmptyTasks.ts'
 import { remarkGfm } from './remarkGfm.ts'
-import { remarkOrdinals } from './remarkOrdinals.ts'
 import { remarkPlainDollars } from './remarkPlainDollars.ts'
+import { toPlainMarkdown } from './toPlainMarkdown.ts'
 
 /**
  * What a text may hold: the same wherever it is shown, copied, exported or sent. Without `singleDollarMath` a single dollar
  * is just a dollar.
  */
-export const markdownSyntax = ({ singleDollarMath = true } = {}): PluggableList => [
+export const markdownSyntax = ({ isAnswer = false, singleDollarMath = true } = {}): PluggableList => [
   remarkGfm,
-  remarkCjk,
   remarkMath,
   [remarkPlainDollars, { singleDollarMath }],
   remarkFormulas,
-  remarkOrdinals,
-  remarkEmptyTasks,
+  ...(isAnswer ? [remarkAnswer] : []),
+  remarkCjk,
 ]
 
-const parse = createParser(markdownSyntax())
-const transformer = unified().use(markdownSyntax()).freeze()
+function createReader(syntax: PluggableList): (text: string) => Root {
+  const parse = createParser(syntax)
+  const transformer = unified().use(syntax).freeze()
+  return (text) => finish(transformer.runSync(parse(text), text) as Root)
+}
 
-/** Reads a text. What a model wrote goes through `toPlainMarkdown` first. */
-export function readMarkdown(text: string): Root {
-  const tree = transformer.runSync(parse(text), text) as Root
+/** Reads a text that people or programs have written by the letter. */
+export const readMarkdown = createReader(markdownSyntax())
+
+const readMended = createReader(markdownSyntax({ isAnswer: true }))
+
+/** Reads what a model wrote as it is meant. */
+export const readAnswer = (text: string): Root => readMended(toPlainMarkdown(text))
+
+function finish(tree: Root): Root {
   const definitions = new Map<string, Definition>()
   forEachNode(tree, (node) => {
     if (node.type === 'definition' && !definitions.has(node.identifier))

@@ -28,16 +28,16 @@ const is = (letters: RegExp, code: Code) =>
 const isBlank = (code: Code) => code === null || code < 0 || code === 32
 
 /**
- * Asterisks that multiply, as in "12*8*10 mm", "2**3" and "(140-a)*w*0.85". The standard takes them for the marks of italic
- * and bold words, and 12810 mm would be left.
+ * Asterisks that multiply, as in "12*8*10 mm", "2**3" and "a*b + c*d". The standard takes them for the marks of italic and bold
+ * words, and 12810 mm would be left. One that ends what another has begun is such a mark: "the *n*th", "*9*(2)".
  */
 export const MULTIPLICATION =
-  /(?<=\d)\*{1,2}(?=\d)|(?<=[\p{Script=Latin})])\*(?=\d)|(?<=\d)\*(?=[\p{Script=Latin}(])/gu
-const multiplies = (before: Code, length: number, after: Code) =>
+  /(?<=\d)\*\*(?=\d)|(?<=[\p{Ll}\p{Lu}\p{N})])\*(?=[\p{Ll}\p{Lu}\p{N}(])(?<!(?<![\p{L}\p{N})*])\*[^*\n]+\*)/gu
+const multiplies = (before: Code, stars: string, after: Code, isBegun: boolean) =>
   [before, after].every((code) => code !== null && code > 0) &&
-  `${String.fromCharCode(before!)}${'*'.repeat(length)}${String.fromCharCode(after!)}`.search(
+  `${isBegun ? ` ${stars}` : ''}${String.fromCharCode(before!)}${stars}${String.fromCharCode(after!)}`.search(
     MULTIPLICATION,
-  ) === 1
+  ) >= 0
 
 /**
  * Lines to write on, as in "Date: __/__/____", "(___) true" and "x=___, y=___". They begin no bold words: the standard would
@@ -81,8 +81,14 @@ function marksWithoutBlanks(mark: number, name: 'attention' | 'strikethrough'): 
           run._close ||= !isBlank(before)
         }
         if (mark === ASTERISK && isLabelEnd(before, after)) run._close = true
-        if (mark === ASTERISK && multiplies(before, run.end.offset - run.start.offset, after))
-          run._open = run._close = false
+        if (mark === ASTERISK) {
+          const stars = this.sliceSerialize(run)
+          const last = this.events.findLast(
+            ([, token]) => token !== run && token.type === 'attentionSequence',
+          )?.[1]
+          const isBegun = last !== undefined && last._open === true && this.sliceSerialize(last) === stars
+          if (multiplies(before, stars, after, isBegun)) run._open = run._close = false
+        }
         return ok(after)
       }
       return standard.tokenize.call(this, effects, end, nok)

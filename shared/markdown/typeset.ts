@@ -5,16 +5,9 @@ import katex from 'katex'
 import { escapeMarkup } from '../utils/escapeMarkup.ts'
 import { mendTex } from './mendTex.ts'
 import { CJK_LETTER } from './remarkCjk.ts'
-import { PHYSICS_MACROS } from './physicsMacros.ts'
-import { TEX_MACROS } from './texMacros.ts'
-import { UNIT_MACROS } from './unitMacros.ts'
 
-const FRACTION = String.raw`(?<![\d,.])\d+,\d+(?![\d,])`
-/** Such as "3,5" and "1,000": LaTeX leaves a gap in them as in a list. "(3,4)", "[0,1]" and "1,2,3" are lists. */
-const NUMBER = new RegExp(
-  String.raw`(?<![\d,.])[1-9]\d{0,2}(?:,\d{3})+(?![\d,])|(?<!(?:[([]|\\\{)\s*)${FRACTION}|${FRACTION}(?!\s*(?:\\right|[)\]]|\\\}))`,
-  'g',
-)
+/** LaTeX leaves a gap in "1,000", as in a list. */
+const THOUSANDS = /(?<![\d,.])[1-9]\d{0,2}(?:,\d{3})+(?![\d,])/g
 const ANNOTATION = /(?<=<annotation encoding="application\/x-tex">)[^<]*/
 
 /** What a formula says can neither link nor load. */
@@ -35,17 +28,12 @@ export interface Typesetting {
 /** The markup of a formula, wherever it is shown; undefined for what is none. */
 export function typeset(tex: string, typesetting: Typesetting): string | undefined {
   try {
-    // A copy, since a formula may define more for those after it.
-    const macros = {
-      ...TEX_MACROS,
-      ...UNIT_MACROS,
-      ...PHYSICS_MACROS,
-      ...(needsRoom(tex, typesetting) && { '\\frac': '\\dfrac' }),
-    }
+    // A new one, since a formula may define more for those after it.
+    const macros: Record<string, string> = needsRoom(tex, typesetting) ? { '\\frac': '\\dfrac' } : {}
     const source = mendTex(tex)
     const drawn = /\\(?:ce|pu)\b/.test(source)
       ? source
-      : source.replaceAll(NUMBER, (number) => number.replaceAll(',', '{,}'))
+      : source.replaceAll(THOUSANDS, (number) => number.replaceAll(',', '{,}'))
     const markup = katex.renderToString(drawn, { ...OPTIONS, macros, ...typesetting })
     // Who copies a formula gets it as it was written.
     return markup.replace(ANNOTATION, () => escapeMarkup(source))

@@ -1,7 +1,7 @@
 const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' })
 
 /** The names of months before which German and Danish put a dot behind the day. */
-export const MONTHS =
+const MONTHS =
   'januar|jänner|februar|märz|marts|mars|april|mai|maj|juni|juli|august|september|oktober|november|dezember|december|desember'
 const DAY_END = /(?<!\d)\d{1,2}\.\s*$/
 const MONTH = new RegExp(`^(?:${MONTHS})(?!\\p{L})`, 'iu')

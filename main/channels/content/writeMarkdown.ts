@@ -1,18 +1,18 @@
-import { formulaToText } from '@shared/markdown/formulaText'
-import { readMarkdown } from '@shared/markdown/readMarkdown'
+import { sourceOfFormula } from '@shared/markdown/formulas'
+import { keepLines } from '@shared/markdown/keepLines'
+import { readAnswer, readMarkdown } from '@shared/markdown/readMarkdown'
+import { holdsWords } from '@shared/markdown/readTags'
+import { numbersOf } from '@shared/markdown/remarkAnswer'
 import { CJK } from '@shared/markdown/remarkCjk'
 import { toStandardBold } from '@shared/markdown/standardBold'
-import { goesOnWithSteps } from '@shared/markdown/keepNumbers'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
-import { holdsWords } from '@shared/markdown/readTags'
 import {
   blockToMarkdown,
-  readPlainMarkdown,
   toPlainWords,
-  withoutTags,
+  withoutHtml,
+  withPlainWords,
   wordsOfTag,
 } from '@shared/markdown/withoutHtml'
-import { readEntities } from '@shared/markdown/writeWithoutHtml'
 import type { Link, Nodes, Parent, Table } from 'mdast'
 
 /** What sets the dialects of the platforms apart. All know bold, italics, struck text and code by the same marks. */
@@ -53,10 +53,7 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
       })
       .join('')
   const blocks = (children: readonly Nodes[], gap = '\n\n'): string =>
-    children.reduce((text, node, index) => {
-      const words = write(node)
-      return text + (text && words && (goesOnWithSteps(node, children[index - 1]) ? '\n' : gap)) + words
-    }, '')
+    children.map(write).filter(Boolean).join(gap)
   const link = (words: string, url: string): string =>
     LEADS_OUT.test(url) ? dialect.link(words, escapeUrl(url)) : words
 
@@ -78,8 +75,12 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
       case 'text':
         return escapeText(node.value)
       case 'math':
-      case 'inlineMath':
-        return escapeText(formulaToText(node))
+        return block(escapeCode(node.value))
+      case 'inlineMath': {
+        // Its stars and backslashes would be marks anywhere but in code.
+        const source = sourceOfFormula(node)
+        return isPlain || source === node.value ? escapeText(source) : marked('`', escapeCode(node.value))
+      }
       case 'inlineCode':
         return marked('`', escapeCode(node.value))
       case 'code':
@@ -112,7 +113,7 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
       case 'list':
         return node.children
           .map((item, index) => {
-            const mark = node.ordered ? escapeText(`${(node.start ?? 1) + index}.`) : '•'
+            const mark = node.ordered ? escapeText(`${numbersOf(node)[index]}.`) : '•'
             const check = item.checked == null ? '' : item.checked ? '☑ ' : '☐ '
             const words = item.children[0]?.type === 'paragraph' ? '' : '\n'
             return `${mark} ${check}${indent(words + blocks(item.children, '\n'))}`
@@ -132,7 +133,7 @@ export function createMarkdownWriter(dialect: ChatDialect): (markdown: string) =
         return 'children' in node ? inside(node) : 'value' in node ? escapeText(node.value) : ''
     }
   }
-  return (markdown) => write(readPlainMarkdown(toPlainMarkdown(markdown))).trim()
+  return (markdown) => write(withPlainWords(readAnswer(markdown))).trim()
 }
 
 /** Quotes are known at the edge alone, and code would be copied with the blanks before it. */
@@ -142,7 +143,7 @@ const indent = (text: string) =>
 const fenced = (code: string, language = '') => `\`\`\`${language}\n${code}\n\`\`\``
 
 function plainTextOf(node: Nodes): string {
-  if (node.type === 'math' || node.type === 'inlineMath') return formulaToText(node).replaceAll('\n', '; ')
+  if (node.type === 'math' || node.type === 'inlineMath') return sourceOfFormula(node).replaceAll('\n', ' ')
   if (node.type === 'break') return ' '
   if (node.type === 'tagged') return toPlainWords(node).map(plainTextOf).join('')
   return 'children' in node ? node.children.map(plainTextOf).join('') : 'value' in node ? node.value : ''
@@ -173,8 +174,8 @@ const widthOf = (text = ''): number =>
 
 /** For platforms that read Markdown as it is, but know no tables, HTML, pictures, formulas, footnotes and boxes to tick. */
 export function toSimpleMarkdown(markdown: string, { keepsTables = false } = {}): string {
-  const text = toPlainMarkdown(markdown)
-  return /[|<$[&]/.test(text) ? rewrite(readMarkdown(text), text, keepsTables).trim() : text
+  const text = keepLines(toPlainMarkdown(markdown), { isAnswer: true })
+  return /[|<$[]/.test(text) ? rewrite(readMarkdown(text), text, keepsTables).trim() : text
 }
 
 /** The same for those that have tables, and read bold words by the letter. */
@@ -191,8 +192,7 @@ function rewrite(node: Nodes, text: string, keepsTables: boolean, parent?: Paren
   const [quote = ''] = /^(?: *>)+ ?/.exec(text.slice(start.offset! - start.column + 1, start.offset)) ?? []
   const inQuote = (words: string) => words.replaceAll('\n', `\n${quote}`)
   if (node.type === 'table' && !keepsTables) {
-    withoutTags(node)
-    const links = hiddenLinks(node).map((link) => `[${plainTextOf(link)}](<${link.url}>)`)
+    const links = hiddenLinks(withoutHtml(node)).map((link) => `[${plainTextOf(link)}](<${link.url}>)`)
     return inQuote([fenced(tableAsText(node)), ...links].join('\n'))
   }
   if (node.type === 'html') {
@@ -203,10 +203,11 @@ function rewrite(node: Nodes, text: string, keepsTables: boolean, parent?: Paren
     const words = blockToMarkdown(node.value)
     return inQuote(words === node.value ? words : rewrite(readMarkdown(words), words, keepsTables))
   }
-  if (node.type === 'math' || node.type === 'inlineMath')
-    return inQuote(formulaToText(node).replaceAll('|', '∣'))
+  if (node.type === 'math') return inQuote(fenced(node.value))
+  // As it stands in the source, since its bars would be borders in a table.
+  if (node.type === 'inlineMath')
+    return sourceOfFormula(node) === node.value ? node.value : `\`${source.replaceAll(/^\$+|\$+$/g, '')}\``
   if (node.type === 'tagged') return plainTextOf(node)
-  if (node.type === 'text') return readEntities(source, keepsTables ? /[*_~`|\\<>&]/ : /[*_~`|\\]/)
   if (node.type === 'definition') return ''
   if (node.type === 'link' || node.type === 'image') {
     const isOpen = LEADS_OUT.test(node.url)

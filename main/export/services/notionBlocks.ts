@@ -4,7 +4,8 @@ import { isRecord } from '@shared/utils/isRecord'
 import type { List, Nodes, PhrasingContent, RootContent, Table } from 'mdast'
 
 import { sourceOfFormula } from '@shared/markdown/formulas'
-import { readPlainMarkdown } from '@shared/markdown/withoutHtml'
+import { readMarkdown } from '@shared/markdown/readMarkdown'
+import { withPlainWords } from '@shared/markdown/withoutHtml'
 
 /** In the form of the service: what the block holds stands under the name of its type. */
 export type NotionBlock = { type: string } & Record<string, unknown>
@@ -25,7 +26,7 @@ const MOST_RUNS = 100
 const MOST_ROWS = 100
 
 export const toNotionBlocks = (markdown: string): NotionBlock[] =>
-  readPlainMarkdown(markdown).children.flatMap(toBlocks)
+  withPlainWords(readMarkdown(markdown)).children.flatMap(toBlocks)
 
 export function textBlock(
   type: string,

@@ -1,7 +1,6 @@
 import type { MessagePart } from '@shared/data/message'
 import { renameFootnotes } from '@shared/markdown/footnotes'
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
-import { writeWithoutHtml } from '@shared/markdown/writeWithoutHtml'
+import { writeAnswer } from '@shared/markdown/keepLines'
 
 import { createComposerRichClipboardContentFromPartGroups } from '@renderer/components/composer/clipboard'
 import { withListedSources } from '@renderer/components/message/citations/formatCitations'
@@ -37,7 +36,7 @@ export async function copyMessages(
     messages.map(async ({ role, parts }, index) => {
       if (role !== 'assistant') return toParagraphs(asReadable(parts))
       const pictures = [...(await findPictures(asked[index]!.parts)).values()].flat()
-      const text = await markdownToPlainHtml(toPlainMarkdown(textOf(parts)))
+      const text = await markdownToPlainHtml(writeAnswer(textOf(parts)))
       return [...(await Promise.all(pictures.map(toPicture))), text].join('')
     }),
   )
@@ -50,8 +49,7 @@ export const asReadable = (parts: readonly MessagePart[]): string =>
 
 function withSources({ role, parts }: SaidMessage, footnotes: Set<string>): SaidMessage {
   const text = renameFootnotes(withListedSources(textOf(parts), parts), footnotes)
-  // How a word is read stands behind it in a text: "漢字(かんじ)".
-  return { role, parts: [{ type: 'text', text: /<rt\b/i.test(text) ? writeWithoutHtml(text) : text }] }
+  return { role, parts: [{ type: 'text', text }] }
 }
 
 /** Mails and documents get the picture itself, notes the place where it is kept. */

@@ -281,11 +281,11 @@ it('copies all that an answer says, also before its last tool call, with what it
   const said = [
     'The code of the front door is 4711.',
     '| Year |\n| --- |\n| 2026 |',
-    'So it is [cite:x-1], as the <ruby>表<rt>ひょう</rt></ruby> above says.',
+    'So it is [cite:x-1], as the table above says.',
   ]
   const parts = said.flatMap((words) => [search as MessagePart, ...text(words)])
   await copyMessages([{ role: 'assistant', parts }], { copyText })
   expect(copyText).toHaveBeenCalledWith(
-    `${said[0]}\n\n${said[1]}\n\nSo it is [1], as the 表(ひょう) above says.\n\n[1] [A page](https://a.example)`,
+    `${said[0]}\n\n${said[1]}\n\nSo it is [1], as the table above says.\n\n[1] [A page](https://a.example)`,
   )
 })

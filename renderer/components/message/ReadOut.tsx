@@ -1,5 +1,3 @@
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
-import type { TFunction } from 'i18next'
 import { useEffect, useEffectEvent, useRef } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -29,8 +27,13 @@ export function ReadOut({ coming, getMarkdown, lang }: ReadOutProps) {
   const { t } = useTranslation()
   const known = useRef('')
   const freeAt = useRef(0)
-  const sayAll = async (markdown: string[]) => {
-    const texts = await Promise.all(markdown.map((each) => toSpeech(each, t)))
+  const sayAll = (markdown: string[]) => {
+    const texts = markdown.map((each) =>
+      // Else 'within 30 14 days' is heard where 30 gives way to 14.
+      markdownToPlainDocument(stripCitationMarkers(each), (deleted) =>
+        t('message.struck_out', { text: deleted }),
+      ),
+    )
     // Orca stays silent about what is the same to the letter as the paragraph that came last, hence the blank.
     if (texts.some(Boolean)) say(`${texts.join('\n\n')} `)
   }
@@ -54,17 +57,4 @@ export function ReadOut({ coming, getMarkdown, lang }: ReadOutProps) {
       {text}
     </p>
   )
-}
-
-async function toSpeech(markdown: string, t: TFunction): Promise<string> {
-  const plain = toPlainMarkdown(stripCitationMarkers(markdown))
-  // Else 'within 30 14 days' is heard where 30 gives way to 14.
-  const writeDeleted = (text: string) => t('message.struck_out', { text })
-  if (!plain.includes('$')) return markdownToPlainDocument(plain, { writeDeleted })
-  // With the typesetting of formulas, which is heavy.
-  const { formulaToSpeech } = await import('./markdown/source/formulaToSpeech')
-  return markdownToPlainDocument(plain, {
-    writeDeleted,
-    writeFormula: ({ value }) => formulaToSpeech(value, t),
-  })
 }

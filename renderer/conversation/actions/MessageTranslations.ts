@@ -1,5 +1,4 @@
 import type { MessagePart } from '@shared/data/message'
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 
 import { say } from '@renderer/components/kit'
 import { markdownToPlainDocument } from '@renderer/components/message/markdown/source/markdownToPlainText'
@@ -70,7 +69,7 @@ class MessageTranslations {
       )
       await store(translation)
       // Here, since the message is drawn anew with it.
-      if (isCurrent()) say(markdownToPlainDocument(toPlainMarkdown(translation)), targetLanguage)
+      if (isCurrent()) say(markdownToPlainDocument(translation), targetLanguage)
     } catch (error) {
       if (!isCurrent()) return
       if (!own.signal.aborted && !isAbortError(error)) {

@@ -1,5 +1,3 @@
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
-
 import { copyBy } from '@renderer/components/kit'
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
 import { withListedSources } from '@renderer/components/message/citations/formatCitations'
@@ -19,23 +17,19 @@ export interface ExportedConversation {
 export async function conversationToMarkdown(
   { name, getMessages }: ExportedConversation,
   includesReasoning = false,
-  isNote = false,
 ): Promise<string> {
-  const markdown = await messagesToMarkdown(await getMessages(), includesReasoning, undefined, isNote)
+  const markdown = await messagesToMarkdown(await getMessages(), includesReasoning)
   return `# ${name}\n\n${markdown}`.trimEnd()
 }
 
 /** What was said, without any formatting of the answers. */
 async function conversationToPlainText({ name, getMessages }: ExportedConversation): Promise<string> {
   const told = (await getMessages()).filter((message) => hasContent(message))
-  // With the typesetting of formulas, which is heavy.
-  const { formulaToSigns: writeFormula } =
-    await import('@renderer/components/message/markdown/source/formulaToSigns')
   const texts = told.map((message) => {
     const text = getComposerTextFromMessage(message, getMainTextContent(message))
     if (message.role === 'user') return `${i18n.t('common.user')}:\n${text.trim()}`
     const answer = withListedSources(text, message.parts)
-    return `${i18n.t('common.assistant')}:\n${markdownToPlainDocument(toPlainMarkdown(answer), { writeFormula })}`
+    return `${i18n.t('common.assistant')}:\n${markdownToPlainDocument(answer)}`
   })
   return [name, ...texts].join('\n\n')
 }

@@ -1,12 +1,7 @@
 import { NOTE_SERVICES, type NoteServiceId } from '@shared/ipc/noteServices'
 
 import { conversationToMarkdown, type ExportedConversation } from './conversation'
-import {
-  type ExportedMessage,
-  messageToMarkdown,
-  messageToMarkdownWithReasoning,
-  messageToNote,
-} from './messageMarkdown'
+import { type ExportedMessage, messageToMarkdown, messageToMarkdownWithReasoning } from './messageMarkdown'
 import { exportToNoteService } from './noteServices'
 import { ObsidianExportPopup } from './obsidian/ObsidianExportPopup'
 import { OBSIDIAN_METHODS } from './obsidian/obsidianNote'
@@ -38,7 +33,7 @@ export async function exportConversationTo(
 ): Promise<void> {
   const { name, getMessages } = conversation
   if (destination === 'notes') {
-    await exportToNotes(async () => [name, await conversationToMarkdown(conversation, false, true)])
+    await exportToNotes(async () => [name, await conversationToMarkdown(conversation)])
   } else if (destination === 'knowledge') {
     await SaveToKnowledgePopup.show({ title: name, messages: await getMessages() })
   } else if (isService(destination)) {
@@ -62,7 +57,7 @@ export async function exportMessageTo(
   getConversationName: () => Promise<string>,
 ): Promise<void> {
   if (destination === 'notes') {
-    await exportToNotes(async () => [await getMessageTitle(message), await messageToNote(message)])
+    await exportToNotes(async () => [await getMessageTitle(message), await messageToMarkdown(message)])
   } else if (destination === 'knowledge') {
     await SaveToKnowledgePopup.show({ title: await getMessageTitle(message), messages: [message] })
   } else if (isService(destination)) {

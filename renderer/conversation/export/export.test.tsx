@@ -172,17 +172,12 @@ it('leads each footnote of a chat to its own text', async () => {
   )
 })
 
-it('writes answers into notes without tags, and questions as they were asked', async () => {
-  const said =
-    '<details>\n\n$5%$ Press <Enter> or <kbd>A</kbd> for <b>5&nbsp;&euro;</b>, not `<b>`<ul><li>x</li></ul>\n\n> [!NOTE]\n> <span>a</span>&lt;\n\n<br><br>\n\n- <div>\n  **b**</div>\n- [*c*][1]\n\n[1]: https://d.example\n\n<?php echo'
+it('writes what is meant so that programs read it by the letter', async () => {
+  const said = '$5%$ Press <Enter> or <kbd>A</kbd>, not `<b>`\n9\n---\n3. a\n2. b'
+  const written = '$5\\%$ Press \\<Enter> or <kbd>A</kbd>, not `<b>`  \n9\n\n---\n3. a\n2) b'
   const messages = ['user', 'assistant'].map((role) => ({ role, parts: [text(said)] }))
-  const [asked, answered] = (await messagesToMarkdown(messages, false, undefined, true))
-    .split(/\n*## .*\n\n/)
-    .slice(1)
-  expect(asked).toContain('Press <Enter> or <kbd>A</kbd> for <b>5&nbsp;&euro;')
-  expect(answered).toBe(
-    '$5\\%$ Press \\<Enter> or `A` for <strong>5\u00A0€</strong>, not `<b>`<br>• x\n\n> **Note**\n> a&lt;\n\n\n\n- **b**\n- [*c*](<https://d.example>)\n\n<?php echo',
-  )
+  const [asked, answered] = (await messagesToMarkdown(messages)).split(/\n*## .*\n\n/).slice(1)
+  expect([asked, answered]).toEqual([written, written])
 })
 
 it('shows the pictures that a model has painted, where they stand in its answer', async () => {

@@ -1,14 +1,12 @@
 import { isSystemProviderId } from '@shared/data/provider/systemProviders'
 import { getProviderLabelKey } from '@shared/data/provider/labels'
 import { type MessagePart, type MessageSnapshot, readZentriMeta } from '@shared/data/message'
-import { beginBlocks } from '@shared/markdown/beginBlocks'
 import { renameFootnotes } from '@shared/markdown/footnotes'
 import { keepLines } from '@shared/markdown/keepLines'
 import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import { mendFormulas } from '@shared/markdown/mendTex'
 import { toStandardBold } from '@shared/markdown/standardBold'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
-import { writeWithoutHtml } from '@shared/markdown/writeWithoutHtml'
 import DOMPurify from 'dompurify'
 
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
@@ -148,11 +146,8 @@ async function createBaseMarkdown(
   normalizeCitations = true,
 ) {
   const { usesDollars } = await readPreferences()
-  // A question means what it says, in the lines in which it says it. Formulas are often pasted into it out of answers.
-  const toMath = (text: string) => {
-    const written = usesDollars ? mendFormulas(toPlainMarkdown(text)) : text
-    return message.role === 'user' ? keepLines(beginBlocks(written)) : toStandardBold(written)
-  }
+  const toMath = (text: string) =>
+    toStandardBold(keepLines(usesDollars ? mendFormulas(toPlainMarkdown(text)) : text, { isAnswer: true }))
   const { role, messageSnapshot } = message
   const model = message.model ?? messageSnapshot?.model
   const titleSection = `## ${await getRoleText(role, model?.name, model?.provider, messageSnapshot)}`
@@ -217,13 +212,6 @@ async function toMarkdown(message: ExportedMessage, includesReasoning: boolean, 
 export const messageToMarkdown = (message: ExportedMessage, excludeCitations?: boolean): Promise<string> =>
   toMarkdown(message, false, excludeCitations)
 
-/** Notes show tags as they are written. Those of a question are meant. */
-const toNote = ({ role }: ExportedMessage, markdown: string): string =>
-  role === 'user' ? markdown : writeWithoutHtml(markdown)
-
-export const messageToNote = async (message: ExportedMessage): Promise<string> =>
-  toNote(message, await messageToMarkdown(message))
-
 export const messageToMarkdownWithReasoning = (
   message: ExportedMessage,
   excludeCitations?: boolean,
@@ -239,7 +227,6 @@ export async function messagesToMarkdown(
   messages: readonly ExportedMessage[],
   includesReasoning = false,
   excludeCitations?: boolean,
-  isNote = false,
 ): Promise<string> {
   const texts: string[] = []
   const footnotes = new Set<string>()
@@ -248,7 +235,7 @@ export async function messagesToMarkdown(
   )
   for (const message of told) {
     const text = await toMarkdown(message, includesReasoning, excludeCitations)
-    texts.push(renameFootnotes(isNote ? toNote(message, text) : text, footnotes).trimEnd())
+    texts.push(renameFootnotes(text, footnotes).trimEnd())
   }
   return texts.join('\n\n')
 }

@@ -1,5 +1,4 @@
 import { withoutSourceMarks } from '@shared/markdown/sourceMarks'
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { cutAtWord } from '@shared/utils/cutAtWord'
 
 import { toast } from '@renderer/components/kit'
@@ -15,7 +14,7 @@ const logger = loggerService.withContext('Export')
 
 /** The first words of a text. */
 export function getTitleFromString(text: string, length = 30): string {
-  const lines = markdownToPlainText(toPlainMarkdown(withoutSourceMarks(text))).split('\n')
+  const lines = markdownToPlainText(withoutSourceMarks(text)).split('\n')
   const first = lines.find((line) => line.trim()) ?? ''
   return cutAtWord(first.trim(), length).replace(/[.,:;。，、：；\s]+$/, '')
 }

@@ -1,6 +1,7 @@
 import { imageExts, readableDocumentExts, textExts } from '@shared/data/file'
 import type { TranslateLangCode } from '@shared/data/preference'
 import type { TranslateHistory } from '@shared/data/translate'
+import { writeAnswer } from '@shared/markdown/keepLines'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import { Settings2Icon } from 'lucide-react'
 import { type ComponentProps, type KeyboardEvent, useRef, useState } from 'react'
@@ -302,14 +303,14 @@ function Translation(props: TranslationProps) {
   const [copied, setCopied] = useTemporaryValue(false)
   const copy = async () => {
     // What is shown with its formats goes into letters and mails with them.
-    const write = () => copyMarkdown(translatedContent, toPlainMarkdown(translatedContent))
+    const write = () => copyMarkdown(translatedContent, writeAnswer(translatedContent))
     const options = { successMessage: null }
     if (await (props.enableMarkdown ? copyBy(write, options) : copyText(translatedContent, options)))
       setCopied(true)
   }
   const exportToNotes = async () => {
     try {
-      await saveToNotes(toPlainMarkdown(translatedContent))
+      await saveToNotes(writeAnswer(translatedContent))
       toast.success(t('notes.saved'))
     } catch (error) {
       tellFailure(error, 'common.save_failed', 'Failed to save the translation to notes')

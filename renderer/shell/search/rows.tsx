@@ -15,7 +15,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, cn, EmojiIcon, formatRelativeTime, HighlightText } from '@renderer/components/kit'
-import { usePreview } from '@renderer/components/message/markdown/usePreview'
+import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 
 import { findPage } from '../tabs/pages'
 import { getMessageRoleLabelKey } from './results'
@@ -173,13 +173,12 @@ interface MessageRowProps extends RowProps {
 /** A found message; whose it is says the header above. */
 export function GlobalSearchMessageRow({ item, language, query, ...row }: MessageRowProps) {
   const { t } = useTranslation()
-  const preview = usePreview()
   const { role, snippet, createdAt } = item.result
   const conversation = item.result.sourceType === 'topic' ? item.result.topicName : item.result.sessionName
   return (
     <OptionRow itemId={item.id} {...row} className="h-12 pl-[52px]">
       <RowText
-        title={<HighlightText text={preview(snippet)} keyword={splitKeywordsToTerms(query)} />}
+        title={<HighlightText text={previewMarkdown(snippet)} keyword={splitKeywordsToTerms(query)} />}
         subtitle={
           <>
             {t(getMessageRoleLabelKey(role))}

@@ -1,5 +1,5 @@
 import type { SelectionActionItem } from '@shared/data/preference'
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+import { writeAnswer } from '@shared/markdown/keepLines'
 import { useEffect, useEffectEvent } from 'react'
 import { useTranslation } from 'react-i18next'
 
@@ -45,7 +45,7 @@ export function AnswerAction({ action, text }: ActionProps) {
       action={action}
       text={text}
       result={result ?? ''}
-      writeResult={(text) => copyMarkdown(text, toPlainMarkdown(text))}
+      writeResult={(text) => copyMarkdown(text, writeAnswer(text))}
       isLoading={isLoading}
       onStop={stop}
       onRetry={run}

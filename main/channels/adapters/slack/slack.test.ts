@@ -30,11 +30,8 @@ it.each([
   ['Call `**f**` and\n```sh\n# **not** bold\n```', 'Call `**f**` and\n\n```\n# **not** bold\n```'],
   ['* one\n* two *three* four\n\n2 * 3 * 4', '• one\n• two _three_ four\n\n2 * 3 * 4'],
   ['| City | Tide |\n|---|---|\n| **Brest** | 6 |', '```\nCity  | Tide\n------|-----\nBrest | 6   \n```'],
-  ['\\(a_1\\): **注意：**见 https://a.b/c，后面', 'a₁: *注意：*\u200B见 <https://a.b/c>，后面'],
-  [
-    '| a | b |\n|-|-|\n| 1<br>2 | `c|d` $x|y$ |',
-    '```\na   | b        \n----|----------\n1 2 | c|d x | y\n```',
-  ],
+  ['\\(a_1\\): **注意：**见 https://a.b/c，后面', '`a_1`: *注意：*\u200B见 <https://a.b/c>，后面'],
+  ['| a | b |\n|-|-|\n| 1<br>2 | `c|d` $x|y$ |', '```\na   | b        \n----|----------\n1 2 | c|d $x|y$\n```'],
   ['Well[^1]\n\n[^1]: A *note*', 'Well[1]\n\n[1] A _note_'],
   [
     '1. Type\n   - this\n     ```sh\n     ls\n     ```\n   > and wait',

@@ -32,6 +32,7 @@ export default function MarkdownFilePreview(props: FilePreviewPluginProps) {
           {(part) => (
             <Markdown
               id={id}
+              isFile
               components={components}
               footnoteLabel={t('common.footnotes')}
               className="mx-auto w-full max-w-224 px-8 py-6"

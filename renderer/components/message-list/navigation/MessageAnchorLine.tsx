@@ -3,7 +3,7 @@ import { type RefObject, useEffect, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
-import { usePreview } from '@renderer/components/message/markdown/usePreview'
+import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 
 import { useMessageListState, useMessageParts } from '../context'
 import type { ListViewport } from '../scroll/ListViewport'
@@ -126,8 +126,7 @@ function AnchorPreviewLine({
   messageId?: string | undefined
   className: string
 }) {
-  const preview = usePreview()
-  const text = preview(getTextPreview(useMessageParts(messageId)))
+  const text = previewMarkdown(getTextPreview(useMessageParts(messageId)))
   return text && <p className={cn('wrap-anywhere', className)}>{text}</p>
 }
 

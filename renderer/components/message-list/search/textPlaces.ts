@@ -1,6 +1,5 @@
 import type { Nodes } from 'mdast'
-import { readMarkdown } from '@shared/markdown/readMarkdown'
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+import { readAnswer } from '@shared/markdown/readMarkdown'
 
 import { findTextMatches, type SearchOptions } from '@renderer/components/message/find'
 
@@ -42,7 +41,7 @@ export function readSearchPieces(markdown: string): SearchPiece[] {
     else if ('children' in node) node.children.forEach(read)
     if (BLOCKS.has(node.type)) text += '\n'
   }
-  read(readMarkdown(toPlainMarkdown(markdown)))
+  read(readAnswer(markdown))
   endPiece()
   return pieces
 }

@@ -1,4 +1,4 @@
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+import { writeAnswer } from '@shared/markdown/keepLines'
 import { LanguagesIcon } from 'lucide-react'
 import { useState } from 'react'
 
@@ -51,7 +51,7 @@ async function copyTranslation(
   successMessage: string,
 ): Promise<unknown> {
   if (!copyRichContent) return copyText?.(text, { successMessage })
-  const html = await markdownToPlainHtml(toPlainMarkdown(text))
+  const html = await markdownToPlainHtml(writeAnswer(text))
   return copyRichContent({ plainText: text, html }, { successMessage })
 }
 

@@ -4,7 +4,7 @@ import { Skeleton } from '@renderer/components/kit'
 import { FallbackFavicon, getWebHostname } from '@renderer/components/links'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
-import { usePlainText } from '../markdown/usePreview'
+import { cleanMarkdownContent } from '../markdown/source/plainText'
 import { CopyButton, type CopyButtonActions } from '../selection/CopyButton'
 import { SelectionContextMenu } from '../selection/SelectionContextMenu'
 import { KnowledgeDocumentTitle } from './KnowledgeDocumentTitle'
@@ -46,7 +46,7 @@ interface WebCitationCardProps extends CardActions {
 function WebCitationCard({ citation, session, ...given }: WebCitationCardProps) {
   const { url, title, number } = citation
   const { content, isLoading } = useCitationPreview(citation.content ? '' : url, session)
-  const text = usePlainText()(citation.content ?? content ?? '')
+  const text = cleanMarkdownContent(citation.content ?? content ?? '')
   const hostname = getWebHostname(url) ?? url
   return (
     <Card
@@ -63,7 +63,7 @@ function WebCitationCard({ citation, session, ...given }: WebCitationCardProps) 
 
 function KnowledgeCitationCard({ citation, ...given }: { citation: CitationRecord } & CardActions) {
   const { number, title, url, content = '', showFavicon, document } = citation
-  const text = usePlainText()(content)
+  const text = cleanMarkdownContent(content)
   return (
     <Card
       number={number}

@@ -6,7 +6,7 @@ import { HoverCard, HoverCardContent, HoverCardTrigger } from '@renderer/compone
 import { FallbackFavicon, getWebHostname } from '@renderer/components/links'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
-import { usePlainText } from '../markdown/usePreview'
+import { cleanMarkdownContent } from '../markdown/source/plainText'
 import { KnowledgeDocumentTitle } from './KnowledgeDocumentTitle'
 import type { CitationRecord } from './record'
 import { isXPostUrl, useXPost } from './xPost'
@@ -60,8 +60,7 @@ function WebCitationHoverContent({
   const hostname = getWebHostname(url) ?? url
   const post = useXPost(url, isOpen && !content?.trim() && isXPostUrl(url))
   const name = post?.author ? `@${post.author}` : title.trim() || hostname
-  const toText = usePlainText()
-  const text = content?.trim() ? toText(content) : post?.text
+  const text = content?.trim() ? cleanMarkdownContent(content) : post?.text
   const open = useOpenLink(url)
   const link = { href: url, target: '_blank', rel: 'noopener noreferrer', onClick: open }
   return (
@@ -101,7 +100,6 @@ function KnowledgeCitationHoverContent({
 }: {
   citation: CitationRecord
 }) {
-  const toText = usePlainText()
   return (
     <div data-ui="chat.knowledge-citation-hover-content" className="flex flex-col gap-1.5 text-sm">
       {title.trim() && (
@@ -119,7 +117,7 @@ function KnowledgeCitationHoverContent({
           data-ui="chat.knowledge-citation-hover-content.article"
           className="line-clamp-3 text-xs wrap-anywhere text-muted-foreground"
         >
-          {toText(content)}
+          {cleanMarkdownContent(content)}
         </article>
       )}
     </div>

@@ -59,6 +59,7 @@ function MarkdownCore({
   className,
   id,
   components = CHAT_MARKDOWN_COMPONENTS,
+  isFile,
   singleDollarMath,
   extraRemarkPlugins,
   extraRehypePlugins,
@@ -70,6 +71,7 @@ function MarkdownCore({
       new MarkdownWriter({
         id,
         components,
+        isFile,
         singleDollarMath,
         extraRemarkPlugins,
         extraRehypePlugins,
@@ -79,6 +81,7 @@ function MarkdownCore({
     [
       id,
       components,
+      isFile,
       singleDollarMath,
       extraRemarkPlugins,
       extraRehypePlugins,

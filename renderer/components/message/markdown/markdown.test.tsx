@@ -1,7 +1,7 @@
 import '@renderer/services/testing'
 import '@renderer/components/kit/testing'
 
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+import { writeAnswer } from '@shared/markdown/keepLines'
 import { getSchema } from '@tiptap/core'
 import { DOMParser } from '@tiptap/pm/model'
 import { expect, it, vi } from 'vitest'
@@ -279,12 +279,12 @@ it('copies an answer for other programs without what only this one has', async (
   const answer =
     'Is \\(E =\nmc^2\\), **注意：**见 https://a.b/c，后面[^1] ![x](y.png) ![z](data:image/png;base64,eg==) [in](#here)\n\n\\[\n1 \\\\\n2\n\\]\n\n' +
     '| a | b |\n|-|-|\n| `a|b` | 1<br>2 |\n\n- [x] ~~go~~\n\n[^1]: A <u>note</u>'
-  const html = await markdownToPlainHtml(toPlainMarkdown(answer))
+  const html = await markdownToPlainHtml(writeAnswer(answer))
   expect(html).toContain(
-    '<p>Is E = mc², <strong>注意：</strong>见 <a href="https://a.b/c">https://a.b/c</a>，后面',
+    '<p>Is $E =\nmc^2$, <strong>注意：</strong>见 <a href="https://a.b/c">https://a.b/c</a>，后面',
   )
   expect(html).toContain(
-    '<img alt="x"> <img src="data:image/png;base64,eg==" alt="z"> <a>in</a></p>\n<p>1<br>2</p>',
+    '<img alt="x"> <img src="data:image/png;base64,eg==" alt="z"> <a>in</a></p>\n<p>$$\n1 \\\\\n2\n$$</p>',
   )
   expect(html).toContain('<td><code>a|b</code></td>\n<td>1<br>\n2</td>')
   expect(html).toContain('☑ <s>go</s>')

@@ -25,7 +25,7 @@ import {
 } from '@renderer/components/action-menus'
 import { ReadFailure } from '@renderer/components/error/ReadFailure'
 import { cn, DotsLoader } from '@renderer/components/kit'
-import { usePreview } from '@renderer/components/message/markdown/usePreview'
+import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import { useTopicBranchActions } from '@renderer/conversation/actions/useTopicBranchActions'
 import { useQuery } from '@renderer/hooks/dataApi'
 import { useModelById } from '@renderer/hooks/models'
@@ -228,8 +228,9 @@ function MessageCard({ data: { message } }: NodeProps<FlowCard>) {
           ? t('message.chat.completion.paused')
           : undefined
   const failure = useFailureOf(message)
-  const shorten = usePreview()
-  const text = isContextBoundary ? t('chat.message.flow.context_boundary') : (failure ?? shorten(preview))
+  const text = isContextBoundary
+    ? t('chat.message.flow.context_boundary')
+    : (failure ?? previewMarkdown(preview))
   const onKeyDown = (event: KeyboardEvent) => {
     if (step(message, event.key)) event.preventDefault()
   }

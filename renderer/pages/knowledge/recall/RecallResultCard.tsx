@@ -3,7 +3,7 @@ import { toError } from '@shared/utils/errorMessage'
 import { useTranslation } from 'react-i18next'
 
 import { Passage } from '@renderer/components/message/citations/Passage'
-import { usePlainText } from '@renderer/components/message/markdown/usePreview'
+import { cleanMarkdownContent } from '@renderer/components/message/markdown/source/plainText'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { tellFailure } from '@renderer/services/tellFailure'
 
@@ -22,7 +22,7 @@ export function RecallResultCard({ result, index }: RecallResultCardProps) {
   const { t } = useTranslation()
   const { setFilePreview } = useKnowledgePage()
   const { title, pageContent, score, scoreKind, metadata } = result
-  const text = usePlainText()(pageContent)
+  const text = cleanMarkdownContent(pageContent)
   const showDocument = async () => {
     try {
       const filePath = await ipcApi.request('knowledge.get_file_path', { itemId: metadata.itemId })

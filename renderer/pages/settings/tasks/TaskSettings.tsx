@@ -14,7 +14,7 @@ import {
   Switch,
   toast,
 } from '@renderer/components/kit'
-import { usePreview } from '@renderer/components/message/markdown/usePreview'
+import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 import { formatElapsed } from '@renderer/components/message/parts/elapsed'
 import { SettingsContentColumn } from '@renderer/components/settings'
 import { useAgents } from '@renderer/hooks/agents'
@@ -209,7 +209,6 @@ function TaskRow({ task, isNamed, agentName, onEdit }: TaskRowProps) {
 
 function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
   const { t } = useTranslation()
-  const preview = usePreview()
   const { data, isLoading, error } = useQuery('/agents/:agentId/tasks/:taskId/logs', {
     params: { agentId, taskId },
     query: { limit: PAGE_SIZE },
@@ -245,7 +244,7 @@ function TaskRuns({ agentId, taskId }: { agentId: string; taskId: string }) {
               <span className="min-w-0 truncate">
                 {failure
                   ? formatErrorMessage({ kind: 'service', message: failure })
-                  : result && preview(result.slice(0, LONGEST_PREVIEW))}
+                  : result && previewMarkdown(result.slice(0, LONGEST_PREVIEW))}
               </span>
             </button>
           </li>

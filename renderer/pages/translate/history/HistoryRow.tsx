@@ -4,7 +4,7 @@ import { type KeyboardEvent, useId } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { cn } from '@renderer/components/kit'
-import { usePreview } from '@renderer/components/message/markdown/usePreview'
+import { previewMarkdown } from '@renderer/components/message/markdown/source/markdownToPlainText'
 
 import { IconButton } from '../IconButton'
 
@@ -31,7 +31,6 @@ export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowPro
   const { t } = useTranslation()
   const textId = useId()
   // Texts that come from documents have headings and the like.
-  const preview = usePreview()
   const handleKey = (event: KeyboardEvent) => {
     if (event.key !== 'Enter' && event.key !== ' ') return
     event.preventDefault()
@@ -67,11 +66,11 @@ export function HistoryRow({ item, onSelect, onUpdate, onRemove }: HistoryRowPro
           </span>
         </span>
         <span id={textId} title={cut(item.sourceText)} className="truncate">
-          {preview(cut(item.sourceText))}
+          {previewMarkdown(cut(item.sourceText))}
         </span>
         <span className="flex items-baseline gap-2 text-muted-foreground">
           <span title={cut(item.targetText)} className="min-w-0 flex-1 truncate">
-            {preview(cut(item.targetText))}
+            {previewMarkdown(cut(item.targetText))}
           </span>
           <time className="shrink-0 text-xs" dateTime={item.createdAt}>
             {item._createdAtLabel}

@@ -1,6 +1,5 @@
 import { AGENT_PROMPT, PROMPT_POLISH_PROMPT } from '@shared/ai/prompts'
 import { containsSupportedVariables, PROMPT_VARIABLES } from '@shared/ai/promptVariables'
-import { keepLines } from '@shared/markdown/keepLines'
 import { EyeIcon, PencilIcon, SparklesIcon } from 'lucide-react'
 import { useEffect, useId, useRef, useState } from 'react'
 import { flushSync } from 'react-dom'
@@ -104,7 +103,7 @@ function PromptPreview({ prompt, modelName }: { prompt: string; modelName?: stri
   return (
     <Scrollbar className="min-h-40 flex-1 rounded-lg border px-3">
       <div className="py-2">
-        <Markdown id="prompt-preview">{keepLines(processed)}</Markdown>
+        <Markdown id="prompt-preview">{processed}</Markdown>
       </div>
     </Scrollbar>
   )

@@ -1,6 +1,7 @@
 import { PLAIN_FOOTNOTES } from '@shared/markdown/footnotes'
 import { type Formula, sourceOfFormula } from '@shared/markdown/formulas'
-import { readWithoutHtml } from '@shared/markdown/withoutHtml'
+import { readMarkdown } from '@shared/markdown/readMarkdown'
+import { withoutHtml } from '@shared/markdown/withoutHtml'
 import type { Element, Root, Text } from 'hast'
 import type { Delete } from 'mdast'
 import Markdown, { type Options } from 'react-markdown'
@@ -10,8 +11,8 @@ import { readAs } from '../../markdown/tree/MarkdownWriter'
 import { forEachElement, textOf } from '../../markdown/tree/walk'
 
 /**
- * Markdown as HTML for other programs; each block of code becomes what `highlight` makes of it. Formulas come out in signs, and
- * of HTML in the text what Markdown could say. What a model wrote goes through `toPlainMarkdown` first.
+ * Markdown as HTML for other programs; each block of code becomes what `highlight` makes of it. Formulas come out as TeX, and
+ * of HTML in the text what Markdown could say. What a model wrote goes through `writeAnswer` first.
  */
 export async function markdownToHtml(
   markdown: string,
@@ -19,11 +20,9 @@ export async function markdownToHtml(
 ): Promise<string> {
   let document: Root = { type: 'root', children: [] }
   const keep = () => (tree: Root) => void (document = tree)
-  // With the typesetting of formulas, which is heavy.
-  const signs = markdown.includes('$') ? await import('../../markdown/source/formulaToSigns') : undefined
   Markdown({
-    remarkPlugins: [[readAs, readWithoutHtml(markdown)]],
-    remarkRehypeOptions: { handlers: createHandlers(signs?.formulaToSigns), ...PLAIN_FOOTNOTES },
+    remarkPlugins: [[readAs, withoutHtml(readMarkdown(markdown))]],
+    remarkRehypeOptions: { handlers: HANDLERS, ...PLAIN_FOOTNOTES },
     rehypePlugins: [keep],
     // `dropAddresses` chooses; the usual choice has no pictures that stand in the text itself.
     urlTransform: (url) => url,
@@ -42,19 +41,11 @@ export async function markdownToHtml(
 }
 
 const toText = (value: string): Text => ({ type: 'text', value })
-const createHandlers = (
-  writeFormula: (formula: Formula) => string = sourceOfFormula,
-): NonNullable<Options['remarkRehypeOptions']>['handlers'] => {
-  const toLines = (formula: Formula) =>
-    writeFormula(formula)
-      .split('\n')
-      .flatMap((line, index) => (index ? [toElement('br'), toText(line)] : [toText(line)]))
-  return {
-    // Word processors don't strike what stands in "del".
-    delete: (state, node: Delete) => toElement('s', state.all(node) as Element['children']),
-    inlineMath: (_, formula: Formula) => toLines(formula),
-    math: (_, formula: Formula) => toElement('p', toLines(formula)),
-  }
+const HANDLERS: NonNullable<Options['remarkRehypeOptions']>['handlers'] = {
+  // Word processors don't strike what stands in "del".
+  delete: (state, node: Delete) => toElement('s', state.all(node) as Element['children']),
+  inlineMath: (_, formula: Formula) => toText(sourceOfFormula(formula)),
+  math: (_, formula: Formula) => toElement('p', [toText(sourceOfFormula(formula))]),
 }
 
 const toElement = (tagName: string, children: Element['children'] = []): Element => ({

@@ -1,5 +1,5 @@
 import { forEachNode } from '@shared/markdown/forEachNode'
-import { nestFences } from '@shared/markdown/mendMarkdown'
+import { nestFences } from '@shared/markdown/nestFences'
 import { knownTagsOnly } from '@shared/markdown/tags'
 import type { Code } from 'mdast'
 import { fromMarkdown } from 'mdast-util-from-markdown'

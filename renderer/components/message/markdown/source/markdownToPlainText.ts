@@ -1,10 +1,8 @@
-import { type Formula, sourceOfFormula } from '@shared/markdown/formulas'
-import { goesOnWithSteps } from '@shared/markdown/keepNumbers'
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
-import { readPlainMarkdown } from '@shared/markdown/withoutHtml'
+import { sourceOfFormula } from '@shared/markdown/formulas'
+import { readAnswer } from '@shared/markdown/readMarkdown'
+import { numbersOf } from '@shared/markdown/remarkAnswer'
+import { withPlainWords } from '@shared/markdown/withoutHtml'
 import type { Nodes } from 'mdast'
-
-// What a model wrote goes through `toPlainMarkdown` before it comes here.
 
 const BLOCKS = new Set<Nodes['type']>([
   'paragraph',
@@ -16,41 +14,32 @@ const BLOCKS = new Set<Nodes['type']>([
   'blockquote',
 ])
 
-/** The text that readers of a Markdown text see, a line for each block. */
-export function markdownToPlainText(markdown: string, writeFormula = sourceOfFormula): string {
+/** The text that readers of an answer see, a line for each block. */
+export function markdownToPlainText(markdown: string): string {
   let text = ''
   const read = (node: Nodes): void => {
     if (node.type === 'definition') return
-    if (node.type === 'math' || node.type === 'inlineMath') text += writeFormula(node)
+    if (node.type === 'math' || node.type === 'inlineMath') text += sourceOfFormula(node)
     else if ('value' in node) text += node.value
     else if (node.type === 'break') text += '\n'
     else if ('children' in node) node.children.forEach(read)
     if (BLOCKS.has(node.type) && !text.endsWith('\n')) text += '\n'
   }
-  read(readPlainMarkdown(markdown))
+  read(withPlainWords(readAnswer(markdown)))
   return text.trimEnd()
 }
 
-interface PlainWriting {
-  writeFormula: (formula: Formula) => string
-  /** Of what is struck out. */
-  writeDeleted: (text: string) => string
-}
+/**
+ * The same for a text that goes on without Markdown: its blocks stay apart, and lists keep their marks. `writeDeleted`: what is
+ * struck out.
+ */
+export const markdownToPlainDocument = (markdown: string, writeDeleted = (text: string) => text): string =>
+  writePlain(withPlainWords(readAnswer(markdown)), writeDeleted)
 
-/** The same for a text that goes on without Markdown: its blocks stay apart, and lists keep their marks. */
-export const markdownToPlainDocument = (
-  markdown: string,
-  { writeFormula = sourceOfFormula, writeDeleted = (text) => text }: Partial<PlainWriting> = {},
-): string => writePlain(readPlainMarkdown(markdown), { writeFormula, writeDeleted })
-
-function writePlain(node: Nodes, writing: PlainWriting): string {
-  const write = (each: Nodes) => writePlain(each, writing)
+function writePlain(node: Nodes, writeDeleted: (text: string) => string): string {
+  const write = (each: Nodes) => writePlain(each, writeDeleted)
   const writeAll = (nodes: readonly Nodes[], separator: string) =>
-    nodes.reduce((text, each, index) => {
-      const words = write(each)
-      const gap = goesOnWithSteps(each, nodes[index - 1]) ? '\n' : separator
-      return text + (text && words && gap) + words
-    }, '')
+    nodes.map(write).filter(Boolean).join(separator)
   switch (node.type) {
     case 'definition':
       return ''
@@ -58,13 +47,13 @@ function writePlain(node: Nodes, writing: PlainWriting): string {
       return '\n'
     case 'math':
     case 'inlineMath':
-      return writing.writeFormula(node)
+      return sourceOfFormula(node)
     case 'delete':
-      return writing.writeDeleted(writeAll(node.children, ''))
+      return writeDeleted(writeAll(node.children, ''))
     case 'list':
       return node.children
         .map((item, index) => {
-          const mark = node.ordered ? `${(node.start ?? 1) + index}. ` : '- '
+          const mark = node.ordered ? `${numbersOf(node)[index]}. ` : '- '
           const box = typeof item.checked === 'boolean' ? `[${item.checked ? 'x' : ' '}] ` : ''
           const text = writeAll(item.children, item.spread ? '\n\n' : '\n')
           return mark + box + text.replaceAll('\n', `\n${' '.repeat(mark.length)}`)
@@ -96,9 +85,9 @@ const HALF_FORMULA =
   /(\$\$[^$]+\$\$)|(?:(?:\$\$|\$(?!\s|\d[\d.,]*\s))[^$`]*\\[a-z][^$`]*|\\\((?:(?!\\\))[^])*|\\\[(?:(?!\\\])[^])*)(?=(?:…|\.{3})$)/gi
 
 /** The beginning of a message on one line, for cards and lists; what holds nothing to read stays as it is written. */
-export function previewMarkdown(markdown: string, writeFormula?: (formula: Formula) => string): string {
+export function previewMarkdown(markdown: string): string {
   const whole = markdown.replace(HALF_FORMULA, '$1')
-  const text = markdownToPlainText(toPlainMarkdown(whole), writeFormula) || markdown
+  const text = markdownToPlainText(whole) || markdown
   const isCut = /…$|^\.{3}|\.{3}$/m.test(markdown)
   // What was cut off had the other half of these marks. Those of paths, such as "src/**", are meant.
   const readable = isCut ? text.replace(HALF_MARKS, '') : text

@@ -1,11 +1,7 @@
-import type { Formula } from '@shared/markdown/formulas'
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
-
 import { markdownToPlainDocument } from './markdownToPlainText'
 
 /** What a source says, without the marks of Markdown. Every sign stays: people check here whether an answer is true. */
-export const cleanMarkdownContent = (text: string, writeFormula?: (formula: Formula) => string): string =>
-  markdownToPlainDocument(toPlainMarkdown(text), { writeFormula }) || text.trim()
+export const cleanMarkdownContent = (text: string): string => markdownToPlainDocument(text) || text.trim()
 
 /** The title that an HTML document gives itself; also while its title is still being written. */
 export const extractHtmlTitle = (html: string): string =>

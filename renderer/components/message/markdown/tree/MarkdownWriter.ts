@@ -13,9 +13,8 @@ import rehypeSanitize from 'rehype-sanitize'
 import { joinFigures } from '@shared/markdown/figures'
 import { remarkFormulas } from '@shared/markdown/formulas'
 import { markdownSyntax } from '@shared/markdown/readMarkdown'
+import { remarkAnswer } from '@shared/markdown/remarkAnswer'
 import { remarkCjk } from '@shared/markdown/remarkCjk'
-import { remarkEmptyTasks } from '@shared/markdown/remarkEmptyTasks'
-import { remarkOrdinals } from '@shared/markdown/remarkOrdinals'
 import type { Pluggable, PluggableList, Processor } from 'unified'
 
 import { countEquations } from '../elements/equationNumbers'
@@ -36,6 +35,8 @@ export interface WriterOptions {
   /** Part of the headings' ids. */
   id: string
   components?: Components
+  /** A text that an editor may have wrapped, and no answer of a model. */
+  isFile?: boolean
   /** False where a single dollar is just a dollar. */
   singleDollarMath?: boolean
   /** They see one passage at a time, and the same one again when it is written anew. */
@@ -91,8 +92,9 @@ export class MarkdownWriter {
   private readonly notes = new WeakMap<Passage, [label: string, note: Passage][]>()
 
   constructor(private readonly options: WriterOptions) {
-    const { singleDollarMath, extraRemarkPlugins = [] } = options
-    this.reader = new PassageReader([...markdownSyntax({ singleDollarMath }), ...extraRemarkPlugins])
+    const { isFile, singleDollarMath, extraRemarkPlugins = [] } = options
+    const syntax = markdownSyntax({ isAnswer: !isFile, singleDollarMath })
+    this.reader = new PassageReader([...syntax, ...extraRemarkPlugins])
   }
 
   /**
@@ -190,17 +192,16 @@ export class MarkdownWriter {
     const footnotes = [...from.footnotes]
     let { codeBlocks, drawings, equations } = from
 
-    const { id, components, disallowedElements } = this.options
+    const { id, components, isFile, disallowedElements } = this.options
     const { extraRemarkPlugins = [], extraRehypePlugins = [] } = this.options
     const closeAll = () => (html: HtmlRoot) => void (drawings = closeDrawings(html, id, drawings))
     const document = Markdown({
       children: source,
       remarkPlugins: [
         [readAs, { type: 'root', children: [...targets, ...tree.children] }],
-        remarkCjk,
         remarkFormulas,
-        remarkOrdinals,
-        remarkEmptyTasks,
+        ...(isFile ? [] : [remarkAnswer]),
+        remarkCjk,
         remarkAlerts,
         remarkTables,
         () => joinFigures,

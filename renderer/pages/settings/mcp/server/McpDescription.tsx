@@ -20,7 +20,7 @@ export function McpDescription({ searchKey }: { searchKey: string }) {
       ) : data === undefined ? (
         <Spinner text={t('common.loading')} />
       ) : (
-        <Markdown id={`mcp-description-${searchKey}`}>
+        <Markdown id={`mcp-description-${searchKey}`} isFile>
           {data || t('settings.mcp.noDescriptionAvailable')}
         </Markdown>
       )}
