@@ -252,7 +252,7 @@ it('has screen readers say an answer once, when it is complete, and go from mess
   await view.rerender(<Conversation turns={3} />)
   await vi.waitFor(() => expect(said).toHaveLength(4))
   expect(said).toEqual([
-    expect.stringMatching(/^It deleted: was, end of deletion, is x 1\. - -/),
+    expect.stringMatching(/^It deleted: was, end of deletion, is \$x_1\$\. - -/),
     expect.stringMatching(/^The model answered with nothing/),
     expect.stringMatching(/^Ada Ada says 0/),
     expect.stringMatching(/^Bert Bert says 0/),

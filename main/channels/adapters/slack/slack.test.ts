@@ -31,7 +31,10 @@ it.each([
   ['* one\n* two *three* four\n\n2 * 3 * 4', '• one\n• two _three_ four\n\n2 * 3 * 4'],
   ['| City | Tide |\n|---|---|\n| **Brest** | 6 |', '```\nCity  | Tide\n------|-----\nBrest | 6   \n```'],
   ['\\(a_1\\): **注意：**见 https://a.b/c，后面', '`a_1`: *注意：*\u200B见 <https://a.b/c>，后面'],
-  ['| a | b |\n|-|-|\n| 1<br>2 | `c|d` $x|y$ |', '```\na   | b        \n----|----------\n1 2 | c|d $x|y$\n```'],
+  [
+    '| a | b |\n|-|-|\n| 1<br>2 | `c|d` $x|y$ |',
+    '```\na   | b        \n----|----------\n1 2 | c|d $x|y$\n```',
+  ],
   ['Well[^1]\n\n[^1]: A *note*', 'Well[1]\n\n[1] A _note_'],
   [
     '1. Type\n   - this\n     ```sh\n     ls\n     ```\n   > and wait',

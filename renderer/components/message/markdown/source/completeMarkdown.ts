@@ -25,14 +25,17 @@ const TABLE_HEAD = /^([ \t>]*)(\|[^\n]+)(?:\n[ \t>]*([|:\- \t]*))?$/
  * never the marks of something half done. Only the last paragraph changes.
  */
 export function completeMarkdown(text: string): string {
-  const code = codeRanges(text).at(-1)
-  if (code?.[1] === text.length && /^[^`~]*(?:`{3}|~{3})/.test(text.slice(code[0]))) {
+  const code = codeRanges(text).findLast(([at]) => FENCE.test(text.slice(at)))
+  if (code?.[1] === text.length) {
     // The mark that will close the fence is not part of the code.
     return text.replace(/\n[ \t>]*(?:`{1,2}|~{1,2})$/, '')
   }
-  const start = startOfLastBlock(text)
+  // The end of a fence right above a text would open another one.
+  const start = Math.max(startOfLastBlock(text), code ? code[1] + 1 : 0)
   return text.slice(0, start) + completeParagraph(text.slice(start))
 }
+
+const FENCE = /^[^`~\n]*(?:`{3}|~{3})/
 
 /** After the last empty line, or at the last item of a list. */
 function startOfLastBlock(text: string): number {

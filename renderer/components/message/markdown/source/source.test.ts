@@ -62,6 +62,7 @@ it.each([
   // Code is as it is, but for the fence that is being closed.
   ['```js\nlet a = **b', '```js\nlet a = **b'],
   ['```js\nlet a\n``', '```js\nlet a'],
+  ['```js\na\n```\nIt is **b', '```js\na\n```\nIt is **b**'],
   ['**done** and `done`', '**done** and `done`'],
 ])('shows %j as %j while it is written', (text, result) => {
   expect(completeMarkdown(text)).toBe(result)
