@@ -18,6 +18,6 @@ export {
   CommandDropdownMenuItemView,
   CommandMenuItemView,
 } from './menu/itemViews'
-export { useDeleteKey, usePrintedKeys } from './printedKeys'
+export { usePrintedKeys } from './printedKeys'
 export { useCommandShortcutPreferences, useResolvedCommand, useResolvedCommandMenu } from './resolvedCommands'
 export { type CommandShortcut, useCommandShortcuts } from './useCommandShortcuts'

@@ -21,7 +21,7 @@ export {
 } from './layers'
 export { leaveField } from './leaveField'
 export { onFirstClick } from './onFirstClick'
-export { isDeleteKey, isLinux, isMac, isWin, platform, readCommandKey } from './platform'
+export { DELETE_KEY, isDeleteKey, isLinux, isMac, isWin, platform, readCommandKey } from './platform'
 export { createDurationFormatter, formatRelativeTime, getLocaleFirstDayOfWeek } from './time'
 export { typeInto } from './typeInto'
 export { mergeUiProps, UiDataSlot } from './uiProps'

@@ -11,6 +11,9 @@ export const isMac = platform === 'darwin'
 export const isWin = platform === 'win32' || platform === 'win64'
 export const isLinux = platform === 'linux'
 
+/** As menus write the key that removes something from a list. */
+export const DELETE_KEY = isMac ? '⌘⌫' : 'Del'
+
 /** What removes something from a list; keyboards of Macs mostly lack "Delete". */
 export const isDeleteKey = ({
   key,

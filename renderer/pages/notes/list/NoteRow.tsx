@@ -12,8 +12,8 @@ import {
 import { memo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { CommandContextMenu, type CommandMenuExtraItem, useDeleteKey } from '@renderer/command'
-import { cn, isDeleteKey, Spinner, toast } from '@renderer/components/kit'
+import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command'
+import { cn, DELETE_KEY, isDeleteKey, Spinner, toast } from '@renderer/components/kit'
 import { telling } from '@renderer/services/tellFailure'
 
 import { useNoteExports } from '../note/useNoteExports'
@@ -172,7 +172,6 @@ function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
   const { t } = useTranslation()
   const { edit, autoRename, move, getMoveTargets, remove } = useNotesActions()
   const { getExportItems } = useNoteExports()
-  const deleteKey = useDeleteKey()
   const isNote = node.type === 'file'
   const getMove = (): CommandMenuExtraItem[] => {
     const targets = getMoveTargets(node)
@@ -229,7 +228,7 @@ function useRowMenu(node: NotesTreeNode): () => CommandMenuExtraItem[] {
       label: t('common.delete'),
       icon: <Trash2Icon aria-hidden />,
       destructive: true,
-      shortcutLabel: deleteKey,
+      shortcutLabel: DELETE_KEY,
       onSelect: () => void remove(node),
     },
   ]

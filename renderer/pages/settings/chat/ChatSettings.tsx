@@ -4,7 +4,6 @@ import type { SendShortcut } from '@shared/data/preference'
 import { useEffect, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { usePrintedKeys } from '@renderer/command'
 import { isMac } from '@renderer/components/kit'
 import {
   SettingAddress,
@@ -23,7 +22,6 @@ import { SettingModel } from '@renderer/components/settings/SettingModel'
 export function ChatSettings() {
   const { t } = useTranslation()
   const [namesChats] = useSetting('topic.naming.enabled')
-  const printed = usePrintedKeys()
   return (
     <SettingsContentColumn title={t('settings.menu.chat')}>
       <SettingGroup title={t('settings.chat.models')}>
@@ -53,7 +51,7 @@ export function ChatSettings() {
           label={t('settings.chat.send_shortcut')}
           options={SEND_SHORTCUTS.map((value) => ({
             value,
-            label: nameKeys(value.split('+'), isMac, printed).join(' + '),
+            label: nameKeys(value.split('+'), isMac).join(' + '),
           }))}
         />
         <SettingSwitch

@@ -46,7 +46,6 @@ export function ShortcutRow(props: ShortcutRowProps) {
   const { label, preference, defaultPreference } = shortcut
   const { t } = useTranslation()
   const [fault, setFault] = useTemporaryValue<string | undefined>(undefined, FAULT_MS)
-  const printed = usePrintedKeys()
   const isBound = preference.binding.length > 0
   const hasOtherKeys = preference.binding.join() !== defaultPreference.binding.join()
 
@@ -101,7 +100,7 @@ export function ShortcutRow(props: ShortcutRowProps) {
             if (isValidShortcut(binding)) return void store({ binding, enabled: true })
             // Who has pressed a modifier first is still at it.
             const isComplete = !binding.every(isShortcutModifier)
-            const key = formatKeyDisplay(printed.get('CommandOrControl') ?? 'CommandOrControl', isMac)
+            const key = formatKeyDisplay('CommandOrControl', isMac)
             setFault(isComplete ? t('settings.shortcuts.needs_modifier', { key }) : undefined)
           }}
         />

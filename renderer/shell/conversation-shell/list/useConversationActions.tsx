@@ -10,8 +10,7 @@ import {
 import { useTranslation } from 'react-i18next'
 
 import { createAction, type ResolvedAction } from '@renderer/components/action-menus'
-import { useDeleteKey } from '@renderer/command'
-import { OpenInNewWindowIcon } from '@renderer/components/kit'
+import { DELETE_KEY, OpenInNewWindowIcon } from '@renderer/components/kit'
 import {
   conversationToMarkdown,
   copyConversation,
@@ -57,7 +56,6 @@ interface ListedConversation {
 /** What every list of conversations offers for a row. A failure is told to the user. */
 export function useConversationActions(app: Parameters<typeof useConversationNavigation>[0]) {
   const { t } = useTranslation()
-  const deleteKey = useDeleteKey()
   const [chosenExports] = useMultiplePreferences(EXPORTS)
   /** What stays in the program is always offered. */
   const exports = { notes: true, knowledge: true, ...chosenExports }
@@ -104,7 +102,7 @@ export function useConversationActions(app: Parameters<typeof useConversationNav
         icon: <Trash2Icon aria-hidden />,
         danger: true,
         group: 'danger',
-        shortcut: deleteKey,
+        shortcut: DELETE_KEY,
         run: telling(remove),
       }),
     }
