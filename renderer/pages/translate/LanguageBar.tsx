@@ -31,19 +31,18 @@ function getLanguageSelectWidth(options: readonly Pick<ComboboxOption, 'label'>[
 interface LanguageBarProps {
   /** What the text was found to be, while nobody has chosen a language. */
   detectedLanguage: TranslateLangCode | undefined
-  target: TranslateLangCode
   /** Turns the texts round, too. */
   onSwap: () => void
   children?: ReactNode
 }
 
 /** From which language into which, or between which two. */
-export function LanguageBar({ detectedLanguage, target, onSwap, children }: LanguageBarProps) {
+export function LanguageBar({ detectedLanguage, onSwap, children }: LanguageBarProps) {
   const { t } = useTranslation()
   const { languages = [], status } = useLanguages()
   const { getLanguage, getLabel } = useLanguageLabels()
   const [source, setSource] = useSetting('feature.translate.page.source_language')
-  const [, setTarget] = useSetting('feature.translate.page.target_language')
+  const [target, setTarget] = useSetting('feature.translate.page.target_language')
   const [isTwoWay, setIsTwoWay] = useSetting('feature.translate.page.bidirectional_enabled')
   const [pair, setPair] = useSetting('feature.translate.page.bidirectional_pair')
 

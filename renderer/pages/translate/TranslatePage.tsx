@@ -68,15 +68,11 @@ const preferences = {
 
 /** Texts of any length from one language into another. */
 export function TranslatePage() {
-  const { t, i18n } = useTranslation()
+  const { t } = useTranslation()
   const sourceText = useCurrentTranslation('sourceText')
   const status = useCurrentTranslation('status')
   const detectedLanguage = useCurrentTranslation('detectedLanguage')
-  const translatedLanguage = useCurrentTranslation('translatedLanguage')
   const [settings, setSettings] = useMultiplePreferences(preferences)
-  const isTurned = settings.source === 'auto' && detectedLanguage === settings.target
-  /** What was in the chosen language already went into another one. */
-  const shownTarget = (isTurned && translatedLanguage) || settings.target
   const detectLanguage = useDetectLang()
   const { add } = useTranslateHistory({ add: { rethrowError: false } })
   const { translateModel, setTranslateModel } = useDefaultModel()
@@ -108,11 +104,7 @@ export function TranslatePage() {
           return 'unknown'
         })
       : settings.source
-    // What is in that language already is a foreign text to be understood, or an own one for others.
-    const own = i18n.language.toLowerCase() as TranslateLangCode
-    const other = target === own ? 'en-us' : own
-    const wanted = isAuto && source === target ? other : target
-    const found = determineTargetLanguage({ langCode: source }, { langCode: wanted }, isTwoWay, [
+    const found = determineTargetLanguage({ langCode: source }, { langCode: target }, isTwoWay, [
       { langCode: pair[0] },
       { langCode: pair[1] },
     ])
@@ -151,7 +143,7 @@ export function TranslatePage() {
     const source = settings.source === 'auto' ? detectedLanguage : settings.source
     if (translating) stopTranslation()
     if (source && source !== 'unknown') {
-      void setSettings({ source: shownTarget, target: source })
+      void setSettings({ source: settings.target, target: source })
     }
     const translatedContent = getTranslatedContent()
     if (translatedContent) {
@@ -218,7 +210,6 @@ export function TranslatePage() {
         <div className="flex flex-wrap items-center justify-between gap-2 @min-[480px]/translate:flex-nowrap">
           <LanguageBar
             detectedLanguage={settings.source === 'auto' ? detectedLanguage : undefined}
-            target={shownTarget}
             onSwap={swap}
           />
           <div className="flex min-w-0 shrink-0 items-center gap-1">
