@@ -25,19 +25,26 @@ const outdated = isOutdated()
 // Most starts find nothing new, and then the program is loaded when that is known.
 let loaded = load(program.href)
 if (await outdated) {
-  // Whoever builds may see this computer for the first time. Later the program itself says what is missing.
-  const { requireBrowser } = await import('./requireBrowser.ts')
-  requireBrowser()
+  await bringBrowser() // Before a long build, after which it would be missing all the same.
   await leaveRunningProgram()
   await build()
   loaded = load(`${program.href}?built`)
 }
-await (await loaded).run()
+const { findBrowser, run } = await loaded
+if (!findBrowser()) await bringBrowser()
+await run()
 
 interface Program {
+  findBrowser(): string | null
   run(): Promise<void>
   /** Builds of older sources lack it. */
   handOver?(): Promise<boolean>
+}
+
+/** Loaded only where it is needed: most starts are to be fast. */
+async function bringBrowser(): Promise<void> {
+  const { requireBrowser } = await import('./requireBrowser.ts')
+  requireBrowser()
 }
 
 function load(address: string): Promise<Program> {
