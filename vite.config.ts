@@ -40,6 +40,7 @@ export default defineConfig(({ mode }) => ({
   build: {
     outDir: path.join(import.meta.dirname, 'dist/renderer'),
     emptyOutDir: true,
+    license: { fileName: 'licenses.md' },
     target: 'chrome130',
     rolldownOptions: {
       input: pages(mode),

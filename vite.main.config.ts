@@ -52,6 +52,7 @@ export default defineConfig({
     ssr: true,
     outDir: path.join(import.meta.dirname, 'dist/main'),
     emptyOutDir: true,
+    license: { fileName: 'licenses.md' },
     target: 'node24',
     minify: false,
     sourcemap: true,

@@ -19,6 +19,7 @@ export default defineConfig({
     ssr: true,
     outDir: path.join(import.meta.dirname, 'dist/scripts'),
     emptyOutDir: true,
+    license: { fileName: 'licenses.md' },
     target: 'node24',
     minify: false,
     rolldownOptions: {

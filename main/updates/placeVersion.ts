@@ -7,7 +7,10 @@ import { promisify } from 'node:util'
 import { describeFailure, type FailureKind, KnownError } from '@shared/errors/failureKinds'
 import { extract } from 'tar'
 
+import { hash } from '../core/atomicFiles/contentHash.ts'
 import { untilFree } from '../core/atomicFiles/heldFiles.ts'
+import { isWin } from '../core/platform.ts'
+import { PROGRAM_VERSION } from '../core/program.ts'
 import { download } from '../services/network/download.ts'
 import type { Release } from './release.ts'
 
@@ -26,6 +29,8 @@ export type PlaceReply = { progress: number } | { failure: string; kind: Failure
 
 /** The archive and what is in it lie side by side for a while. */
 const ROOM = 4.5
+/** Smaller files aren't worth the comparison. */
+const LARGE = 2 ** 20
 /** Windows looks into every new file before it lets them go. */
 const HELD_MS = 60_000
 /** `Vorelith/versions/2.1.0` */
@@ -58,6 +63,7 @@ async function placeVersion({ folder, url, release }: PlaceOrder): Promise<void>
   await fs.rm(archive)
   say({ progress: 0.95 })
   await flush(unpacked)
+  await shareLargeFiles(unpacked, path.join(folder, PROGRAM_VERSION))
   await testVersion(unpacked)
   await untilFree(() => fs.rename(unpacked, path.join(folder, version)), HELD_MS)
 }
@@ -74,6 +80,27 @@ async function flush(folder: string): Promise<void> {
   }
   // A disk takes many at once in the time of one.
   await Promise.all(Array.from({ length: 8 }, flushNext))
+}
+
+/**
+ * Turns large files that are the same in the version in use into hard links to them. Not on Windows: it removes no link to
+ * a program that runs, and old versions could never go.
+ */
+async function shareLargeFiles(folder: string, inUse: string): Promise<void> {
+  if (isWin) return
+  for (const name of await fs.readdir(folder, { recursive: true })) {
+    const [file, used] = [path.join(folder, name), path.join(inUse, name)]
+    const [own, other] = await Promise.all([file, used].map((place) => fs.stat(place).catch(() => undefined)))
+    if (!own?.isFile() || own.size < LARGE || own.size !== other?.size || own.mode !== other.mode) continue
+    if ((await hash(file)) !== (await hash(used))) continue
+    const link = `${file}.link`
+    try {
+      await fs.link(used, link)
+      await fs.rename(link, file)
+    } catch {
+      // Some disks know no links: the copy stays.
+    }
+  }
 }
 
 /** Whether its own Node.js runs on this computer, and loads what was built for it. */

@@ -1,5 +1,5 @@
 import { generateKeyPairSync } from 'node:crypto'
-import { cpSync, mkdirSync, mkdtempSync, readFileSync, writeFileSync } from 'node:fs'
+import { cpSync, mkdirSync, mkdtempSync, readFileSync, statSync, writeFileSync } from 'node:fs'
 import http from 'node:http'
 import type { AddressInfo } from 'node:net'
 import os from 'node:os'
@@ -122,6 +122,11 @@ it.runIf(process.platform === 'linux')(
 
     const updated = await pageOf(app, '1.0.1')
     expect(await topicNames(updated)).toContain('Travels')
+    const [old, fresh] = ['1.0.0', '1.0.1'].map((version) => {
+      const prebuild = `node_modules/better-sqlite3/prebuilds/linux-${process.arch}.node`
+      return statSync(path.join(folder, 'Vorelith/versions', version, prebuild)).ino
+    })
+    expect(fresh).toBe(old) // The disk holds large files once.
     await offer('1.0.2', breakMigration)
     await askDataApi(updated, 'POST', '/topics', { name: 'Recipes' })
     await update(updated)
