@@ -35,7 +35,7 @@ const hasLineEnd = (node: Nodes): boolean => node.type === 'text' && node.value.
 
 function breakLines(node: PhrasingContent, index: number, siblings: PhrasingContent[]): PhrasingContent[] {
   if (node.type !== 'text') return [node]
-  const lines = node.value.split('\n')
+  const lines = node.value.split(/\r?\n/)
   // What has a line of its own needs no break beside it.
   if (lines.length > 1 && !lines.at(-1) && endsLine(siblings[index + 1]))
     lines.splice(-2, 2, `${lines.at(-2)}\n`)

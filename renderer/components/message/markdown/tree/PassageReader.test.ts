@@ -129,8 +129,7 @@ it('reads only what is new', () => {
     Array.from({ length }, (_, index) => `${index + 1}. An **item** with \`code\`\n`).join('')
   const table = (length: number) => `| a | b |\n| - | - |\n${'| one | **two** |\n'.repeat(length)}`
   const code = `\`\`\`js\n${'let a = 1\n'.repeat(2000)}`
-  const countdown = '2. An **item**\n1) Another\n'.repeat(200)
-  for (const text of [TEXT.repeat(12), list(400), countdown, table(400), code]) {
+  for (const text of [TEXT.repeat(12), list(400), table(400), code]) {
     const timeOf = (run: () => void) => {
       const start = process.threadCpuUsage()
       run()

@@ -161,10 +161,7 @@ export class PassageReader {
   }
 }
 
-/**
- * Cuts where an empty line stands between two blocks, unless a piece of HTML goes on across it, and between two lists: a
- * countdown has one for each of its steps.
- */
+/** Cuts where an empty line stands between two blocks, unless a piece of HTML goes on across it. */
 function divide({ children }: Root, source: string): Passage[] {
   const passages: Passage[] = []
   let start = 0
@@ -181,8 +178,7 @@ function divide({ children }: Root, source: string): Passage[] {
   for (const node of children) {
     const last = nodes.at(-1)
     const line = source.lastIndexOf('\n', node.position!.start.offset! - 1) + 1
-    const isNextList = last?.type === 'list' && node.type === 'list'
-    const isApart = isNextList || (last && /\n[ \t]*\n/.test(source.slice(last.position!.end.offset!, line)))
+    const isApart = last && /\n[ \t]*\n/.test(source.slice(last.position!.end.offset!, line))
     const hasBegun = BEGUN.test(source.slice(line, line + LENGTH_OF_NEXT)) || source.includes('\n', line)
     if (isApart && hasBegun && countOpenElements(nodes) === 0) close(line)
     nodes.push(node)
