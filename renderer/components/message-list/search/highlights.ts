@@ -93,7 +93,7 @@ export function highlightMatches(
 export function markWord(message: Element, words: readonly string[]): Range | undefined {
   const found = words
     .toSorted((a, b) => b.length - a.length)
-    .map((word) => findRangesInScope(message, word, {}, filter)[0])
+    .map((word) => findRangesInScope(message, word, { foldsAccents: true }, filter)[0])
     .find(Boolean)
   if (found) CSS.highlights.set(CURRENT_HIGHLIGHT, new Highlight(found))
   return found

@@ -5,6 +5,7 @@ import { findRangesInScope, findTextMatches } from './textMatches'
 it.each([
   ['literally', 'a.c abc', 'a.c', {}, ['a.c']],
   ['in any case', 'Über über ÜBER', 'über', {}, ['Über', 'über', 'ÜBER']],
+  ['accents as they are typed', 'Résumé resume RESUME', 'resume', {}, ['resume', 'RESUME']],
   ['in this case', 'Über über ÜBER', 'über', { caseSensitive: true }, ['über']],
   ['whole words', 'cat concat cat. category', 'cat', { wholeWord: true }, ['cat', 'cat']],
   ['several whole words', 'a fat cat, fat category', 'fat cat', { wholeWord: true }, ['fat cat']],

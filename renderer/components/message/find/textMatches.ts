@@ -6,6 +6,11 @@ export interface SearchOptions {
   wholeWord?: boolean
 }
 
+interface MatchOptions extends SearchOptions {
+  /** "cafe" also finds "café", as the searches through lists do. */
+  foldsAccents?: boolean
+}
+
 /** Places in a text; `end` is the one after the last character. */
 interface TextMatch {
   start: number
@@ -16,13 +21,12 @@ interface TextMatch {
 export function findTextMatches(
   text: string,
   searched: string,
-  { caseSensitive = false, wholeWord = false }: SearchOptions = {},
+  { caseSensitive = false, wholeWord = false, foldsAccents = false }: MatchOptions = {},
 ): TextMatch[] {
   if (!searched) return []
   const wanted = withTypedBlanks(searched)
-  const pattern = caseSensitive
-    ? new RegExp(escapePattern(wanted), 'gu')
-    : new RegExp(searchPattern(wanted), 'giu')
+  const source = foldsAccents && !caseSensitive ? searchPattern(wanted) : escapePattern(wanted)
+  const pattern = new RegExp(source, caseSensitive ? 'gu' : 'giu')
   const matches = Array.from(withTypedBlanks(text).matchAll(pattern), ({ index, 0: found }) => ({
     start: index,
     end: index + found.length,
@@ -51,7 +55,7 @@ const BLOCKS = 'p, li, td, th, h1, h2, h3, h4, h5, h6'
 export function findRangesInScope(
   root: Node,
   searched: string,
-  options?: SearchOptions,
+  options?: MatchOptions,
   filter?: NodeFilter,
 ): Range[] {
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT, filter)

@@ -22,7 +22,7 @@ export function findInNote(doc: Node, searched: string, options?: SearchOptions)
     const text = node.textBetween(0, node.content.size, null, ({ type }) =>
       LINE_ENDS.has(type.name) ? ' ' : OBJECT,
     )
-    for (const { start, end } of findTextMatches(text, searched, options))
+    for (const { start, end } of findTextMatches(text, searched, { ...options, foldsAccents: true }))
       matches.push({ from: place + 1 + start, to: place + 1 + end })
     return false
   })
