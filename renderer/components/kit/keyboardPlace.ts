@@ -1,6 +1,6 @@
+import type * as Orca from './orca'
 import { isLinux } from './platform'
-import { isSaying, say } from './say'
-import { sayAgain } from './sayAgain'
+import { say } from './say'
 
 /**
  * Keeps the keyboard's place in the window. What had it often goes: a row is deleted, a field closes once its name is
@@ -9,7 +9,7 @@ import { sayAgain } from './sayAgain'
  * something of their own choice has the last word.
  */
 
-interface Place {
+export interface Place {
   control: HTMLElement
   layer: Element | null
   /** Where it was, once it is gone. */
@@ -27,17 +27,17 @@ interface Gap {
 }
 
 /** What lies over a page for a while; closing, it gives the keyboard back with `returnKeyboard`. */
-const DIALOGS = '[role=dialog], [role=alertdialog]'
+export const DIALOGS = '[role=dialog], [role=alertdialog]'
 const LAYERS = `${DIALOGS}, [role=menu], [data-slot=select-content]`
 /** Another page is no place to go on: it says itself where it begins. */
-const PAGE = '[data-slot=page]'
+export const PAGE = '[data-slot=page]'
 const CONTROLS = 'button, input, textarea, select, [href], [tabindex], [contenteditable=true]'
 /** With what takes its place for a while, which goes by itself. */
-const COMPOSER = '[data-composer-core], [data-composer-override-layer]'
+export const COMPOSER = '[data-composer-core], [data-composer-override-layer]'
 /** Such as take the keyboard themselves. */
 const ROW = '[role=treeitem], [role=option], [role=row]'
 const MOST_PLACES = 20
-const BUTTONS = 'button:not([role=combobox], [role=treeitem]), [role=button], [href]'
+export const BUTTONS = 'button:not([role=combobox], [role=treeitem]), [role=button], [href]'
 const TEXTS = 'textarea, [contenteditable=true]'
 const FIELDS = `input, ${TEXTS}`
 /** Until the rows have followed, also on a slow computer. */
@@ -47,9 +47,6 @@ const AWAITED_MS = 1000
 
 /** Where the keyboard was, the newest last. */
 let places: Place[] = []
-/** The one of which screen readers know. */
-let heard: Place | undefined
-const heardLayers = new WeakSet<Element>()
 /** Where it was when a layer took it, if anywhere. */
 const openers = new WeakMap<Element, Place | undefined>()
 let isByKeyboard = false
@@ -60,6 +57,10 @@ let pressedAt = -Infinity
 let pressed = ''
 let awaitedUntil = -Infinity
 let scrolled = { element: document.documentElement, at: -Infinity }
+
+/** The screen reader of Linux stays silent about much of this. No other system loads what it is told. */
+let orca: typeof Orca | undefined
+if (isLinux) void import('./orca').then((loaded) => (orca = loaded))
 
 const always = { capture: true }
 document.addEventListener(
@@ -102,7 +103,7 @@ document.addEventListener('focusin', () => {
   if (last?.control === control) return
   const layer = control.closest(LAYERS)
   // What led here may go only right after it, and the keyboard go on at once.
-  queueMicrotask(hear)
+  queueMicrotask(() => orca?.hear(places.at(-1), isByKeyboard))
   if (layer && !openers.has(layer)) openers.set(layer, findOpener(layer, last))
   places = [...places.filter((place) => place.control.isConnected).slice(-MOST_PLACES), { control, layer }]
 })
@@ -119,34 +120,10 @@ export const LEAVES_EARLY = { 'data-leaves-early': '' }
 new MutationObserver((changes) => {
   for (const { target, attributeName } of isByKeyboard ? changes : []) {
     const element = target as HTMLElement
-    if (attributeName === 'aria-current') sayOpened(element)
+    if (attributeName === 'aria-current') orca?.sayOpened(element)
     else if (element.matches('[data-leaves-early][data-state=closed]')) leaveLayer(element)
   }
 }).observe(document, { attributeFilter: ['aria-current', 'data-state'], subtree: true })
-
-/** Screen readers are silent if the control that led to another one is gone. */
-function hear(): void {
-  const [from, to] = [heard, places.at(-1)]
-  if (!to || from === to) return
-  heard = to
-  const { control, layer } = to
-  const isNewLayer = layer !== null && !heardLayers.has(layer)
-  if (isNewLayer) heardLayers.add(layer)
-  if (!isByKeyboard || !from || from.control.isConnected || isSaidAnyway(control, from)) return
-  void sayAgain(control)
-  if (isNewLayer) sayQuestion(layer)
-  else sayButton()
-}
-
-/**
- * A composer is silent only after a dialog, and not where it follows another one or an agent's question. What was disabled
- * had lost the keyboard before it went, and a closed tab goes with its whole page.
- */
-const isSaidAnyway = (control: HTMLElement, last: Place): boolean =>
-  (control.isContentEditable && !last.layer?.matches(DIALOGS)) ||
-  last.control.closest(COMPOSER) !== null ||
-  (last.control.matches(':disabled') && !control.matches(BUTTONS)) ||
-  last.control.closest(PAGE)?.isConnected === false
 
 /**
  * A button that the mouse presses for its menu doesn't get the keyboard, another one takes it from a text. Who was writing
@@ -180,45 +157,7 @@ function goOn(): void {
   if (!last?.gap?.isByKeyboard || document.activeElement !== document.body || isLayerGone(last)) return
   // One try: what comes into the page later is something else.
   places.pop()
-  if (goOnBeside(last, last.gap)) sayButton()
-}
-
-/** So that a button can take the place of the one before, which is gone before it is said. */
-let stopSayingButton = () => {}
-
-/** Orca is silent about a button that gets the keyboard from what is gone by then; other screen readers say it. */
-function sayButton(): void {
-  stopSayingButton()
-  const control = document.activeElement as HTMLElement
-  if (!isLinux || isSaying() || !control.matches(BUTTONS)) return
-  // Something else may have taken the keyboard by then.
-  stopSayingButton = say(() => (document.activeElement === control ? nameOf(control) : ''))
-}
-
-/** A switch has its name beside it. */
-function nameOf(control: HTMLElement): string {
-  const labels = control.ariaLabelledByElements ?? (control as HTMLButtonElement).labels ?? []
-  const words = [...labels].map((label) => (label as HTMLElement).innerText).join(' ')
-  return control.ariaLabel ?? (words || control.innerText)
-}
-
-// It is silent, too, about the one at which somebody goes on who comes back from another window.
-window.addEventListener('focus', sayButton)
-
-/** The same for the question of a dialog that a menu has opened, which is gone by then. */
-function sayQuestion(layer: Element): void {
-  const control = document.activeElement as HTMLElement
-  if (!isLinux || !control.matches(BUTTONS)) return
-  const parts = [...(layer.ariaLabelledByElements ?? []), ...(layer.ariaDescribedByElements ?? [])]
-  const words = parts.map((part) => (part as HTMLElement).innerText)
-  say(() => [layer.ariaLabel, ...words, nameOf(control)].filter(Boolean).join('\n'))
-}
-
-/** A list that keeps the keyboard has opened something beside it, which others see. */
-function sayOpened(control: HTMLElement): void {
-  const isHere = () => document.activeElement === control
-  if (!isHere() || isSaying() || !control.ariaCurrent || control.ariaCurrent === 'false') return
-  say(() => (isHere() ? (control.ariaLabel ?? control.innerText) : ''))
+  if (goOnBeside(last, last.gap)) orca?.sayButton()
 }
 
 /** For the `onCloseAutoFocus` of a layer. Who has gone on elsewhere meanwhile stays there. */
@@ -235,6 +174,9 @@ export function leaveLayer(layer: Element): boolean {
   return !isLeft && goBack(openers.get(layer))
 }
 
+/** For a field to which the keyboard comes back from a control that goes in the same moment: Orca misses it. */
+export const sayAgain = (field: HTMLElement): void => void orca?.sayAgain(field)
+
 /** For what covers a part of the page: the answer gives the keyboard back to where it is now. */
 export function keepKeyboardPlace(): () => void {
   const place = places.at(-1)
@@ -250,7 +192,7 @@ function goBack(place: Place | undefined): boolean {
     return true
   }
   if (!gap || isLayerGone(place) || !goOnBeside(place, gap)) return goBack(openerOf(place))
-  sayButton()
+  orca?.sayButton()
   return true
 }
 

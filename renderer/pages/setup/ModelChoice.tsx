@@ -81,7 +81,7 @@ export function ModelChoice({ title, connection, onDone }: ModelChoiceProps) {
           onClear={() => {
             setSearch('')
             // Screen readers miss that the keyboard comes back from the button, and let nobody type.
-            void sayAgain(document.activeElement as HTMLElement)
+            sayAgain(document.activeElement as HTMLElement)
           }}
         />
       </form>

@@ -39,7 +39,7 @@ export function ServiceChoice({ title, onChoose }: ServiceChoiceProps) {
           onClear={() => {
             setSearch('')
             // Screen readers miss that the keyboard comes back from the button, and let nobody type.
-            void sayAgain(document.activeElement as HTMLElement)
+            sayAgain(document.activeElement as HTMLElement)
           }}
         />
       </form>

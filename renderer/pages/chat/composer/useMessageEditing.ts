@@ -74,7 +74,7 @@ export function useMessageEditing(topicId: string, editor: ComposerEditor) {
         if (!(await mayBeLeft())) return
         stopEditing()
         // Others see that the message is gone.
-        void sayAgain(editor.tiptap.view.dom)
+        sayAgain(editor.tiptap.view.dom)
       },
       /** It could not be sent. */
       resumeEditing(next: EditedMessage, draft: ComposerDraft): void {
