@@ -237,20 +237,23 @@ it('has screen readers say an answer once, when it is complete, and go from mess
   const said: string[] = []
   const note = () => status.textContent && said.push(status.textContent.slice(0, 60).replaceAll(/\s+/g, ' '))
   new MutationObserver(note).observe(status, { characterData: true, childList: true, subtree: true })
+  const hear = (count: number) => expect.poll(() => said).toHaveLength(count)
   await expect.element(page.getByRole('heading', { name: 'You' }).first()).toBeInTheDocument()
   // Some end in a loop, which must not hold up the page.
   const answer = `It ~~was~~ **is** \\(x_1\\) [cite:a1].\n\n${'- '.repeat(3000)}x`
   await view.rerender(<Conversation turns={3} lastAnswer={answer} />)
+  await hear(1)
   await vi.waitFor(() => expect(document.querySelector('math > [role=none] > mrow')).not.toBeNull())
 
   await view.rerender(<Conversation turns={3} lastAnswer=" " comingId="a2-Ada" />)
   await view.rerender(<Conversation turns={3} lastAnswer=" " />)
+  await hear(2)
 
   // The second is complete right after the first.
   await view.rerender(<Conversation turns={3} comingId="a0-Ada" />)
   await view.rerender(<Conversation turns={3} comingId="a0-Bert" />)
   await view.rerender(<Conversation turns={3} />)
-  await vi.waitFor(() => expect(said).toHaveLength(4))
+  await hear(4)
   expect(said).toEqual([
     expect.stringMatching(/^It deleted: was, end of deletion, is \$x_1\$\. - -/),
     expect.stringMatching(/^The model answered with nothing/),
