@@ -27,7 +27,7 @@ import { loggerService } from './logger'
 import { buildPathMap, CREATED_ON_USE, type PathKey, type PathMap } from './paths'
 import { isDev, isPortable } from './platform'
 import { tellBySystem } from './tellBySystem'
-import { askAboutBootConfig, askAboutFailedService, explainFailedStart } from './startDialogs'
+import { askAboutBootConfig, askAboutFailedService } from './startDialogs'
 
 const logger = loggerService.withContext('Application')
 
@@ -192,7 +192,7 @@ class Application {
     if (isOnTrial()) this.forceExit(1) // The version before comes back, and nobody has to choose anything.
     await app.whenReady()
     const remedy = cause instanceof MendableStartError ? cause.remedy : undefined
-    const answer = await askAboutFailedService(serviceName, explainFailedStart(cause), remedy?.button)
+    const answer = await askAboutFailedService(serviceName, cause, remedy?.button)
     if (answer === 'exit') {
       logger.info(`User chose to exit due to ${serviceName} initialization failure`)
       this.forceExit(1)

@@ -23,14 +23,17 @@ export function explainFailedStart(error: unknown): string {
 /** Closing the box means "exit". */
 export async function askAboutFailedService(
   serviceName: string,
-  reason: string,
+  cause: unknown,
   remedy?: string,
 ): Promise<'exit' | 'restart' | 'mend'> {
+  // An older program is refused at each start.
+  const isFinal = cause instanceof Error && cause.name === 'NewerDatabaseError'
+  const advice = isFinal ? '' : 'Restart it. If that does not help, send its log to support. '
   const { response } = await dialogs.showMessageBox({
     type: 'error',
     title: 'Unable to Start',
     message: 'Vorelith could not start.',
-    detail: `${reason}\n\nRestart it. If that does not help, send its log to support. (${serviceName})`,
+    detail: `${explainFailedStart(cause)}\n\n${advice}(${serviceName})`,
     buttons: ['Exit', 'Restart', ...(remedy ? [remedy] : [])],
     defaultId: 1,
     cancelId: 0,

@@ -83,8 +83,8 @@ for (let first = 0; first < CALLS; first += CALLS_A_TURN) {
 }
 await page.reload()
 await page
-  .getByRole('button', { name: 'Work' })
-  .or(page.getByRole('link', { name: 'Work' }))
+  .getByRole('button', { name: 'Agents' })
+  .or(page.getByRole('link', { name: 'Agents' }))
   .first()
   .click()
 

@@ -125,7 +125,8 @@ const familyKeys = [...GPT_LOGOS.keys(), ...Object.keys(MODEL_LETTER_LOGOS)].toS
 )
 
 function findFamilyKey(name: string): string | undefined {
-  const letters = name.replace(/[^a-z\d]/g, '')
+  // Without dates such as that of "gpt-4-1106", which is no 4.1.
+  const letters = name.replaceAll(/-\d{4}(?!\d)|[^a-z\d]/g, '')
   return familyKeys.find((key) => key.length > 2 && letters.startsWith(key))
 }
 

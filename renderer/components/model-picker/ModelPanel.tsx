@@ -50,6 +50,8 @@ interface ModelPanelProps {
   onSettings: (provider?: Provider) => void
 }
 
+/** Nobody filters so few. */
+const FEW = 10
 const HEADER_HEIGHT = 28
 const ROW_HEIGHT = 36
 /** What is said in place of a list, with its button. */
@@ -202,7 +204,10 @@ export function ModelPanel({
         },
       }}
       filters={
-        showTagFilter && <TagFilter candidates={candidates} selected={selectedTags} onToggle={toggleTag} />
+        showTagFilter &&
+        candidates.length > FEW && (
+          <TagFilter candidates={candidates} selected={selectedTags} onToggle={toggleTag} />
+        )
       }
       selectionBar={
         isMultiSelect && (

@@ -13,7 +13,8 @@ import { KnowledgeModelSelect } from './KnowledgeModelSelect'
 
 const LOCAL_EMBEDDING_PRIORITIZED_PROVIDER_IDS = [LOCAL_EMBEDDING_PROVIDER_ID]
 
-const isServiceModel = (model: Model): boolean =>
+/** One that a service runs, not this computer. */
+export const isServiceModel = (model: Model): boolean =>
   isEmbeddingModel(model) && model.providerId !== LOCAL_EMBEDDING_PROVIDER_ID
 
 /** A model that embeds. The one of this computer comes first, and is downloaded when it is chosen. */

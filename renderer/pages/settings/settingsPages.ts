@@ -27,7 +27,7 @@ import {
 import type { ComponentType } from 'react'
 
 /** The groups of the settings menu, in their order. */
-export const settingsGroups = ['models', 'assistants', 'application'] as const
+export const settingsGroups = ['application', 'models', 'assistants'] as const
 type SettingsGroup = (typeof settingsGroups)[number]
 
 interface SettingsPageRow {

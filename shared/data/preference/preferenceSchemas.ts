@@ -671,7 +671,7 @@ export const DefaultPreferences: PreferenceSchemas = {
     'feature.translate.page.source_language': 'auto',
     'feature.translate.page.target_language': 'en-us',
     'shortcut.app.fullscreen.exit': { binding: ['Escape'], enabled: true },
-    'shortcut.app.search': { binding: [], enabled: true },
+    'shortcut.app.search': { binding: ['CommandOrControl', 'K'], enabled: true },
     'shortcut.app.settings.open': { binding: ['CommandOrControl', ','], enabled: true },
     'shortcut.app.sidebar.toggle': { binding: ['CommandOrControl', '['], enabled: true },
     'shortcut.app.window.show': { binding: [], enabled: true },

@@ -38,11 +38,11 @@ const search = (apiHost: string, requiresApiKey: boolean): WebSearchCapabilityRe
   requiresApiHost: true,
 })
 
-/** Every service that can search the web or read pages, in the order in which it is offered. */
+/** Every service that can search the web or read pages, in the order in which it is offered: first one without a key. */
 export const PRESETS_WEB_SEARCH_PROVIDERS: readonly WebSearchPreset[] = [
+  { id: 'exa-mcp', name: 'Exa MCP', type: 'mcp', capabilities: [search('https://mcp.exa.ai/mcp', false)] },
   { id: 'tavily', name: 'Tavily', type: 'api', capabilities: [search('https://api.tavily.com', true)] },
   { id: 'exa', name: 'Exa', type: 'api', capabilities: [search('https://api.exa.ai', true)] },
-  { id: 'exa-mcp', name: 'Exa MCP', type: 'mcp', capabilities: [search('https://mcp.exa.ai/mcp', false)] },
   {
     id: 'zhipu',
     name: 'Zhipu',

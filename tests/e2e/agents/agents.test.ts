@@ -30,7 +30,7 @@ afterAll(async () => {
 
 it('makes an agent, gives it a folder and a task, and keeps what it did', async () => {
   const { page } = app
-  await page.getByRole('link', { name: 'Work' }).or(button('Work')).first().click()
+  await page.getByRole('link', { name: 'Agents' }).or(button('Agents')).first().click()
   await picture('empty')
   await button(/^Agent:/).click()
   await page.getByText('New agent').click()
@@ -190,6 +190,6 @@ it('begins anew when the folder that was chosen last is removed with all session
   }
   const { items } = await ask<{ items: { id: string }[] }>('GET', '/agent-sessions')
   for (const { id } of items) await ask('DELETE', `/agent-sessions/${id}`)
-  await page.getByRole('link', { name: 'Work' }).or(button('Work')).first().click()
+  await page.getByRole('link', { name: 'Agents' }).or(button('Agents')).first().click()
   await button('Folder: No folder').waitFor()
 })

@@ -38,6 +38,8 @@ it('answers from the files of a dropped folder, and opens the one that it cites'
     await devTools.send('Input.dispatchDragEvent', { type, x: 600, y: 300, data })
   }
   await page.locator('[data-item]', { hasText: 'Ready' }).waitFor()
+  // The service has a model for it, so a question is found by its meaning.
+  expect(server.requests.map((request) => request.path)).toContain('/v1/embeddings')
 
   await page.getByRole('tab', { name: 'New chat' }).click()
   await composer(page).pressSequentially('/knowledge')

@@ -58,7 +58,7 @@ export function GroupMenuBar({ layout, onLayoutChange, children }: GroupMenuBarP
       <div
         role="radiogroup"
         aria-label={t('chat.message.layout.label')}
-        className="flex shrink-0 items-center opacity-60 transition-opacity hover:opacity-100 focus-within:opacity-100"
+        className="flex shrink-0 items-center transition-opacity [@media(hover:hover)]:opacity-0 group-hover/answers:opacity-100 focus-within:opacity-100 has-data-[state=open]:opacity-100"
       >
         {layout === 'grid' && <MessageGroupSettings />}
         {Object.entries(LAYOUTS).map(([name, icon]) => (

@@ -31,7 +31,7 @@ export const MessageGroupLayer = memo(function MessageGroupLayer({
     <div
       data-message-key={key}
       className={cn(
-        'mx-auto flow-root w-full max-sm:px-3',
+        'group/answers mx-auto flow-root w-full max-sm:px-3',
         // Lines of text read badly when they are longer; answers side by side need the room, but for the ticks beside them.
         isWide ? 'max-w-[1600px] px-10' : 'max-w-[800px] px-6',
       )}

@@ -1,7 +1,7 @@
 import type { MessagePart } from '@shared/data/message'
 import type { TFunction } from 'i18next'
 import {
-  AtSignIcon,
+  BotIcon,
   BookOpenIcon,
   CopyIcon,
   FileCodeIcon,
@@ -91,7 +91,7 @@ export const regenerateAction: MessageAction = {
 /** Draws the list's own model picker; see MessageToolbar. */
 export const otherModelAction: MessageAction = {
   id: 'message.regenerateWithModel',
-  icon: AtSignIcon,
+  icon: BotIcon,
   label: (t) => t('chat.message.actions.regenerate_with_model'),
   group: 'write',
   isOffered: (context) =>

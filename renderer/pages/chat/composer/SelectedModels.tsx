@@ -1,5 +1,5 @@
 import type { Model } from '@shared/data/model'
-import { AtSignIcon, XIcon } from 'lucide-react'
+import { BotIcon, XIcon } from 'lucide-react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -54,7 +54,7 @@ export function SelectedModels({ own, models, onChange, onClose }: SelectedModel
             aria-label={t('chat.input.several_models')}
             title={t('chat.input.several_models')}
           >
-            <AtSignIcon aria-hidden />
+            <BotIcon aria-hidden />
           </Button>
         }
       />

@@ -6,7 +6,10 @@ import {
   useRestoreKnowledgeBase,
   useUpdateKnowledgeBase,
 } from '@renderer/hooks/knowledge'
+import { useModels } from '@renderer/hooks/models'
+import { useProviders } from '@renderer/hooks/providers'
 
+import { isServiceModel } from '../KnowledgeEmbeddingModelSelect'
 import { useKnowledgePage } from '../useKnowledgePage'
 import { KnowledgeBaseDialog } from './KnowledgeBaseDialog'
 import { KnowledgeEntityNameDialog } from './KnowledgeEntityNameDialog'
@@ -20,10 +23,17 @@ export function KnowledgeDialogs() {
   const { createBase } = useCreateKnowledgeBase()
   const { restoreBase } = useRestoreKnowledgeBase()
 
+  const { models } = useModels({ enabled: true })
+  const { providers } = useProviders({ enabled: true })
+
   switch (dialog?.kind) {
     case 'createBase': {
-      // Who chose a model once wants it again.
-      const embeddingModelId = bases.find((base) => base.status !== 'failed')?.embeddingModelId ?? null
+      // Who chose a model once wants it again, or none again.
+      const earlier = bases.find((base) => base.status !== 'failed')
+      const offered = models.find(
+        (model) => isServiceModel(model) && providers.some(({ id }) => id === model.providerId),
+      )
+      const embeddingModelId = (earlier ? earlier.embeddingModelId : offered?.id) ?? null
       return (
         <KnowledgeBaseDialog
           title={t('knowledge.add.title')}
