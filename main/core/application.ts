@@ -203,6 +203,7 @@ class Application {
   }
 
   private async handleBootConfigError(): Promise<void> {
+    postponeTrial() // It would be over before somebody has answered.
     const error = bootConfigService.getLoadError()!
     logger.warn(`Boot config load error: ${error.type} - ${error.message}`)
     await app.whenReady()

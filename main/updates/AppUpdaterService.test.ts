@@ -51,10 +51,7 @@ async function serveFeed(version: string) {
   return { source: { feed, publicKey: key }, [Symbol.dispose]: () => void server.close() }
 }
 
-it.each([
-  ['takes', '2.1.0-rc.1', true],
-  ['no longer takes', '2.0.0', false],
-])('goes on, for who %s early versions, with %s', async (_, expected, takesThem) => {
+it('brings a new version, and leaves it to the person when to use it', async () => {
   using feed = await serveFeed('2.1.0-rc.1')
   using _region = vi.spyOn(regionService, 'getCountry').mockResolvedValue('DE')
   await using app = await testApp({ services })
@@ -64,13 +61,11 @@ it.each([
   const updater = app.get('AppUpdaterService')
   Object.assign(updater, { client: new UpdateClient(feed.source, folder, '2.0.0') })
   const preferences = app.get('PreferenceService')
-  preferences.set('app.dist.auto_update.enabled', true)
-  preferences.set('app.dist.test_plan.enabled', true)
-
+  await preferences.set('app.dist.auto_update.enabled', true)
+  await preferences.set('app.dist.test_plan.enabled', true)
   expect((await updater.checkForUpdates()).updateInfo?.version).toBe('2.1.0-rc.1')
-  preferences.set('app.dist.test_plan.enabled', takesThem)
   await app.restart()
-  expect(readFileSync(path.join(folder, 'current'), 'utf8')).toBe(`${expected}\n`)
+  expect(readFileSync(path.join(folder, 'current'), 'utf8')).toBe('2.0.0\n')
 })
 
 it('ends a download that is not wanted any more, and says so', async () => {

@@ -44,8 +44,8 @@ export class AppUpdaterService extends BaseService {
   private readonly scheduler = application.get('SchedulerService')
   private readonly client = createClient()
   private download: { version: string; cancel: AbortController } | undefined
-  /** Downloaded, and taken by the next start. */
-  private waiting: Release | undefined
+  /** The version that is downloaded, and used when the person says so. */
+  private waiting: string | undefined
   private failures = 0
   private isShuttingDown = false
 
@@ -66,12 +66,8 @@ export class AppUpdaterService extends BaseService {
     this.scheduleCheck(FIRST_CHECK_MS)
   }
 
-  /** Versions lie side by side, so an update needs no more than this at the end. */
   protected override onStop(): void {
     this.cancelDownload()
-    // Who has left the early versions meanwhile doesn't get one any more without asking for it.
-    const isWanted = ['latest', this.chooseChannel()].includes(this.waiting?.channel ?? '')
-    if (isWanted && this.preferences.get('app.dist.auto_update.enabled')) this.useWaiting()
   }
 
   // ---- what windows ask -------------------------------------------------------------------------------
@@ -87,7 +83,8 @@ export class AppUpdaterService extends BaseService {
 
   quitAndInstall(): void {
     if (!this.waiting) throw new Error('No update has been downloaded')
-    this.useWaiting()
+    this.client?.use(this.waiting)
+    this.waiting = undefined
     application.markQuitting()
     setImmediate(() => void application.restart()) // The page gets its answer first.
   }
@@ -129,7 +126,7 @@ export class AppUpdaterService extends BaseService {
       }
       const info = this.describe(release)
       // Who has been told doesn't hear it again every few hours.
-      if (release.version !== this.waiting?.version && release.version !== this.download?.version) {
+      if (release.version !== this.waiting && release.version !== this.download?.version) {
         logger.info('update available', { version: release.version })
         this.tell('app.updater.available', info)
       }
@@ -182,7 +179,7 @@ export class AppUpdaterService extends BaseService {
       await client.place(release, download.cancel.signal, (progress) =>
         this.tell('app.updater.download_progress', { percent: Math.floor(100 * progress) }),
       )
-      this.waiting = release
+      this.waiting = version
       logger.info('update downloaded', { version })
       this.tell('app.updater.downloaded', info)
     } catch (error) {
@@ -202,11 +199,6 @@ export class AppUpdaterService extends BaseService {
   private cancelDownload(): void {
     this.download?.cancel.abort()
     this.download = undefined
-  }
-
-  private useWaiting(): void {
-    if (this.waiting) this.client?.use(this.waiting.version)
-    this.waiting = undefined
   }
 
   // ---- telling windows --------------------------------------------------------------------------------
