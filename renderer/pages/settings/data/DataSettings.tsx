@@ -5,6 +5,7 @@ import { SettingsContentColumn } from '@renderer/components/settings'
 import { BackupSettings } from './backup/BackupSettings'
 import { TargetSettings } from './backup/TargetSettings'
 import { BasicDataSettings } from './BasicDataSettings'
+import { ExportSettings } from './ExportSettings'
 import { ImportMenuOptions } from './import/ImportMenuOptions'
 import { ObsidianSettings } from './ObsidianSettings'
 
@@ -16,6 +17,7 @@ export function DataSettings() {
       <BackupSettings />
       <TargetSettings />
       <ImportMenuOptions />
+      <ExportSettings />
       <ObsidianSettings />
       <BasicDataSettings />
     </SettingsContentColumn>
