@@ -20,6 +20,7 @@ const backup = {
   BACKUP_DISK_FULL: { textKey: 'error.backup.disk_full' },
   BACKUP_SERVER_FULL: { textKey: 'error.backup.server_full' },
   BACKUP_WRONG_ADDRESS: { textKey: 'setup.service.unreachable' },
+  BACKUP_NO_BUCKET: { textKey: 'error.backup.no_bucket' },
   BACKUP_WRONG_PASSWORD: { textKey: 'error.backup.wrong_password' },
   BACKUP_WRONG_PAIRING_CODE: { textKey: 'settings.data.lan.refused' },
 } satisfies Record<BackupErrorCode, FailureRow>

@@ -90,8 +90,12 @@ const REFUSALS: Record<number, BackupErrorCode> = {
   401: backupErrorCodes.WRONG_PASSWORD,
   507: backupErrorCodes.SERVER_FULL,
 }
-/** S3 says so with the status that it also has for keys that may not do something. */
-const WRONG_KEY = /<Code>(?:SignatureDoesNotMatch|InvalidAccessKeyId)</
+/** S3 has one status for a wrong key and one that may not do something, and one for all that is missing. */
+const S3_REFUSALS: Record<string, BackupErrorCode> = {
+  SignatureDoesNotMatch: backupErrorCodes.WRONG_PASSWORD,
+  InvalidAccessKeyId: backupErrorCodes.WRONG_PASSWORD,
+  NoSuchBucket: backupErrorCodes.NO_BUCKET,
+}
 
 export function refusal(
   what: string,
@@ -99,8 +103,8 @@ export function refusal(
   whenMissing: BackupErrorCode = backupErrorCodes.WRONG_ADDRESS,
 ): Error {
   const message = `${what}: the server answered ${status}${reason ? ` (${reason})` : ''}`
-  const refused = WRONG_KEY.test(text) ? backupErrorCodes.WRONG_PASSWORD : REFUSALS[status]
-  const code = status === 404 ? whenMissing : refused
+  const said = S3_REFUSALS[/<Code>(\w+)</.exec(text)?.[1] ?? '']
+  const code = said ?? (status === 404 ? whenMissing : REFUSALS[status])
   if (code) return new IpcError(code, message)
   // S3 may fail after it has begun to agree.
   if (status >= 500 || (status < 300 && reason)) return new KnownError('server', message)

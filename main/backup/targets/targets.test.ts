@@ -85,6 +85,7 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
       403,
       `<Error><Message>Go away, user:${PASSWORD}, from https://x.test?sig=abc</Message></Error>`,
     )
+  if (place.startsWith('/missing/')) return void end(404, '<Error><Code>NoSuchBucket</Code></Error>')
   if (isBucket && place.startsWith('/bucket')) return void end(404, '<Error><Code>NoSuchKey</Code></Error>')
   const uploadId = url.searchParams.get('uploadId')
   if (url.searchParams.has('uploads')) {
@@ -163,11 +164,11 @@ async function serve(request: IncomingMessage, response: ServerResponse): Promis
 
 const sumOf = (bytes: Buffer): string => createHash('sha256').update(bytes).digest('hex')
 
-const openS3 = (partBytes?: number, accessKeyId = 'user'): BackupStore =>
+const openS3 = (partBytes?: number, { accessKeyId = 'user', bucket = 'bucket' } = {}): BackupStore =>
   s3Store({
     endpoint: address,
     region: '',
-    bucket: 'bucket',
+    bucket,
     accessKeyId,
     secretAccessKey: PASSWORD,
     root: 'my backups',
@@ -311,9 +312,12 @@ it('follows the rest of a list only on the server that has the password', async 
   expect(requests).toHaveLength(1)
 })
 
-it('tells a wrong key of S3 from one that may not do something', async () => {
-  await expect(openS3(undefined, 'nobody').list()).rejects.toMatchObject({
+it('tells a wrong key of S3 from one that may not do something, and a wrong bucket from both', async () => {
+  await expect(openS3(undefined, { accessKeyId: 'nobody' }).list()).rejects.toMatchObject({
     code: backupErrorCodes.WRONG_PASSWORD,
+  })
+  await expect(openS3(undefined, { bucket: 'missing' }).add(archive, 'a.zip')).rejects.toMatchObject({
+    code: backupErrorCodes.NO_BUCKET,
   })
   manner = 'refusing'
   await expect(openS3().list()).rejects.not.toHaveProperty('code')

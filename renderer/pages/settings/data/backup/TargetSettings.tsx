@@ -104,7 +104,6 @@ function S3Section() {
   const { t } = useTranslation()
   const [needed] = useMultiplePreferences({
     endpoint: 'data.backup.s3.endpoint',
-    region: 'data.backup.s3.region',
     bucket: 'data.backup.s3.bucket',
     id: 'data.backup.s3.access_key_id',
     secret: 'data.backup.s3.secret_access_key',
@@ -116,7 +115,11 @@ function S3Section() {
         label={t('settings.data.s3.endpoint')}
         input={{ ...plain, placeholder: 'https://s3.example.com' }}
       />
-      <SettingText preference="data.backup.s3.region" label={t('settings.data.s3.region')} input={plain} />
+      <SettingText
+        preference="data.backup.s3.region"
+        label={t('settings.data.s3.region')}
+        input={{ ...plain, placeholder: 'us-east-1' }}
+      />
       <SettingText preference="data.backup.s3.bucket" label={t('settings.data.s3.bucket')} input={plain} />
       <SettingText
         preference="data.backup.s3.access_key_id"
