@@ -224,9 +224,7 @@ async function open(transport: Transport, timeoutMs: number, options: ConnectOpt
   options.signal.throwIfAborted()
   const client = new Client({ name: PROGRAM_NAME, version: PROGRAM_VERSION })
   listenTo(client, options.notices)
-  client.onerror = (error) => {
-    if (isLineLost(error)) void client.close()
-  }
+  client.onerror = (error) => closeWhenLost(client, error)
   const timeout = new AbortController()
   const giveUp = () =>
     timeout.abort(new Error(t('mcp.error.no_answer', { seconds: Math.round(timeoutMs / 1000) })))
@@ -244,9 +242,11 @@ async function open(transport: Transport, timeoutMs: number, options: ConnectOpt
   }
 }
 
-/**
- * The answers to running calls can't come any more. After a break the SDK goes on over SSE with a new session, in which
- * strict servers refuse all calls, since nobody has said "initialize"; over HTTP it gives up when the server is gone.
- */
-const isLineLost = (error: Error): boolean =>
-  error instanceof SseError || error.message.startsWith('Maximum reconnection attempts')
+/** Ends calls whose answers can't come any more; the next use connects anew. */
+function closeWhenLost(client: Client, error: Error): void {
+  // The SDK would go on with a new session, in which strict servers refuse all calls: nobody has said "initialize".
+  if (error instanceof SseError) void client.close()
+  // Over HTTP each call has a connection of its own, so the server may still be there.
+  else if (error.message.startsWith('Maximum reconnection attempts'))
+    client.ping().catch(() => client.close())
+}
