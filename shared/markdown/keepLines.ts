@@ -9,9 +9,6 @@ import { toPlainMarkdown } from './toPlainMarkdown.ts'
 
 type Edit = readonly [start: number, end: number, words: string]
 
-const parse = createParser(markdownSyntax())
-const parseAnswer = createParser(markdownSyntax({ isAnswer: true }))
-
 /** An answer for programs that read Markdown by the letter. */
 export const writeAnswer = (text: string): string => keepLines(toPlainMarkdown(text), { isAnswer: true })
 
@@ -22,7 +19,7 @@ export const writeAnswer = (text: string): string => keepLines(toPlainMarkdown(t
  */
 export function keepLines(text: string, { isAnswer = false, isFile = false } = {}): string {
   const edits: Edit[] = []
-  forEachNode((isAnswer ? parseAnswer : parse)(text), (node) => {
+  forEachNode(createParser(markdownSyntax({ isAnswer }))(text), (node) => {
     const [start, end] = [node.position?.start.offset ?? 0, node.position?.end.offset]
     if (node.type === 'paragraph' && !(isFile && IS_WRAPPED.test(text.slice(start, end))))
       edits.push(...breakLines(node, text))
