@@ -17,6 +17,3 @@ export function joinFigures<Tree extends Nodes>(tree: Tree): Tree {
   })
   return tree
 }
-
-/** For whoever takes the text: with blanks that can be searched for and typed. */
-export const withPlainBlanks = (text: string): string => text.replaceAll(/(?<=[\d«])\u00A0|\u00A0(?=»)/g, ' ')

@@ -12,8 +12,8 @@ import { registerBuiltInCommands } from './commands/builtInCommands'
 import { NoteText } from './document/noteText'
 import { createRichEditorExtensions, type EditorSurroundings } from './extensions'
 import { RemoteImages } from './images/remoteImages'
-import { CopySerializer, copyWhatIsRead, keepNumbers, toPlainText } from './copy'
-import { dropInto, pasteInto, readCopy } from './paste'
+import { copyWhatIsRead, toPlainText } from './copy'
+import { dropInto, pasteInto } from './paste'
 
 registerBuiltInCommands()
 
@@ -62,10 +62,8 @@ export class NoteEditor {
       enablePasteRules: false,
       editorProps: {
         attributes: () => ({ 'aria-label': this.surroundings.label ?? '', 'data-select-all': '' }),
-        transformCopied: (copied, { state }) => keepNumbers(copied, state.selection.$from),
         clipboardTextSerializer: ({ content }) => toPlainText(content),
-        transformPastedHTML: readCopy,
-        handlePaste: (_, event, slice) => pasteInto(this.tiptap, event, slice),
+        handlePaste: (_, event, copied) => pasteInto(this.tiptap, event, copied),
         handleDrop: (_, event, __, isMoved) => !isMoved && dropInto(this.tiptap, event),
         // The framework would select the whole paragraph, which the next letter replaces.
         handleClick: (view, position, event) =>
@@ -79,7 +77,6 @@ export class NoteEditor {
       onUpdate: () => this.#onChange?.(),
       onTransaction: () => this.#listeners.forEach((listener) => listener()),
     })
-    this.tiptap.view.setProps({ clipboardSerializer: new CopySerializer(this.tiptap.schema) })
     // React would go through all the text at each of its changes, to remember a selection that the editor keeps itself.
     Object.defineProperty(this.tiptap.view.dom, 'contentEditable', { value: 'inherit' })
     this.setText(text)

@@ -12,7 +12,6 @@ import {
   readComposerClipboardFragmentFromSessionCache,
   writeComposerRichClipboardContent,
 } from '.'
-import { joinCells } from './joinCells'
 
 const token = (kind: string, id: string, textOffset: number, more: object = {}) => ({
   kind,
@@ -109,13 +108,4 @@ it('gives a question as text for exports', () => {
     composer: { version: 1, tokens },
   } as never)
   expect(getComposerTextFromMessage({ role: 'user', parts: [reply] }, '')).toBe('> said\n\nWhy?')
-})
-
-it('keeps the rows of a table that is copied from a text of LibreOffice', () => {
-  const html =
-    '<meta name="generator" content="LibreOffice 7.4"/><p>To do:</p><table><tr><th><p>What</p></th><th><p>Who</p></th></tr>' +
-    '<tr><td><p>Order\n\t\tthe bus</p></td><td><p><br/></p></td></tr><tr><td><p>Write</p></td><td><p>Ann</p></td></tr></table><p>End</p>'
-  const text = 'To do:\nWhat\nWho\nOrder the bus\n\nWrite\nAnn\nEnd'
-  expect(joinCells(text, html)).toBe('To do:\nWhat\tWho\nOrder the bus\t\nWrite\tAnn\nEnd')
-  expect(joinCells(text, '<table><tr><td>What</td><td>Who</td></tr></table>')).toBe(text)
 })

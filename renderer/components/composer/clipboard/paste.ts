@@ -19,7 +19,6 @@ import {
   type ComposerClipboardSegment,
   createComposerAttachmentFromComposerClipboardToken,
 } from './fragment'
-import { joinCells } from './joinCells'
 import {
   createComposerRichClipboardContentFromDraft,
   readComposerClipboardFragmentFromDataTransfer,
@@ -45,7 +44,7 @@ export function pasteIntoComposer(
   data: DataTransfer,
   options: PasteOptions,
 ): boolean {
-  const text = joinCells(data.getData('text/plain') || data.getData('text'), data.getData('text/html'))
+  const text = data.getData('text/plain') || data.getData('text')
   if (text) {
     pasteText(editor, text, readComposerClipboardFragmentFromDataTransfer(data), options)
     return true

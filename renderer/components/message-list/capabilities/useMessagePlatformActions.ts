@@ -1,11 +1,11 @@
 import { createFilePathHandle } from '@shared/data/file'
-import { withPlainBlanks } from '@shared/markdown/figures'
 import { useMemo } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { writeComposerRichClipboardContent } from '@renderer/components/composer/clipboard'
 import { copyImage } from '@renderer/components/image-preview'
 import { copyBy, copyText, toast } from '@renderer/components/kit'
+import { readTable } from '@renderer/components/message/selection'
 import { openInEditor } from '@renderer/hooks/externalEditors'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { safeOpen } from '@renderer/services/safeOpen'
@@ -25,11 +25,7 @@ export function useMessagePlatformActions() {
         copyBy(() => writeComposerRichClipboardContent({ html: '', customFormats: {}, ...content }), options),
       copyImage,
       exportTableAsExcel: telling(async (table: HTMLTableElement) => {
-        // Not that for the names of columns that have none.
-        const shown = Array.from(table.rows).filter((row) => row.checkVisibility())
-        const rows = shown.map(({ cells }) =>
-          Array.from(cells, (cell) => withPlainBlanks(cell.innerText.trim())),
-        )
+        const { rows } = readTable(table)
         const fileName = readHeadingAbove(table) || t('message.table.file_name')
         if (await ipcApi.request('export.excel.from_table', { rows, fileName }))
           toast.success(t('common.saved'))

@@ -8,14 +8,19 @@ import { CitationTooltip } from './CitationTooltip'
 import { isLinkedCitation } from './markers'
 
 /** The number of a source in a text. */
-export function CitationSup({ node: _node, ...rest }: ElementProps<'sup'> & { 'data-citation'?: string }) {
+export function CitationSup({
+  node: _node,
+  children,
+  ...rest
+}: ElementProps<'sup'> & { 'data-citation'?: string }) {
   const { t } = useTranslation()
   const registry = useChatMarkdownRender()?.citationRegistry
   const number = Number(rest['data-citation'])
   const citation = number > 0 && Number.isSafeInteger(number) ? registry?.get(number) : undefined
+  const text = number > 0 ? [<span key="start">[</span>, children, <span key="end">]</span>] : children
   // The number of a page is a link, which has the card itself.
   if (!citation || isLinkedCitation(citation)) {
-    return <sup {...mergeUiProps(rest, 'chat.citation-sup')} />
+    return <sup {...mergeUiProps(rest, 'chat.citation-sup')}>{text}</sup>
   }
   return (
     <CitationTooltip citation={citation}>
@@ -24,7 +29,9 @@ export function CitationSup({ node: _node, ...rest }: ElementProps<'sup'> & { 'd
         role="button"
         tabIndex={0}
         aria-label={t('message.citation_source', { number })}
-      />
+      >
+        {text}
+      </sup>
     </CitationTooltip>
   )
 }

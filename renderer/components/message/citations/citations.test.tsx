@@ -59,10 +59,10 @@ it('shows the sources of an answer as numbers that lead to them, and leaves code
     [...document.querySelectorAll('a:has(sup)')].map((link) => [link.textContent, link.getAttribute('href')])
   await vi.waitFor(() =>
     expect(numbers()).toEqual([
-      ['1', 'https://two.example/'],
-      ['2', 'https://one.example/a_(b)?c=1%7C2'],
-      ['1', 'https://two.example/'],
-      ['1', 'https://two.example/'],
+      ['[1]', 'https://two.example/'],
+      ['[2]', 'https://one.example/a_(b)?c=1%7C2'],
+      ['[1]', 'https://two.example/'],
+      ['[1]', 'https://two.example/'],
     ]),
   )
   expect(document.body.textContent).toContain('Nothing.')

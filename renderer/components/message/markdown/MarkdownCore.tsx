@@ -5,7 +5,7 @@ import { createContext, useEffect, useMemo, useRef } from 'react'
 import { cn } from '@renderer/components/kit'
 import { useLatest } from '@renderer/hooks/useLatest'
 
-import { copySelection } from '../selection/selectionHtml'
+import { copySelection } from '../selection/copySelection'
 import { CHAT_MARKDOWN_COMPONENTS } from './elements'
 import { useRawHtml } from './html/useRawHtml'
 import { useSoftArrival } from './reveal/useSoftArrival'
@@ -13,7 +13,6 @@ import { selectParagraph } from './selectParagraph'
 import { completeMarkdown } from './source/completeMarkdown'
 import { MarkdownWriter, type WriterOptions } from './tree/MarkdownWriter'
 
-// Whatever is read here: the browser would copy it with the letters and colours of the page.
 document.addEventListener('copy', copySelection)
 
 interface MarkdownCoreProps extends WriterOptions {

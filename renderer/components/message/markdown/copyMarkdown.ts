@@ -3,10 +3,6 @@ import type { Element } from 'hast'
 import { blobToDataUrl, getImageBlobFromSource } from '@renderer/services/images'
 import { loggerService } from '@renderer/services/LoggerService'
 
-import { keepDigits } from '../selection/keepDigits'
-import { keepFirstItem } from '../selection/keepFirstItem'
-import { sayDirections } from '../selection/sayDirections'
-
 const logger = loggerService.withContext('Markdown')
 
 /** As others than this page want it: without its colours, and with its pictures in the text itself. */
@@ -27,9 +23,7 @@ export async function markdownToPlainHtml(markdown: string): Promise<string> {
       return embedPicture(image, src)
     }),
   )
-  sayDirections(page.content)
-  keepDigits(page.content)
-  keepFirstItem(page.content)
+  for (const block of page.content.children) block.setAttribute('dir', 'auto')
   return page.innerHTML
 }
 

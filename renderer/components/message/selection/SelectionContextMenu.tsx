@@ -6,26 +6,25 @@ import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command
 import { copyBy } from '@renderer/components/kit'
 
 import { writeClipboard } from '../markdown/copyMarkdown'
-import { extractSelectedText } from './extractSelectedText'
 import { getPictureItems } from './pictureItems'
-import { copySelection } from './selectionHtml'
 
 type Pressable = ReactElement<HTMLAttributes<HTMLElement> & { 'data-ui'?: string }>
 
 /** The right-click menu of messages: what is selected can be copied as it was written, and a picture be kept. */
 export function SelectionContextMenu({ children }: { children: Pressable }) {
   const { t } = useTranslation()
-  const [pressed, setPressed] = useState<{ target: EventTarget; selected?: Selected }>()
+  const [pressed, setPressed] = useState<{ target: EventTarget; copied: DataTransfer }>()
   const getItems = (): CommandMenuExtraItem[] => [...getPictureItems(pressed?.target), ...getTextItems()]
   const getTextItems = (): CommandMenuExtraItem[] => {
-    if (!pressed?.selected) return []
-    const { text, copied, html } = pressed.selected
+    const text = pressed?.copied.getData('text/plain') ?? ''
+    if (!text.trim()) return [] // A double click beside a text selects a line break.
+    const html = pressed!.copied.getData('text/html')
     return [
       {
         type: 'item',
         id: 'selection.copy',
         label: t('common.copy'),
-        onSelect: () => void copyBy(() => writeClipboard(copied, html)),
+        onSelect: () => void copyBy(() => writeClipboard(text, html)),
       },
       {
         type: 'item',
@@ -40,30 +39,16 @@ export function SelectionContextMenu({ children }: { children: Pressable }) {
     <CommandContextMenu location="chat.message.context" getExtraItems={getItems}>
       {cloneElement(children, {
         // The press on the item may end the selection.
-        onContextMenuCapture: ({ target }) => setPressed({ target, selected: readSelection() }),
+        onContextMenuCapture: ({ target }) => setPressed({ target, copied: readSelection() }),
       })}
     </CommandContextMenu>
   )
 }
 
-interface Selected {
-  text: string
-  copied: string
-  html: string
-}
-
-function readSelection(): Selected | undefined {
-  const selection = getSelection()
-  if (!selection || !/\S/.test(selection.toString())) return undefined // A double click beside a text selects a line break.
+/** As by keys: the list of messages draws what is selected and out of sight, and code gives its own lines. */
+function readSelection(): DataTransfer {
   const clipboardData = new DataTransfer()
   const event = new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true })
-  // As by keys: the list of messages first draws what is selected and out of sight.
-  selection.anchorNode!.dispatchEvent(event)
-  copySelection(event)
-  const text = extractSelectedText(selection)
-  return {
-    text,
-    copied: clipboardData.getData('text/plain') || text,
-    html: clipboardData.getData('text/html'),
-  }
+  getSelection()?.anchorNode?.dispatchEvent(event)
+  return clipboardData
 }

@@ -1,4 +1,5 @@
 export { CopyButton } from './CopyButton'
+export { ANSWER_COPY, readTable } from './copyOf'
+export { copySelection } from './copySelection'
 export { extractSelectedText } from './extractSelectedText'
 export { SelectionContextMenu } from './SelectionContextMenu'
-export { copySelection } from './selectionHtml'

@@ -11,7 +11,7 @@ export const BlockMath = Node.create({
   group: 'block',
   atom: true,
   addAttributes: () => ({ latex: { default: '' } }),
-  parseHTML: () => [{ tag: 'div[data-type="block-math"]' }],
+  parseHTML: () => [{ tag: '[data-type="block-math"]' }],
   // Other programs show the text of a copy.
   renderHTML: ({ node, HTMLAttributes }) => [
     'div',

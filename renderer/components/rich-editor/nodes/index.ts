@@ -127,11 +127,7 @@ const NoteTaskList = TaskList.extend({
   },
 })
 
-/** Copies have a sign for its box. */
 export const NoteTaskItem = TaskItem.extend({
-  parseHTML() {
-    return [{ tag: 'span[data-tick]', ignore: true }, ...(this.parent?.() ?? [])]
-  },
   parseMarkdown(token, helpers) {
     const nested = token.nestedTokens as MarkdownToken[] | undefined
     return this.parent!({ ...token, nestedTokens: nested && toParagraphs(nested) }, helpers)

@@ -1,5 +1,4 @@
 import { InputRule, Node } from '@tiptap/core'
-import type { Node as DocumentNode } from '@tiptap/pm/model'
 
 import { FORMAT_TAG, RAISED_TEXT } from './formats'
 
@@ -22,9 +21,6 @@ const TAG =
 
 /** What leads to a note at the foot, and stands before it there. */
 const FOOTNOTE = /^\[\^([^\s[\]]+)\](?!\()/
-
-export const nameOfFootnote = ({ type, attrs }: DocumentNode): string | undefined =>
-  type.name === 'inlineSource' ? FOOTNOTE.exec(attrs.source)?.[1] : undefined
 
 /** A tag or comment within a line, or the number of a note at the foot. */
 export const InlineSource = Node.create({

@@ -1,13 +1,12 @@
 import { CopyIcon, FileSpreadsheetIcon } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { type RefObject, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { Button, isTabPressed } from '@renderer/components/kit'
 import { useOptionalMessageListActions } from '@renderer/components/message-list'
 
 import { useColumnWidths } from './columnWidths'
-import { formatCopy } from '../../selection/selectionHtml'
-import { showSources } from './formulaSources'
+import { htmlOf, readTable } from '../../selection/copyOf'
 import type { ElementProps } from './types'
 
 interface TableProps extends ElementProps<'table'> {
@@ -48,43 +47,20 @@ export function Table({ node: _node, isLong = false, ...rest }: TableProps) {
       >
         <table {...rest} ref={table} className={isLong ? 'long-table' : undefined} dir="auto" />
       </div>
-      {(isPointedAt || hasKeyboard) && <TableActions read={(reader) => readWhole(table.current!, reader)} />}
+      {(isPointedAt || hasKeyboard) && <TableActions table={table} />}
     </div>
   )
 }
 
-/** Rows that the browser leaves out have no words until they are laid out, and formulas are read as they were written. */
-function readWhole(table: HTMLTableElement, reader: (table: HTMLTableElement) => void): void {
-  table.toggleAttribute('data-whole', true)
-  const restore = showSources([...table.querySelectorAll('.formula')])
-  reader(table)
-  restore()
-  table.removeAttribute('data-whole')
-}
-
-/** The numbers of sources and footnotes: behind a figure they would be digits of it, and "1200" would be "12001". */
-const SOURCES = 'sup[data-citation], a:has(> sup[data-citation]), sup:has(> [data-footnote-ref])'
-
-/** A cell stands on one line, or whoever takes the text would begin a new row. */
-const textOfTable = ({ rows }: HTMLTableElement): string =>
-  Array.from(rows)
-    // Not that for the names of columns that have none.
-    .filter((row) => row.checkVisibility())
-    .map(({ cells }) =>
-      Array.from(cells, ({ innerText }) => innerText.trim().replaceAll(/\s+/g, ' ')).join('\t'),
-    )
-    .join('\n')
-
-function TableActions({ read }: { read: (reader: (table: HTMLTableElement) => void) => void }) {
+function TableActions({ table }: { table: RefObject<HTMLTableElement | null> }) {
   const { t } = useTranslation()
   const { copyRichContent, exportTableAsExcel } = useOptionalMessageListActions() ?? {}
-  const copy = () =>
-    read((table) => {
-      const copied = document.createElement('div')
-      copied.append(table.cloneNode(true))
-      for (const number of copied.querySelectorAll(SOURCES)) number.remove()
-      void copyRichContent?.({ plainText: textOfTable(table), html: formatCopy(copied) })
-    })
+  const copy = () => {
+    const { copy: copied, rows } = readTable(table.current!)
+    // Whoever takes the text would begin a new row at each line end.
+    const lines = rows.map((cells) => cells.map((cell) => cell.replaceAll(/\s+/g, ' ')).join('\t'))
+    void copyRichContent?.({ plainText: lines.join('\n'), html: htmlOf(copied) })
+  }
   if (!copyRichContent && !exportTableAsExcel) return null
   return (
     <div className="pointer-events-none absolute -top-7.5 right-0 bottom-0 in-[.stretch>:first-child]:top-0">
@@ -103,7 +79,7 @@ function TableActions({ read }: { read: (reader: (table: HTMLTableElement) => vo
             variant="ghost"
             size="icon-sm"
             aria-label={t('message.table.to_excel')}
-            onClick={() => read((table) => void exportTableAsExcel(table))}
+            onClick={() => void exportTableAsExcel(table.current!)}
           >
             <FileSpreadsheetIcon aria-hidden />
           </Button>

@@ -289,7 +289,7 @@ const mentionFootnote =
   (footnotes: string[]) =>
   (_: unknown, { identifier }: FootnoteReference): Element => {
     if (!footnotes.includes(identifier)) footnotes.push(identifier)
-    const number = { type: 'text' as const, value: String(footnotes.indexOf(identifier) + 1) }
+    const number = { type: 'text' as const, value: `[${footnotes.indexOf(identifier) + 1}]` }
     const properties = { href: `#fn-${encodeURIComponent(identifier)}`, dataFootnoteRef: true }
     const link: Element = { type: 'element', tagName: 'a', properties, children: [number] }
     return { type: 'element', tagName: 'sup', properties: {}, children: [link] }
