@@ -275,8 +275,13 @@ export async function cleanupOldBackups(
   if (!(maxBackups > 0)) return null
   try {
     const names = (await store.list(signal)).map(({ fileName }) => fileName).filter(isOwnArchive)
-    // By the time in their names: servers may tell another one, or none.
-    const older = names.filter((name) => name !== newest).toSorted((a, b) => (a < b ? 1 : -1))
+    // By the time in their names: servers may tell another one, or none. One that is still to come was written by a wrong
+    // clock that has been set right since, so those are the oldest.
+    const now = createBackupFileName()
+    const isToCome = (name: string) => Number(name > now)
+    const older = names
+      .filter((name) => name !== newest)
+      .toSorted((a, b) => isToCome(a) - isToCome(b) || (a < b ? 1 : -1))
     const kept = isOwnArchive(newest) ? maxBackups - 1 : maxBackups
     for (const name of older.slice(kept)) await deleteWithRetry(store, name, signal)
     return null

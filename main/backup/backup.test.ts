@@ -36,6 +36,7 @@ import { backUpIntoFolder, backupManager } from './BackupManager'
 import { createDirectBackupMetadata } from './metadata'
 import { readRestoreOutcome } from './restore/outcome'
 import { runBackupRestoreGate } from './restore/promotion'
+import { folderStore } from './targets/folderStore'
 
 const services = { DbService, CacheService, PreferenceService }
 let app: TestApp<typeof services>
@@ -367,7 +368,7 @@ describe('a backup', () => {
     expect(readdirSync(disk).toSorted()).toEqual(places.toSorted())
   })
 
-  it('with a time that is still to come does not count as the last one', async () => {
+  it('with a time that is still to come does not count as the last one, and is the first to go', async () => {
     await preferences().set('data.backup.local.dir', disk)
     for (const year of [2020, 2099]) {
       const file = path.join(disk, createBackupFileName().replace(/\d{4}/, String(year)))
@@ -375,6 +376,8 @@ describe('a backup', () => {
       utimesSync(file, new Date(year, 0), new Date(year, 0))
     }
     expect(await backupManager.findLastTime('local')).toBe(new Date(2020, 0).getTime())
+    const { result } = await backupManager.backUp(folderStore(disk), { isSlim: true, maxBackups: 2 })
+    expect(readdirSync(disk).toSorted()).toEqual([expect.stringContaining('.2020'), path.basename(result)])
   })
 
   it('of the database alone leaves files as they are when it is restored', async () => {
