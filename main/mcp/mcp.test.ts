@@ -71,6 +71,9 @@ it('connects a program once for all who ask, and leaves nothing of it behind', a
   expect(await runtime().callTool({ serverId: id, name: 'echo', args: '{"text":"Hi"}' })).toEqual({
     content: [{ type: 'text', text: 'Hi' }],
   })
+  expect(await runtime().callTool({ serverId: id, name: 'measure' })).toEqual({
+    content: [{ type: 'text', text: '{"degrees":21}' }],
+  })
   expect(await runtime().getServerVersion(id)).toBe('1.2.3')
   expect(await runtime().listPrompts(id)).toMatchObject([{ name: 'greet', serverId: id }])
   expect(await runtime().listResources(id)).toMatchObject([{ uri: 'memo://note', serverName: 'my server' }])

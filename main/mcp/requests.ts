@@ -43,12 +43,17 @@ export const requestTools = (client: Client) => listAll(client, 'tools/list', 't
 export const requestPrompts = (client: Client) => listAll(client, 'prompts/list', 'prompts')
 export const requestResources = (client: Client) => listAll(client, 'resources/list', 'resources')
 
-/** Most servers send each result twice, the second time for programs (`structuredContent`). Models read one of them. */
+/**
+ * Most servers send each result twice, the second time for programs (`structuredContent`). Models read one of them: the
+ * second where the first says nothing.
+ */
 const CallResult = z
   .looseObject({ content: z.unknown(), isError: z.boolean().optional() })
-  .transform(({ content, isError, ...others }) =>
-    Array.isArray(content) && content.length > 0 ? { content, isError } : { content, isError, ...others },
-  )
+  .transform(({ content, isError, structuredContent, ...others }) => {
+    if (recordsOf(content).some(({ type, text }) => type !== 'text' || text)) return { content, isError }
+    if (structuredContent === undefined) return { content, isError, ...others }
+    return { content: [{ type: 'text', text: JSON.stringify(structuredContent) }], isError }
+  })
 
 export const requestToolCall = (client: Client, name: string, args: Listed, options: RequestOptions) =>
   client.request({ method: 'tools/call', params: { name, arguments: args } }, CallResult, options)

@@ -22,6 +22,14 @@ server.registerTool(
   { description: 'Says it again', inputSchema: echoed, outputSchema: echoed },
   (input) => ({ ...text(input.text), structuredContent: input }),
 )
+server.registerTool(
+  'measure',
+  { description: 'Answers programs alone', outputSchema: { degrees: z.number() } },
+  () => ({
+    content: [],
+    structuredContent: { degrees: 21 },
+  }),
+)
 server.registerTool('sleep', { description: 'Sleeps', inputSchema: { ms: z.number() } }, async ({ ms }) => {
   await sleep(ms)
   return text('awake')
