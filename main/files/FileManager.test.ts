@@ -381,7 +381,7 @@ it('keeps pages away from its own folder and from what the program keeps to itse
     'projects/a.jsonl',
   ].map((name) => put(`userData/Data/Claude/${name}`))
   const drawing = put('home/endless.svg')
-  writeFileSync(drawing, '<svg><g id="a"><use href="#a"/></g></svg>')
+  writeFileSync(drawing, '<!DOCTYPE svg [<!ENTITY a "#a">]><svg><g id="a"><use href="&a;"/></g></svg>')
   const targets = [picture, stored, plan!, output!, transcript!, keys, cookies, '/missing', drawing]
   const answers = await Promise.all(targets.map(mayPagesLoad))
   expect(answers).toEqual([true, true, true, true, false, false, false, false, false])

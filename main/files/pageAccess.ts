@@ -29,7 +29,20 @@ export async function mayPagesLoad(file: string): Promise<boolean> {
   if (!/\.svg$/i.test(file)) return true
   const text = await readFile(file, 'utf8').catch(() => '') // The answer says what is wrong with it.
   const { DOMParser } = await import('linkedom')
-  return !isHeavyDrawing(new DOMParser().parseFromString(text, 'image/svg+xml') as unknown as Document)
+  const parse = (svg: string) =>
+    new DOMParser().parseFromString(expandEntities(svg), 'image/svg+xml') as unknown as Document
+  return !isHeavyDrawing(parse(text), parse)
+}
+
+/** As browsers do, which this reader of XML doesn't. */
+function expandEntities(svg: string): string {
+  const entities = new Map(
+    Array.from(svg.matchAll(/<!ENTITY\s+([\w:.-]+)\s+["']([^"']{0,200})/g), ([, name, value]) => [
+      name,
+      value,
+    ]),
+  )
+  return entities.size > 0 ? svg.replace(/&([\w:.-]+);/g, (whole, name) => entities.get(name) ?? whole) : svg
 }
 
 /**

@@ -2,6 +2,7 @@ import { isHeavyDrawing } from '@shared/utils/heavyDrawings'
 import DOMPurify from 'dompurify'
 
 import i18n from '@renderer/i18n'
+import { parseSvg } from '@renderer/services/images/heavyDrawings'
 
 /** Controls that would pass for those of the application. */
 const CONTROLS = ['form', 'input', 'button', 'textarea', 'select', 'dialog', 'audio', 'video']
@@ -32,7 +33,7 @@ export function sanitizeSvg(text: string): DocumentFragment {
       else if (!isHarmless(element, name, value)) element.removeAttribute(name)
     }
   }
-  if (isHeavyDrawing(drawing)) throw new Error(i18n.t('preview.too_large'))
+  if (isHeavyDrawing(drawing, parseSvg)) throw new Error(i18n.t('preview.too_large'))
   return drawing
 }
 

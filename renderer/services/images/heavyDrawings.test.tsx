@@ -15,6 +15,15 @@ it.each([
   ['the old attribute', bomb.replaceAll(' href', ' xlink:href')],
   ['names for addresses', `<!DOCTYPE svg [<!ENTITY a "#g">]>${bomb.replaceAll('"#g', '"&a;')}`],
   ['fillings', svg(nested((name) => `<rect fill="url(#${name})"/>`).replaceAll(/(<\/?)g/g, '$1pattern'))],
+  [
+    'styles',
+    svg(
+      `<style>${Array.from({ length: 9 }, (_, at) => `.g${at} { fill: url("#g${at}") }`).join('')}</style>` +
+        nested((name) => `<rect class="a ${name}"/>`),
+    ),
+  ],
+  ['a drawing within a drawing', svg(`<image href="data:image/svg+xml;base64,${btoa(bomb)}"/>`)],
+  ['groups whose names are there twice', bomb.replace('</svg>', '<g id="g7"/></svg>')],
   ['itself', svg('<g id="a"><use href="#a"/></g>')],
   ['an endless row', svg(nested(use, 5000).replaceAll(/(<use[^>]*>)+/g, '$1'))],
 ])('refuses a drawing that multiplies by %s', (_, text) => {
