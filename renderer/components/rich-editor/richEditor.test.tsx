@@ -737,35 +737,6 @@ it('shows images from the web when they are asked for, and at once where the use
   await expect.element(waiting).toHaveAccessibleName(/^Picture/)
 })
 
-it('draws the diagrams of a note, and shows their source to whoever writes in them', async () => {
-  const diagram = (size: number) => `\`\`\`svg\n<svg viewBox="0 0 ${size} 9"><g/></svg>\n\`\`\`\n`
-  const text = `above\n\n${diagram(20)}\nbelow\n\n\`\`\`svg\n<p>none</p>\n\`\`\`\n`
-  const { editor, onChange } = await open(text)
-  const drawing = () => document.querySelector('.note-diagram')!
-  const shown = () =>
-    drawing().checkVisibility() && drawing().shadowRoot?.querySelector('svg')?.getAttribute('viewBox')
-  const heights = () =>
-    Array.from(document.querySelectorAll('.note-text pre'), ({ clientHeight }) => clientHeight)
-  await expect.poll(shown).toBe('0 0 20 9')
-  expect(heights()).toEqual([1, expect.toSatisfy((height: number) => height > 20)])
-
-  await userEvent.keyboard('{ArrowDown}')
-  await expect.poll(shown).toBe(false)
-  expect(heights()[0]).toBeGreaterThan(20)
-  for (const key of ['ArrowDown', 'ArrowUp', 'ArrowDown']) {
-    await userEvent.keyboard(`{${key}}`)
-    await expect.poll(shown).toBe(key === 'ArrowDown' && '0 0 20 9')
-  }
-  expect(editor.getMarkdown()).toBe(text)
-
-  await userEvent.click(drawing(), { position: { x: 50, y: 9 } })
-  await userEvent.keyboard(`${'{ArrowRight}'.repeat('<svg viewBox="0 0 '.length)}3{Delete}`)
-  expect(shown()).toBe(false)
-  await page.getByText('below').click()
-  await expect.poll(shown).toBe('0 0 30 9')
-  expect(onChange.mock.lastCall?.[0]()).toBe(text.replace(diagram(20), diagram(30)))
-})
-
 it('goes the way of Arabic in its lists and tables, but not in its formulas', async () => {
   await open('- المعادلة $a = b$\n\n| أ | ب |\n| --- | --- |\n| ج | د |\n')
   await expect.poll(() => document.querySelectorAll('.katex-html .mathnormal')).toHaveLength(2)

@@ -1,4 +1,4 @@
-import { drawAllDiagrams, measureBlocks } from '@renderer/components/rich-editor'
+import { measureBlocks } from '@renderer/components/rich-editor'
 import { type CaptureAction, sharePicture } from '@renderer/conversation/capture/sharePicture'
 import { captureScrollable } from '@renderer/services/images'
 
@@ -17,10 +17,7 @@ export const exportNoteAsImage = (name: string, action: CaptureAction): Promise<
     name,
     async () => {
       const element = getScrollableElement()
-      if (element) {
-        await drawAllDiagrams(element)
-        await measureBlocks(element)
-      }
+      if (element) await measureBlocks(element)
       const canvas = await captureScrollable({ current: element ?? null })
       if (!canvas) throw new Error('No note is shown')
       return canvas

@@ -1,14 +1,13 @@
-import { type Editor, InputRule, textblockTypeInputRule } from '@tiptap/core'
+import { InputRule, textblockTypeInputRule } from '@tiptap/core'
 import type { CodeBlockOptions } from '@tiptap/extension-code-block'
 import type { Node } from '@tiptap/pm/model'
-import { Plugin, PluginKey, Selection, type Transaction } from '@tiptap/pm/state'
+import { Plugin, PluginKey, type Transaction } from '@tiptap/pm/state'
 import type { EditorView } from '@tiptap/pm/view'
 
 import { getDialect } from '../document/dialect'
 import { NoteCodeBlock } from '../nodes'
 import { outsideCells } from '../tables/keepOutOfCells'
 import { createCodeBlockView } from './codeBlockView'
-import { createCursorPlugin } from './cursorInCode'
 import { createHighlightPlugin } from './highlightPlugin'
 
 interface CodeBlockShikiOptions extends CodeBlockOptions {
@@ -62,8 +61,6 @@ export const CodeBlockShiki = NoteCodeBlock.extend<CodeBlockShikiOptions>({
       // The ways out: on its last line, and where it is empty.
       ArrowDown: this.parent?.().ArrowDown ?? (() => false),
       Backspace: this.parent?.().Backspace ?? (() => false),
-      ArrowUp: () => enterFromBelow(this.editor, 'up'),
-      ArrowLeft: () => enterFromBelow(this.editor, 'left'),
     }
   },
   addProseMirrorPlugins() {
@@ -79,12 +76,7 @@ export const CodeBlockShiki = NoteCodeBlock.extend<CodeBlockShikiOptions>({
         },
       },
     })
-    return [
-      ...(this.parent?.() ?? []),
-      createHighlightPlugin(this.name, this.options.theme),
-      createCursorPlugin(this.editor, this.type),
-      events,
-    ]
+    return [...(this.parent?.() ?? []), createHighlightPlugin(this.name, this.options.theme), events]
   },
 })
 
@@ -102,18 +94,6 @@ function writeOut(tr: Transaction): true {
       : getDialect().write([node.type.schema.nodes.paragraph!.create(null, node.mark([]))])
     tr.replaceWith(position, position + 1, text ? node.type.schema.text(text) : [])
   }
-  return true
-}
-
-/** The picture of a diagram lies between its code and the text below, and the browser would lose the cursor in it. */
-function enterFromBelow({ view }: Editor, direction: 'up' | 'left'): boolean {
-  const { selection, doc, tr } = view.state
-  const { $from, empty } = selection
-  if (!empty || !$from.parent.isTextblock || !view.endOfTextblock(direction)) return false
-  const above = Selection.findFrom(doc.resolve($from.before()), -1)
-  const block = above?.$from.parent.type.spec.code && view.nodeDOM(above.$from.before())
-  if (!(block instanceof HTMLElement && block.hasAttribute('data-drawn'))) return false
-  view.dispatch(tr.setSelection(above!).scrollIntoView())
   return true
 }
 

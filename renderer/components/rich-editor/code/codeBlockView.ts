@@ -2,10 +2,6 @@ import type { NodeViewRenderer } from '@tiptap/core'
 
 import i18n from '@renderer/i18n'
 
-import { getSpecialKind } from '../../message/code/specialViews'
-import { DiagramNodeView } from '../views/DiagramNodeView'
-import { holdsCursor } from './cursorInCode'
-
 const LANGUAGES_ID = 'note-code-languages'
 
 /** The names that can be chosen; loaded when somebody looks for one. */
@@ -18,8 +14,8 @@ async function offerLanguages(): Promise<void> {
   list.append(...bundledLanguagesInfo.map(({ id, name }) => new Option(name, id)))
 }
 
-/** The code, with its language in the corner. It shows as the picture that it describes while the cursor is elsewhere. */
-export const createCodeBlockView: NodeViewRenderer = ({ node, editor, getPos, decorations }) => {
+/** The code, with its language in the corner. */
+export const createCodeBlockView: NodeViewRenderer = ({ node, editor, getPos }) => {
   const dom = document.createElement('div')
   dom.className = 'codeBlockShiki'
   const language = document.createElement('input')
@@ -39,24 +35,6 @@ export const createCodeBlockView: NodeViewRenderer = ({ node, editor, getPos, de
     if (document.activeElement !== language) language.value = String(attrs.language ?? '')
     language.readOnly = !editor.isEditable
   }
-  const portals = editor.storage.portals.store
-  let drawing: number | undefined
-  let drawn: typeof node | undefined
-  const draw = (next: typeof node, around: typeof decorations) => {
-    // Nobody needs a picture of half the code.
-    if (holdsCursor(around) || next === drawn) return
-    drawn = next
-    const isDiagram = getSpecialKind(String(next.attrs.language ?? ''), next.textContent) !== undefined
-    if (drawing !== undefined && isDiagram) portals.update(drawing, next)
-    else if (isDiagram)
-      drawing = portals.add({ node: next, editor, getPos, element: dom, Component: DiagramNodeView })
-    else stopDrawing()
-  }
-  const stopDrawing = () => {
-    if (drawing !== undefined) portals.remove(drawing)
-    drawing = undefined
-    dom.removeAttribute('data-drawn')
-  }
   const store = () => {
     const position = getPos()
     const current = position === undefined ? null : editor.state.doc.nodeAt(position)
@@ -70,18 +48,15 @@ export const createCodeBlockView: NodeViewRenderer = ({ node, editor, getPos, de
     if (key === 'Enter' || key === 'Escape') editor.view.focus()
   })
   show(node)
-  draw(node, decorations)
   return {
     dom,
     contentDOM,
-    update: (next, around) => {
+    update: (next) => {
       if (next.type !== node.type) return false
       show(next)
-      draw(next, around)
       return true
     },
-    destroy: stopDrawing,
-    // The picture has its events for itself.
+    // The field of its language has its events for itself.
     stopEvent: ({ target }) => target instanceof Node && target !== dom && !pre.contains(target),
     // A cursor beside the code must be led into the text: what is typed there would be seen, but not stored.
     ignoreMutation: ({ type, target }) => type !== 'selection' && !contentDOM.contains(target),

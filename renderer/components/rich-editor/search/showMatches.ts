@@ -48,19 +48,11 @@ export async function scrollToMatch(
   for (let step = 0; step < STEPS && !view.isDestroyed && view.state.doc === doc; step += 1) {
     const range = rangeOf(view, match)
     const frame = container.getBoundingClientRect()
-    const { top, bottom } = findBox(range)
+    const { top, bottom } = range.getBoundingClientRect()
     // Neighbours in sight don't move the text.
     if (top < frame.top + SEARCH_HEIGHT || bottom > frame.bottom)
       container.scrollBy({ top: top - frame.top - container.clientHeight / 3, behavior: 'instant' })
     revealInNestedAreas(range, container)
     await new Promise(requestAnimationFrame)
   }
-}
-
-/** The source of a diagram may be folded away behind its picture. */
-function findBox(range: Range): DOMRect {
-  const box = range.getBoundingClientRect()
-  let element = range.startContainer.parentElement
-  while (element && !element.checkVisibility()) element = element.parentElement
-  return box.height > 0 || !element ? box : element.getBoundingClientRect()
 }
