@@ -59,14 +59,3 @@ it('forgets the knowledge bases and translations of the old text, and keeps the 
     replaceComposerEditableMessageParts([text('old'), tool, translation, scope, file('1')], edited),
   ).toEqual([...edited, tool])
 })
-
-it('shows the sources of an answer by their numbers while it is edited', () => {
-  const output = ['x-1', 'x-2'].map((id) => ({ id, title: id, content: '' }))
-  const search = { type: 'tool-kb_search', toolCallId: 't', state: 'output-available', input: {}, output }
-  const said = (content: string) => ({ type: 'text', text: content }) as MessagePart
-  const parts = [search as MessagePart, said('So [cite:x-2][cite:x-1], `[cite:x-1]`, [cite:lost].')]
-  const { draft } = createEditableMessageDraft(parts)
-  expect(draft.text).toBe('So [1][2], `[cite:x-1]`, [cite:lost].')
-  const stored = replaceComposerEditableMessageParts(parts, [said(`${draft.text} Yes [2].`)])
-  expect(stored[1]).toEqual(said('So [cite:x-2][cite:x-1], `[cite:x-1]`, [cite:lost]. Yes [cite:x-1].'))
-})

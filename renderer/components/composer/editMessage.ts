@@ -3,7 +3,6 @@ import { type FilePart, filePartToMetadata, type MessagePart, readZentriMeta } f
 import { toFileToken } from './attachments/attachment'
 import type { ComposerDraft, ComposerDraftToken } from './document/draft'
 import { isComposerEditableMessagePart } from './messageParts'
-import { restoreSourceIds, showSourceNumbers } from './sourceNumbers'
 import {
   createComposerFileTokenSourceId,
   getComposerFileTokenSourceId,
@@ -20,11 +19,9 @@ export interface EditableMessage {
 
 export function createEditableMessageDraft(parts: readonly MessagePart[]): EditableMessage {
   const texts = parts.filter((part) => part.type === 'text')
-  const source = texts.map((part) => part.text).join('\n\n')
+  const text = texts.map((part) => part.text).join('\n\n')
   const tokens = (texts.length === 1 && readZentriMeta(texts[0]!)?.composer?.tokens) || []
   const known = tokens.filter(({ kind }) => isComposerDraftTokenKind(kind)) as ComposerDraftToken[]
-  // Tokens stand at places in the text as it is.
-  const text = known.length ? source : showSourceNumbers(source, parts)
   const files = known.filter(({ kind }) => kind === 'file')
 
   const fileParts = new Map<string, FilePart>()
@@ -66,11 +63,8 @@ export function replaceComposerEditableMessageParts(
 ): MessagePart[] {
   const first = originalParts.find(isComposerEditableMessagePart)
   if (!first) return [...editedParts]
-  const edited = editedParts.map((part) =>
-    part.type === 'text' ? { ...part, text: restoreSourceIds(part.text, originalParts) } : part,
-  )
   return originalParts.flatMap((part) => {
-    if (part === first) return edited
+    if (part === first) return editedParts
     const isGone =
       isComposerEditableMessagePart(part) ||
       part.type === 'data-translation' ||

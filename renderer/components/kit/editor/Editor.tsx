@@ -45,7 +45,6 @@ import {
 } from './hooks'
 import { lineEnds, readLineEnds, readText, setLineEnds } from './lineEnds'
 import { phrases, searchPanelLook } from './searchPanel'
-import { anyAccents } from './searchAccents'
 
 // So that the hooks have it at once when an editor is drawn.
 provideFramework(framework)
@@ -124,7 +123,6 @@ const editing: Extension = [
 ]
 const editorKeys: Extension = [
   search({ top: true }),
-  anyAccents,
   searchPanelLook,
   highlightSelectionMatches(),
   keymap.of([...searchKeymap, ...foldKeymap, ...lintKeymap, indentWithTab]),

@@ -86,28 +86,6 @@ it.each([
   await expect.poll(() => onChange.mock.lastCall).toEqual([`${code}\n${next}`])
 })
 
-it('finds and replaces words without their accents', async () => {
-  const onChange = vi.fn()
-  await renderUi(<CodeEditor value="Ο άνθρωπος (1+1)" language="txt" onChange={onChange} />)
-  await text.click()
-  await userEvent.keyboard('{Control>}{Home}f{/Control}')
-  await page.getByRole('textbox', { name: 'Search' }).fill('ανθρωπος (1+')
-  await page.getByRole('textbox', { name: 'Replace' }).fill('$& (2+')
-  await page.getByRole('button', { name: 'Replace all' }).click()
-  expect(onChange).toHaveBeenLastCalledWith('Ο $& (2+1)')
-})
-
-it('replaces all words that are written alike, and no other ones', async () => {
-  const onChange = vi.fn()
-  await renderUi(<CodeEditor value="που πού" language="txt" onChange={onChange} />)
-  await text.click()
-  await userEvent.keyboard('{Control>}{Home}f{/Control}')
-  await page.getByRole('textbox', { name: 'Search' }).fill('που')
-  await page.getByRole('textbox', { name: 'Replace' }).fill('ότι')
-  await page.getByRole('button', { name: 'Replace all' }).click()
-  expect(onChange).toHaveBeenLastCalledWith('ότι πού')
-})
-
 it('keeps text and history while its tab is hidden', async () => {
   function Tab() {
     const [isShown, setIsShown] = useState(true)
