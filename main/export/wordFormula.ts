@@ -1,15 +1,6 @@
 import { type ParagraphChild, XmlComponent } from 'docx'
 
-import {
-  ACCENTS,
-  baseOf,
-  childrenOf,
-  pairBrackets,
-  signOf,
-  textOf,
-  wordsOf,
-} from '../../shared/markdown/mathElements.ts'
-import { readMathMl } from '../../shared/markdown/mathMl.ts'
+import { ACCENTS, baseOf, childrenOf, pairBrackets, readMathMl, signOf, textOf, wordsOf } from './mathMl.ts'
 
 /** A formula as Word's own editor of formulas has it. Undefined for what is none: it stays as it was written. */
 export function writeWordFormula(

@@ -16,7 +16,7 @@ export function renameFootnotes(text: string, taken: Set<string>): string {
 }
 
 /** Gives each footnote of one text a name that is not taken yet, its own if possible. */
-export function createFootnoteNames(taken: Set<string>): (name: string) => string {
+function createFootnoteNames(taken: Set<string>): (name: string) => string {
   const names = new Map<string, string>()
   return (name) => {
     let own = names.get(name) ?? name

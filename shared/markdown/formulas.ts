@@ -43,43 +43,6 @@ export function isDisplayed({ type, data }: Formula): boolean {
   return type === 'math' || classes.includes(DISPLAYED)
 }
 
-/** What figures stand with in a sentence, and what it looks like. */
-const SIGNS = new Map(
-  (
-    'pm± mp∓ times× div÷ cdot· approx≈ sim~ ne≠ neq≠ le≤ leq≤ ge≥ geq≥ lt< gt> checkmark✓ uparrow↑ downarrow↓ ' +
-    'to→ rightarrow→ longrightarrow→ Rightarrow⇒ leftarrow← leftrightarrow↔'
-  )
-    .split(' ')
-    .map((entry) => [entry.slice(0, -1), entry.slice(-1)]),
-)
-const PIECE =
-  /[\s~]+|\{,\}|\\[,%]|\^(?:\\circ|\{\\circ\})(?:\s*C\b)?|\\(?:text|mathrm)\{([^{}\\$^_]*)\}|\\([a-zA-Z]+)|[\d.,%()/<>=+−-]/gy
-const TIGHT = /^[±∓~+−-]$/
-
-/**
- * Models write figures and arrows as formulas, too: "$\pm 5\%$", "$25^\circ\text{C}$", "$8{,}5$". In a message or a table of
- * somebody else they are what one reads, with which others may reckon. Undefined for formulas that need to be drawn.
- */
-export function writeFigures(tex: string): string | undefined {
-  let text = ''
-  PIECE.lastIndex = 0
-  while (PIECE.lastIndex < tex.length) {
-    const [piece, words, name] = PIECE.exec(tex) ?? []
-    const sign = name ? SIGNS.get(name) : piece
-    if (piece === undefined || sign === undefined) return undefined
-    if (words !== undefined) text += words
-    else if (piece === '{,}') text += ','
-    else if (piece === '\\,') text += '\u202F'
-    else if (piece === '\\%') text += '%'
-    else if (piece.startsWith('^')) text += piece.endsWith('C') ? '°C' : '°'
-    else if (/^[\s~]/.test(piece)) text += piece.includes('~') ? ' ' : ''
-    else if (TIGHT.test(sign) && /^$|[(=<>≤≥≈≠→×/] ?$/.test(text)) text += sign
-    else if (name || /[<>=+−-]/.test(sign)) text += /[↑↓✓]/.test(sign) ? sign : ` ${sign} `
-    else text += sign
-  }
-  return text.replaceAll(/ {2,}/g, ' ').trim() || undefined
-}
-
 /** As the model wrote it, for whoever can't draw formulas. Mere letters and figures need no marks. */
 export function sourceOfFormula(formula: Formula): string {
   const { value } = formula

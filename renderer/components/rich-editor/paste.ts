@@ -1,5 +1,5 @@
 import { sanitizeFilename, toFileTitle } from '@shared/data/file'
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
+import { writeAnswer } from '@shared/markdown/keepLines'
 import type { Editor } from '@tiptap/core'
 import { Fragment, type Node, type ResolvedPos, Slice } from '@tiptap/pm/model'
 import { Selection } from '@tiptap/pm/state'
@@ -59,7 +59,7 @@ const hasWords = (html: string): boolean =>
 /** What comes into a line is text there, unless it is a paragraph. */
 function readMarkdown(text: string, { parent, parentOffset }: ResolvedPos): Slice {
   const { schema } = parent.type
-  const { content } = new NoteText(toPlainMarkdown(text), schema).doc
+  const { content } = new NoteText(writeAnswer(text), schema).doc
   const first = content.firstChild!
   const isParagraph = first.type.name === 'paragraph'
   if (parentOffset === 0 || /[\r\n]/.test(text)) return new Slice(content, isParagraph ? 1 : 0, 1)

@@ -1,4 +1,43 @@
-/** The parts of a formula as KaTeX has them in MathML, for whoever writes it in another way. */
+import { DOMParser } from 'linkedom'
+
+import { typeset } from '../../shared/markdown/typeset.ts'
+
+/** What small models repeat without end would hold up the program. */
+const LONGEST = 4000
+
+/** A formula in its parts. Undefined for what is none. `nextNumber`: of equations without a mark of their own. */
+export function readMathMl(tex: string, displayMode: boolean, nextNumber: () => number): Element | undefined {
+  const markup = tex.length > LONGEST ? undefined : typeset(tex, { displayMode, output: 'mathml' })
+  const [math] = /<math.*<\/math>/s.exec(markup ?? '') ?? []
+  if (!math || isTooDeep(math)) return undefined
+  const { documentElement } = new DOMParser().parseFromString(math, 'text/xml')
+  const root = (documentElement as unknown as Element).querySelector('semantics')!.firstElementChild!
+  // They only push other things to their places.
+  for (const phantom of root.querySelectorAll('mphantom')) phantom.textContent = ''
+  const lines = tex.split('\\\\')
+  for (const cell of root.querySelectorAll('.mml-eqn-num')) {
+    const line = childrenOf(cell.parentElement!.parentElement!).indexOf(cell.parentElement!)
+    const [, tag] = /\\tag\*?\{([^}]*)\}/.exec(lines[line] ?? '') ?? []
+    cell.textContent = `(${tag ?? nextNumber()})`
+  }
+  return root
+}
+
+/** Elements in each other; whoever writes them calls itself for each. */
+const DEEPEST = 600
+
+function isTooDeep(markup: string): boolean {
+  let depth = 0
+  for (const [tag] of markup.matchAll(/<[^>]*>/g)) {
+    if (tag.startsWith('</')) depth -= 1
+    else if (!tag.endsWith('/>')) depth += 1
+    if (depth > DEEPEST) return true
+  }
+  return false
+}
+
+// ---- its parts --------------------------------------------------------------------------------------------
+
 export const childrenOf = (element: Element): Element[] => [...element.children]
 
 export const textOf = (element: Element): string => element.textContent.trim()
@@ -6,15 +45,6 @@ export const textOf = (element: Element): string => element.textContent.trim()
 /** What carries indices or limits. */
 export const baseOf = (element: Element): Element =>
   /^m(?:su[bp]|under|over)/.test(element.localName) ? element.firstElementChild! : element
-
-/** The name of a function or a large sign, without what is above and below it. */
-export const nameOf = (element: Element): string =>
-  textOf(innerBaseOf(element)).replaceAll('\u2061', '').replaceAll(/\s/g, ' ')
-
-export function innerBaseOf(element: Element): Element {
-  const base = baseOf(element)
-  return base === element ? base : innerBaseOf(base)
-}
 
 /** Above letters, those of KaTeX are signs of their own; these belong to the letter before them. */
 export const ACCENTS = new Map([
@@ -65,51 +95,23 @@ export function wordsOf(element: Element): string | undefined {
   return words.includes(undefined) ? undefined : words.join('')
 }
 
-/** Signs that are drawn as large as what follows them. */
-export const LARGE = /^[∑∏∐∫∬∭∮∯∰⋃⋂⋁⋀⨁⨂⨀⨄⨆]$/
-export const OPENING = /^[([{⟨⌊⌈]$/
-const CLOSING = /^[)\]}⟩⌋⌉]$/
-const BAR = /^[|‖]$/
 /** What a model repeats without end is read no deeper. */
 const DEEPEST_PAIR = 50
 
-/** Which brackets and bars belong together; those that close may have indices. "[0, 1)" is a pair, too. */
+/** Which brackets belong together; those that close may have indices. "[0, 1)" is a pair, too. */
 export function pairBrackets(elements: readonly Element[]): Map<Element, Element> {
   const pairs = new Map<Element, Element>()
-  const open: { element: Element; sign: string }[] = []
+  const open: Element[] = []
   for (const element of elements) {
     const base = baseOf(element)
-    const sign = bracketOf(base)
-    const isBar = BAR.test(sign)
-    const last = open.at(-1)
-    if (last && (isBar ? last.sign === sign : sign === '⟩' && BAR.test(last.sign))) {
-      open.pop()
-      if (open.length < DEEPEST_PAIR) pairs.set(last.element, element)
-    } else if (CLOSING.test(sign)) {
-      // The bar in "P(A|B)" closes nothing.
-      while (BAR.test(open.at(-1)?.sign ?? '')) open.pop()
-      const opening = open.pop()
-      if (opening && open.length < DEEPEST_PAIR) pairs.set(opening.element, element)
-    } else if ((isBar || OPENING.test(sign)) && element === base) open.push({ element, sign })
+    const sign = isBracket(base) ? signOf(base).trim() : ''
+    if (/^[([{]$/.test(sign) && element === base) open.push(element)
+    if (!/^[)\]}]$/.test(sign)) continue
+    const opening = open.pop()
+    if (opening && open.length < DEEPEST_PAIR) pairs.set(opening, element)
   }
   return pairs
 }
 
-/** The bars of "a divides b" and "x for which" are no brackets. */
-const bracketOf = (element: Element): string =>
+const isBracket = (element: Element): boolean =>
   element.localName === 'mi' || element.hasAttribute('stretchy') || element.hasAttribute('fence')
-    ? signOf(element).trim()
-    : ''
-
-/** Elements in each other; whoever writes them calls itself for each. */
-const DEEPEST = 600
-
-export function isTooDeep(markup: string): boolean {
-  let depth = 0
-  for (const [tag] of markup.matchAll(/<[^>]*>/g)) {
-    if (tag.startsWith('</')) depth -= 1
-    else if (!tag.endsWith('/>')) depth += 1
-    if (depth > DEEPEST) return true
-  }
-  return false
-}
