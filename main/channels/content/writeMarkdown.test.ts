@@ -3,6 +3,7 @@ import { expect, it } from 'vitest'
 import { createMarkdownWriter, toSimpleMarkdown, toStandardMarkdown } from './writeMarkdown'
 
 it.each([
+  ['Hi <Name>,\n**Ann**', 'Hi <Name>,  \n**Ann**'],
   ['<b>See www.a.example</b> now', '**See www.a.example** now'],
   [
     '<table><tr><th>a</th><th>b</th></tr><tr><td>1</td><td><b>2</b></td></tr></table>',

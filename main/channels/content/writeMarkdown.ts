@@ -208,6 +208,8 @@ function rewrite(node: Nodes, text: string, keepsTables: boolean, parent?: Paren
   if (node.type === 'inlineMath')
     return sourceOfFormula(node) === node.value ? node.value : `\`${source.replaceAll(/^\$+|\$+$/g, '')}\``
   if (node.type === 'tagged') return plainTextOf(node)
+  // Chats know no tags, and some would show the backslash.
+  if (node.type === 'text') return source.replaceAll('\\<', '<')
   if (node.type === 'definition') return ''
   if (node.type === 'link' || node.type === 'image') {
     const isOpen = LEADS_OUT.test(node.url)
