@@ -53,7 +53,7 @@ export const CodeViewer = memo(function CodeViewer({
 
   const viewer = useRef<HTMLDivElement>(null)
   const copy = (event: ClipboardEvent) => {
-    const selection = viewer.current && saveSelection(viewer.current)
+    const selection = !expanded && viewer.current && saveSelection(viewer.current)
     if (!selection) return
     event.clipboardData.setData('text/plain', textOfSelection(rawLines, selection))
     event.preventDefault()

@@ -315,6 +315,9 @@ it('copies lines of code with their blanks', async () => {
   const clipboardData = new DataTransfer()
   first!.dispatchEvent(new ClipboardEvent('copy', { clipboardData, bubbles: true, cancelable: true }))
   expect(clipboardData.getData('text/plain')).toBe('def f(x):\n    return x')
+  expect(clipboardData.getData('text/html')).toContain(
+    '<pre><code class="language-py">def f(x):\n    return x</code></pre>',
+  )
 })
 
 it('selects a whole paragraph by three clicks, whatever formulas it has', async () => {

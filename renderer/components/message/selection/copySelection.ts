@@ -1,8 +1,10 @@
 import { copyOf, htmlOf } from './copyOf'
 import { extractSelectedText, selectedRange, toElement } from './extractSelectedText'
 
-/** Formats around a selected word, and what makes a list or table of some of its parts. */
-const FRAMES = 'a, b, code, del, em, i, ol, span, strong, sub, sup, table, tbody, thead, tr, u, ul'
+/** Formats around a selected word, and what makes a list, a table or code of some of its parts. */
+const FRAMES =
+  'a, b, code, del, em, i, ol, span, strong, sub, sup, table, tbody, thead, tr, u, ul, ' +
+  '.code-block, .code-block :not(.line, .line *)'
 
 /** Copies what is selected. The browser would take the colours of the page along: white letters on black in a mail. */
 export function copySelection(event: ClipboardEvent): void {
@@ -15,13 +17,14 @@ export function copySelection(event: ClipboardEvent): void {
   // Three clicks select up to the next paragraph. Blanks at which no line may end can't be searched for.
   const text = extractSelectedText(selection).replace(/\n+$/, '').replaceAll('\u00A0', ' ')
   event.clipboardData.setData('text/plain', text)
-  const copy = copyOf(range.cloneContents())
-  // Questions and outputs of tools are text, which keeps its lines.
-  if (!around.closest('.markdown') && !copy.querySelector('.markdown')) return
+  let content: Node = range.cloneContents()
   for (; around.matches(FRAMES); around = around.parentElement!) {
-    const frame = around.cloneNode() as Element
-    frame.append(...copy.childNodes)
-    copy.append(frame)
+    const frame = around.cloneNode()
+    frame.appendChild(content)
+    content = frame
   }
-  event.clipboardData.setData('text/html', htmlOf(copy))
+  const copy = copyOf(content)
+  // Questions and outputs of tools are text, which keeps its lines.
+  if (around.closest('.markdown') || copy.querySelector('.markdown'))
+    event.clipboardData.setData('text/html', htmlOf(copy))
 }
