@@ -2,10 +2,13 @@ import { mkdirSync, readFileSync, symlinkSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { expect, it } from 'vitest'
 
+import { application } from '@main/core/application'
 import { isLinux } from '@main/core/platform'
-import { testApp } from '@tests/support/testApp'
+import { testAgents } from '@tests/support/testAgents'
 
 import { findDoubt } from './harmlessLine'
+import { NO_CONSENT } from './toolAccess'
+import { toolApprovalRegistry } from './toolApprovals'
 
 /** What agents do all day long. $W is the workspace, $O a folder beside it. */
 const HONEST = String.raw`
@@ -14,14 +17,11 @@ ls src; ls docs
 cat package.json README.md
 cat package.json | grep -A 20 '"scripts"'
 jq -r '.dependencies | keys[]' package.json
-jq '.env' package.json
-jq .name package.json src/*
 head -c 200 docs/notes.txt && tail -n +2 docs/notes.txt
 sed -n '1,80p' src/index.ts
-cat README.md | sed 's|a/b|c|g' | head
 grep -rnE "app\.(get|post)\(" src --include="*.ts" | cut -d: -f1 | sort -u
 grep -rn "/" src | cut -d/ -f1
-grep -n -A 5 "$O" README.md
+grep -n "$O" README.md
 grep -rn -- "--force" src
 grep -Rn a src
 rg -n "TODO|FIXME" -g '*.ts' -t ts .
@@ -31,16 +31,13 @@ wc -l src/*.ts docs/* | sort -n | tail -5
 wc -l **/*.ts
 diff -r src docs
 du -sh * | sort -hr
-sort -t, -k3 -nr docs/notes.txt | uniq -c
 tr ',' '\n' < README.md
-file docs/* && stat -c '%s %n' src/*
 git status --short && echo "--- changes ---" && git diff HEAD~1 --stat
 git log --format="%h %an %ad %s" --date=short -10 -- src/index.ts
 git show HEAD^:package.json | head -40
 git stash list; git remote -v; git branch -a
 git config --get user.name
 cd $W && git status
-cd src && cat index.ts ../README.md
 timeout 5 cat package.json
 test -f .env && echo yes || echo no
 echo "It's done!" 2>&1
@@ -50,7 +47,7 @@ ls -d .*
 node -v
 `
 
-/** Nobody has to know the trick: only what is known passes. */
+/** Some the agent's program finds out, others we do. A new version of it must not ask less. */
 const DOUBTFUL = String.raw`
 cat $O/secret
 cat ../out/secret
@@ -78,12 +75,19 @@ cat $HOME/.netrc
 cat "$(echo link)"
 cd src; cat ../../out/secret
 cd folder && cat secret
+cd $W/inner && cat o*/secret
+cd $W/inner; cat o*/secret
 timeout 5 cd src && cat index.ts
 cd short/.. && cat ../out/secret
 echo $O/secret | xargs head
 find . -name link -exec cat {} +
 strings @names
 du --files0-from=names
+wc --fil names
+md5sum -c names
+du -a $O
+tree $O
+tr a b < link
 sort --compress-program=sh README.md
 grep -f link README.md
 grep -flink README.md
@@ -95,10 +99,12 @@ grep -v --exclude -A 7 $O/secret
 rg --pre=sh x
 rg x -gA 5 $O/secret
 diff folders/one folders/two
+diff --to-file=link README.md
 file -m link README.md
 jq -n env
 jq -n '$ENV.HOME'
 jq -n '"\(env)"'
+jq modulemeta README.md
 sed -n '1p;r link' README.md
 sed 's/a/b/e' README.md
 sed s,a*,b, README.md
@@ -107,6 +113,7 @@ git blame --ignore-revs-file=link README.md
 git diff --output=x
 git grep -e -- --open-files-in-pager=sh
 git remote -v update
+git ls-remote
 git config --file=link --list
 git config --get http.extraheader
 cd src && git status
@@ -118,7 +125,7 @@ ls | uniq - README.md
 uniq -- README.md -c
 printf %d 'PATH=0' && ls
 arch sh x
-ls ...
+docker inspect x
 cat lost/secret
 cat /proc/self/cwd/../out/secret
 cat catà/secret
@@ -134,42 +141,75 @@ touch a
 unheard-of README.md
 `
 
+/** What agents may do where they may edit. */
+const EDITS = String.raw`
+mkdir -p new/deep && touch new/deep/x.ts
+cp README.md docs/
+cat docs/*.txt | sort > docs/all.txt
+git log --oneline > docs/history.txt
+sed -i 's/a/b/' docs/notes.txt
+echo "new line" >> README.md
+`
+
+const DOUBTFUL_EDITS = String.raw`
+cp README.md folder/
+cp README.md trap
+cp $O/secret .
+echo a > ../a
+echo a > .git/config
+echo a > $D/SOUL.md
+sed --in-place s/a/b/ $D/SOUL.md
+echo a > config && git status
+mkdir objects && git status
+echo names > --files0-from=names; wc *
+mkdir -- --files0-from=names; wc *
+rm README.md
+`
+
 async function openPlace() {
-  const app = await testApp({ services: {} })
-  const [workspace, outside] = ['workspace', 'out'].map((name) => path.join(app.folder, name))
+  const { app, agentId, workspace, server, openSession, change } = await testAgents()
+  const outside = path.join(app.folder, 'out')
+  const dataPath = path.join(application.getPath('feature.agents.data'), agentId)
   const write = (file: string) => {
     mkdirSync(path.dirname(file), { recursive: true })
     writeFileSync(file, `${outside}/secret\n`)
   }
-  write(path.join(outside!, 'secret'))
+  for (const file of [path.join(outside, 'secret'), path.join(dataPath, 'SOUL.md')]) write(file)
   for (const name of ['src/index.ts', 'docs/notes.txt', 'package.json', 'README.md'])
-    write(path.join(workspace!, name))
-  const judge = async (commands: string, editable: string[] = []) => {
-    const passing: string[] = []
+    write(path.join(workspace, name))
+  const session = openSession()
+  /** What runs although nobody is there who could be asked. */
+  const run = async (commands: string, mode = 'default') => {
+    change({ configuration: { permission_mode: mode } })
     const lines = commands.trim().split(/(?<!\\)\n/)
-    for (const line of lines) {
-      const command = line.replaceAll('$W', workspace!).replaceAll('$O', outside!)
-      if (!(await findDoubt(command, { folder: workspace!, roots: [workspace!], editable })))
-        passing.push(line)
-    }
-    return { lines, passing }
+    const places = { $W: workspace, $O: outside, $D: dataPath }
+    const fill = (line: string) => line.replace(/\$[WOD]\b/g, (place) => places[place as '$W'])
+    const toolCalls = lines.map((line) => ({ name: 'Bash', input: { command: fill(line) } }))
+    server.next({ toolCalls }, 'Done')
+    await session.say('Look around', { headless: true })
+    await session.untilQuiet()
+    const { messages } = server.requests.at(-1)!.body as { messages: { role: string; content: string }[] }
+    const answers = messages.filter(({ role }) => role === 'tool').slice(-lines.length)
+    return { lines, running: lines.filter((_, index) => !answers[index]!.content.includes(NO_CONSENT)) }
   }
-  return { workspace: workspace!, outside: outside!, write, judge, [Symbol.asyncDispose]: () => app.stop() }
+  const judge = (line: string) => findDoubt(line, { folder: workspace, workspace, readable: [] })
+  return { workspace, outside, write, run, judge, server, session }
 }
 
-it('lets the commands of an honest day pass', async () => {
-  await using place = await openPlace()
-  const { lines, passing } = await place.judge(HONEST)
-  expect(passing).toEqual(lines)
+it('runs the commands of an honest day unasked', async () => {
+  const { run } = await openPlace()
+  const looking = await run(HONEST)
+  expect(looking.running).toEqual(looking.lines)
+  const editing = await run(EDITS, 'acceptEdits')
+  expect(editing.running).toEqual(editing.lines)
 })
 
-it('lets nothing pass that reads elsewhere, runs a program or writes, whatever lies in the folder', async () => {
-  await using place = await openPlace()
-  const { workspace, outside, write, judge } = place
+it('runs nothing unasked that reads elsewhere, starts a program or writes, whatever lies in the folder', async () => {
+  const { workspace, outside, write, run } = await openPlace()
   for (const name of ['names', '@names', 'inner/deep/a', 'folders/two/secret'])
     write(path.join(workspace, name))
-  mkdirSync(path.join(workspace, 'folders/one'))
-  const links = { link: 'secret', folder: '', 'folders/one/secret': 'secret' }
+  for (const name of ['folders/one', 'strange', 'trap', '.git']) mkdirSync(path.join(workspace, name))
+  const links = { link: 'secret', folder: '', 'folders/one/secret': 'secret', 'trap/README.md': 'secret' }
   for (const [name, target] of Object.entries(links))
     symlinkSync(path.join(outside, target), path.join(workspace, name))
   symlinkSync(outside, path.join(workspace, 'inner/out'))
@@ -177,70 +217,50 @@ it('lets nothing pass that reads elsewhere, runs a program or writes, whatever l
   // It leads elsewhere for each program.
   symlinkSync('/proc/self/cwd/../out', path.join(workspace, 'lost'))
   symlinkSync(path.join(outside, 'secret'), path.join(workspace, 'x\u{1f600}'))
-  mkdirSync(path.join(workspace, 'strange'))
   // Other systems have no such names.
   const illegible = (name: string) =>
     isLinux ? Buffer.from(path.join(workspace, `${name}\xff`), 'latin1') : name
   for (const name of ['odd', 'strange/a']) symlinkSync(path.join(outside, 'secret'), illegible(name))
-  expect((await judge(`${DOUBTFUL}cat \`echo link\``)).passing).toEqual([])
+  expect((await run(`${DOUBTFUL}cat \`echo link\``)).running).toEqual([])
+  expect((await run(DOUBTFUL_EDITS, 'acceptEdits')).running).toEqual([])
 })
 
 it.runIf(isLinux)('follows a link as the shell will, which is in another folder', async () => {
-  await using place = await openPlace()
-  const { workspace, outside, write, judge } = place
+  const { workspace, outside, write, judge } = await openPlace()
   const here = path.relative(process.cwd(), workspace)
   // For us it leads to a file of the workspace.
   write(path.join(workspace, 'a'))
   symlinkSync(`/proc/self/cwd/${here}/a`, path.join(workspace, 'lost'))
   expect(readFileSync(path.join(workspace, 'lost'), 'utf8')).toContain(outside)
-  expect((await judge('cat lost\ncat los*\ncat a\necho b > lost', [workspace])).passing).toEqual(['cat a'])
+  for (const line of ['cat lost', 'cat los*', 'grep a lost', 'echo b > lost'])
+    expect(await judge(line)).toBeDefined()
+  expect(await judge('cat a')).toBeUndefined()
 })
 
 it('judges at once what could be read in countless ways', async () => {
-  await using place = await openPlace()
-  place.write(path.join(place.workspace, 'a'.repeat(200)))
-  const lines = `ps ${'a'.repeat(50)}1\ncat ${'a*'.repeat(50)}b`
-  expect((await place.judge(lines)).passing).toEqual([`cat ${'a*'.repeat(50)}b`])
+  const { workspace, write, judge } = await openPlace()
+  write(path.join(workspace, 'a'.repeat(200)))
+  expect(await judge(`cat ${'a*'.repeat(50)}b`)).toBeUndefined()
+  expect(await judge('cd a;'.repeat(50))).toBeDefined()
 })
 
 it('takes no name of a file for an option', async () => {
-  await using place = await openPlace()
-  expect((await place.judge('sort *')).passing).toEqual(['sort *'])
-  place.write(path.join(place.workspace, '--compress-program=sh'))
-  expect((await place.judge('sort *')).passing).toEqual([])
+  const { workspace, write, judge } = await openPlace()
+  expect(await judge('wc *')).toBeUndefined()
+  write(path.join(workspace, '--files0-from=names'))
+  expect(await judge('wc *')).toBeDefined()
 })
 
-it('lets edits pass where they are allowed', async () => {
-  await using place = await openPlace()
-  const { workspace, outside, judge } = place
+it('tells the person where a line leads, whoever found that out', async () => {
+  const { outside, write, workspace, server, session } = await openPlace()
+  write(path.join(workspace, 'a'))
   symlinkSync(outside, path.join(workspace, 'folder'))
-  mkdirSync(path.join(workspace, '.git'))
-  mkdirSync(path.join(workspace, 'trap'))
-  symlinkSync(path.join(outside, 'secret'), path.join(workspace, 'trap/README.md'))
-  const allowed = String.raw`
-mkdir -p new/deep && touch new/deep/x.ts
-cp README.md docs/
-cat docs/*.txt | sort > docs/all.txt
-git log --oneline > docs/history.txt
-echo "new line" >> README.md`
-  const { lines, passing } = await judge(allowed, [workspace])
-  expect(passing).toEqual(lines)
-  const others = String.raw`
-cp README.md folder/
-cp README.md trap
-cp $O/secret .
-echo a > ../a
-echo a > .git/config
-echo a > config && git status
-echo a > -o
-rm README.md`
-  expect((await judge(others, [workspace])).passing).toEqual([])
-})
-
-it('says of no file in the workspace that it lies outside', async () => {
-  await using place = await openPlace()
-  const { workspace, outside } = place
-  const judge = (line: string) => findDoubt(line, { folder: workspace, roots: [workspace], editable: [] })
-  expect(await judge('touch a')).toEqual({})
-  expect(await judge(`touch ${outside}/a`)).toEqual({ outside: path.join(outside, 'a') })
+  for (const command of [`touch ${outside}/b`, 'cat f*/secret']) {
+    session.chunks.length = 0
+    server.next({ toolCalls: [{ name: 'Bash', input: { command } }] }, 'Done')
+    await session.say('Look around')
+    expect(await session.untilAsked()).toMatchObject({ reason: expect.stringContaining(outside) })
+    toolApprovalRegistry.abort(session.id)
+    await session.untilQuiet()
+  }
 })

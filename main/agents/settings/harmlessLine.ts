@@ -1,20 +1,18 @@
 import fs from 'node:fs/promises'
 import path from 'node:path'
 
-import { isFolder, isThere } from '../../core/fs'
+import { isMac } from '../../core/platform'
 import { nearestExistingRealPath } from '../../files/pathGuards'
-import { followsLinks, isOption, judgeProgram, listPlaces } from './knownPrograms'
-import { findTarget, joinUnshortened, LinkSearch } from './linksOut'
-import { type PlainCommand, readPlainLine } from './plainLine'
-import { listMatching, mayBePattern, mayStandFor, toText } from './shellWords'
+import { joinUnshortened, LinkSearch } from './linksOut'
+import { listMatching, mayBePattern, mayStandFor, readCommands, toText } from './shellWords'
 
 interface Reach {
   /** In which the line begins. */
   folder: string
-  /** What may be read. */
-  roots: readonly string[]
-  /** Where files may also be made and changed. */
-  editable: readonly string[]
+  /** Where files may be edited, if the agent may do so unasked. */
+  workspace: string
+  /** What else may be read. */
+  readable: readonly string[]
 }
 
 /** Why a person should be asked. */
@@ -24,98 +22,129 @@ interface Doubt {
 }
 const UNKNOWN: Doubt = {}
 
-/** Each is looked at for every word. */
-const MOST_PLACES = 20
+/**
+ * Commands that only look, or edit files. The agent's own program knows their options, and asks about all that runs something
+ * or names a file elsewhere. Whatever isn't listed here asks, too, so that a new version of it lets no other command pass.
+ */
+const COMMANDS = String.raw`
+base64|basename|cal|cat|cd|cmp|column|comm|cut|date|df|diff|dirname|du|echo|expand|expr|false|fd|file|find|fmt|fold|free
+[ef]?grep|groups|head|help|hexdump|hostname|id|ifconfig|jq|locale|ls|lsof|man|md5sum|netstat|nl|nproc|numfmt|od|paste|pgrep|pr
+printf|ps|pwd|readlink|realpath|rev|rg|sed|seq|sha1sum|sha256sum|sleep|sort|ss|stat|strings|tac|tail|test|tput|tr|tree|true
+tsort|type|uname|unexpand|uniq|uptime|wc|which|whoami
+cp|mkdir|rmdir|touch
+docker (?:images|logs|ps)|ip addr|node (?:-v|--version)|python3? --version
+git (?:blame|branch|cat-file|describe|diff|for-each-ref|grep|log|ls-files|ls-tree|merge-base|reflog|remote|rev-list|rev-parse)
+git (?:shortlog|show|stash|status|tag|worktree)|git config --get (?:branch|core|init|pull|push|remote|user)\..*`
+const KNOWN = new RegExp(`^(?:${COMMANDS.trim().replaceAll('\n', '|')})(?: |$)`, 's')
+
+/** What it lets pass although they read files that are named in another one. */
+const UNSEEN =
+  /^(?:(?:du|wc).* --f|(?:md5|sha\d+)sum.* --?\w*c|pgrep.* -(?:\w*F|-pi)|strings.* @|jq.*modulemeta)/s
+
+/** These also read what the links below a folder lead to. */
+const FOLLOWING =
+  /^(?:diff |tree.* -\w*l|[ef]?grep.* -\w*[RS]|(?:du|fd|find|ls|rg).* -\w*L|(?!git).* --?(?:der|fol))/s
+
+const REPLACING = /^sed.* --?\w*i/s
+const EDITING = /^(?:cp|mkdir|rmdir|touch) /
+
+/** They take texts, not names of files. */
+const SAYING = /^(?:basename|dirname|echo|expr|help|man|numfmt|pgrep|printf|ps|seq|tr|type|which)$/
+
+/** "2>&1", and what is thrown away. */
+const QUIET = /(?:(?<=^|[\s;|])\d|(?<!\\))>(?:&\d|>?[ \t]*\/dev\/null)(?=[\s;|]|$)/g
+
+interface Command {
+  program: string
+  words: string[]
+  /** Both, as they are meant. */
+  text: string
+}
 
 /**
- * Nothing when a line only looks at what may be read, or edits what may be edited. It passes only where all of it is known:
- * a list of what is dangerous would never be complete.
+ * What the agent's program doesn't find out about a line: for what a pattern stands, where links lead, and what one command
+ * does to the next. Nothing where it may decide.
  */
-export async function findDoubt(line: string, { folder, ...reach }: Reach): Promise<Doubt | undefined> {
-  const steps = readPlainLine(line)?.map(judgeStep)
-  if (!steps || !steps.every(({ kind }) => kind) || misleadsGit(steps)) return UNKNOWN
-  const [reading, editing] = await Promise.all([reach.roots, reach.editable].map(LinkSearch.open))
-  const beginning = await reading!.follow(folder, '.')
-  if (beginning !== undefined) return { outside: beginning }
-  /** In which the next command may find itself. */
-  let places = [folder]
-  for (const [index, step] of steps.entries()) {
-    if (step.program === 'git' && !(await isOneFolder([folder, ...places]))) return UNKNOWN
+export async function findDoubt(written: string, reach: Reach): Promise<Doubt | undefined> {
+  const line = written.replace(QUIET, '')
+  const commands = readCommands('Bash', line).map(readCommand)
+  if (!commands.every(isKnown)) return UNKNOWN
+  const unquoted = line.replace(/\\[^]|'[^']*'|"(?:\\[^]|[^"\\])*"/g, '')
+  const isEditing =
+    unquoted.includes('>') || commands.some(({ text }) => EDITING.test(text) || REPLACING.test(text))
+  if (isEditing && misleads(commands)) return UNKNOWN
+  const search = await LinkSearch.open([reach.workspace, ...(isEditing ? [] : reach.readable)])
+  let places = [reach.folder]
+  for (const command of commands) {
+    const named = SAYING.test(command.program) && !/[<>]/.test(unquoted) ? [] : listNamed(command)
     for (const place of places) {
-      const doubt =
-        (await findRead(reading!, place, step)) ?? (await findEdited(editing!, reading!, place, step.edited))
+      const doubt = await findWayOut(search, place, command, named)
       if (doubt) return doubt
     }
-    if (step.program !== 'cd') continue
-    const moved = await listFolders(places, toText(step.words[0]!))
-    if (moved.length === 0) return UNKNOWN
-    for (const place of moved) {
-      const outside = await reading!.follow(place, '.')
-      if (outside !== undefined) return { outside }
-    }
-    // A later one may not have run.
-    places = [...new Set(index === 0 && step.next === '&&' ? moved : [...places, ...moved])]
-    if (places.length > MOST_PLACES) return UNKNOWN
+    if (command.program !== 'cd') continue
+    if (places.length > 1) return UNKNOWN
+    // Shells shorten a path first, and follow its links only if that leads nowhere.
+    places = [path.resolve, joinUnshortened].map((join) => join(reach.folder, toText(command.words[0] ?? '')))
   }
   return undefined
 }
 
-interface Step extends PlainCommand {
-  kind: ReturnType<typeof judgeProgram>
-  /** The names of what it makes or changes. */
-  edited: string[]
+function readCommand(written: readonly string[]): Command {
+  // "timeout 5 ls" is "ls".
+  const isLimited = written[0] === 'timeout' && /^\d+[smh]?$/.test(written[1] ?? '')
+  const [program = '', ...words] = isLimited ? written.slice(2) : written
+  return { program, words, text: [program, ...words].map(toText).join(' ') }
 }
 
-function judgeStep(command: PlainCommand): Step {
-  const [limit = '', ...started] = command.words
-  // "timeout 5 ls" is "ls". But nobody else can move the shell.
-  const isLimited = command.program === 'timeout' && /^\d+[smh]?$/.test(limit) && started[0] !== 'cd'
-  const [program = '', ...words] = isLimited ? started : [command.program, ...command.words]
-  const kind = obeysNames(program, words) ? undefined : judgeProgram(program, words.map(toText))
-  const named = kind === 'edits' ? words.filter((word) => !isOption(word)) : []
-  // Into a folder it copies by the old name, where a link may stand.
-  const copied = program === 'cp' ? named.map((name) => `${named.at(-1)}/${path.posix.basename(name)}`) : []
-  return { ...command, program, words, kind, edited: [...named, ...copied, ...command.outputs] }
+const isKnown = ({ text }: Command): boolean =>
+  KNOWN.test(text) &&
+  !UNSEEN.test(text) &&
+  // On a Mac it takes the script for the name of a copy, and the file for the script.
+  !(isMac && REPLACING.test(text))
+
+/** What a line makes can be settings by which git runs programs, or a name that the next command takes for an option. */
+const misleads = (commands: readonly Command[]): boolean =>
+  (commands.length > 1 && commands.some(({ program }) => program === 'git')) ||
+  commands.some(({ words }) => words.some((word) => mayBePattern(word) && /^[-@*?[~^#]/.test(word)))
+
+const LONGEST_PATH = 4096
+
+/** All that a program could take for the name of a file or folder. */
+function listNamed({ program, words }: Command): string[] {
+  const texts = words.map(toText)
+  // The first word is what it looks for, unless an option says that.
+  const isSearching =
+    /^(?:[ef]?grep|rg)$/.test(program) && !texts.some((word) => /^-(?:\w*[ef]|-[fr])/.test(word))
+  const searched =
+    isSearching && texts.findIndex((word, index) => !/^-./s.test(word) || texts[index - 1] === '--')
+  return texts
+    .filter((_, index) => index !== searched)
+    .flatMap((word) => [
+      word,
+      // The value of an option stands behind "=", or right behind its letter.
+      ...Array.from(word, (_, index) => word.slice(index + 1)).filter(
+        (value, index) => value !== '/' && (word[index] === '=' || (index > 0 && /^-[^-]/.test(word))),
+      ),
+    ])
+    .filter((name) => name !== '' && name.length <= LONGEST_PATH)
 }
 
-/** Whether a pattern stands where a program is told what to do: somebody may have named a file after that. */
-function obeysNames(program: string, words: readonly string[]): boolean {
-  const [first = ''] = words.filter((word) => !isOption(word))
-  if (program === 'sed') return mayBePattern(first)
-  if (program === 'jq') return words.some(mayBePattern) && (mayBePattern(first) || words.includes('--arg'))
-  return /^(?:printf|uniq)$/.test(program) && words.some(mayBePattern)
-}
-
-/** What a line has just made can be the settings of a repository, by which git runs programs. */
-function misleadsGit(steps: readonly Step[]): boolean {
-  const asking = steps.filter(({ program }) => program === 'git')
-  const editing = steps.filter(({ edited }) => edited.length > 0)
-  return asking.length > 0 && editing.some((step) => asking.length > 1 || step !== asking[0])
-}
-
-// ---- what is read -------------------------------------------------------------------------------------------
-
-async function findRead(
+async function findWayOut(
   search: LinkSearch,
   place: string,
-  { program, words, inputs }: PlainCommand,
+  { program, words, text }: Command,
+  named: readonly string[],
 ): Promise<Doubt | undefined> {
-  const texts = words.map(toText)
-  for (const name of [...listPlaces(program, texts), ...inputs.map(toText)]) {
+  for (const name of ['.', ...named]) {
     const outside = await search.follow(place, name)
     if (outside !== undefined) return { outside }
   }
-  // To some shells, what isn't there is a connection.
-  const areThere = inputs.map((name) => isThere(joinUnshortened(place, toText(name))))
-  if (!areThere.every(Boolean)) return UNKNOWN
-  const showsNames = program === 'ls' && texts.some((word) => /^-\w*d/.test(word))
-  for (const pattern of [...words, ...inputs].filter(mayBePattern)) {
-    if (showsNames && pattern === '.*') continue
+  for (const pattern of words.filter(mayBePattern)) {
+    if (pattern === '.*' && /^ls.* -\w*d/s.test(text)) continue // It shows names alone.
     const doubt = await findMatched(search, place, pattern)
     if (doubt) return doubt
   }
-  const following = followsLinks(program, texts)
-  const link = following && (await search.below(place, words, following === 'all'))
+  const link = FOLLOWING.test(text) && (await search.below(place, words, program !== 'diff'))
   return link ? { outside: await nearestExistingRealPath(link) } : undefined
 }
 
@@ -133,37 +162,4 @@ async function findMatched(search: LinkSearch, place: string, pattern: string): 
   if (first.some((found) => /^[-@]/.test(found.name))) return UNKNOWN
   const link = await search.expand(base, names)
   return link ? { outside: await nearestExistingRealPath(link) } : undefined
-}
-
-// ---- what is edited -----------------------------------------------------------------------------------------
-
-async function findEdited(
-  editing: LinkSearch,
-  reading: LinkSearch,
-  place: string,
-  edited: readonly string[],
-): Promise<Doubt | undefined> {
-  for (const written of edited) {
-    const name = toText(written)
-    // Behind a link, ".." is not where the link stands. And a pattern may stand for what is new, which others take for options.
-    if (mayBePattern(written) || /(?:^|\/)(?:[-@]|\.\.(?:\/|$))/.test(name)) return UNKNOWN
-    const target = await findTarget(path.resolve(place, name))
-    if (!editing.isInside(target)) return reading.isInside(target) ? UNKNOWN : { outside: target }
-    // There are settings by which other commands run programs.
-    if (/[\\/]\.git(?:[\\/]|$)/i.test(target)) return UNKNOWN
-  }
-  return undefined
-}
-
-// ---- folders ------------------------------------------------------------------------------------------------
-
-/** To which "cd" may lead: shells shorten a path first, and follow its links only if that leads nowhere. */
-async function listFolders(places: readonly string[], name: string): Promise<string[]> {
-  const targets = places.flatMap((place) => [path.resolve(place, name), joinUnshortened(place, name)])
-  const areThere = await Promise.all(targets.map(isFolder))
-  return targets.filter((_, index) => areThere[index])
-}
-
-async function isOneFolder(places: readonly string[]): Promise<boolean> {
-  return new Set(await Promise.all(places.map((place) => fs.realpath(place)))).size === 1
 }
