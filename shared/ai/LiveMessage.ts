@@ -10,32 +10,32 @@ type DataChunk = ChunkOf<DataPart['type']>
 type Fields = Record<string, unknown>
 
 /**
- * An answer that is still coming, put together from its pieces: in the main process the one that is stored, in a page
- * the one that is shown. A part that a piece does not touch stays the same object, and no piece costs more when much has
- * been said already: the SDK's own reader copies the whole message each time.
+ * Assembles a streamed answer from its chunks: in the main process the message that is stored, in a page the one that
+ * is shown. A part that a chunk does not touch stays the same object, and a chunk costs no more late in a long answer:
+ * the SDK's own reader copies the whole message for each.
  */
 export class LiveMessage {
   /** What came with the parts. */
   metadata: ChatMetadata | undefined
   private readonly parts: MessagePart[]
-  /** Where the texts and thoughts stand that still go on, by the type and id of their pieces. */
+  /** Index of each text or reasoning part that is still streaming, keyed by its type and chunk id. */
   private open = new Map<string, number>()
-  /** The arguments of tools as far as they have come. */
+  /** Argument text of each tool call as far as it has streamed, keyed by tool call id. */
   private inputs = new Map<string, string>()
   private shown: MessagePart[] | undefined
 
-  /** `begun` is what the message held before. */
+  /** `begun` holds the parts that the message had before this stream. */
   constructor(begun: readonly MessagePart[] = []) {
     this.parts = [...begun]
   }
 
-  /** The same list until something is added. */
+  /** Returns the parts so far: the same array until a chunk changes something. */
   read(): MessagePart[] {
     this.shown ??= this.parts.map((part) => this.withInput(part))
     return this.shown
   }
 
-  /** A piece that fits nothing before it is left out; false then. */
+  /** Applies a chunk. Returns false for one that belongs to no known part; it is ignored. */
   add(chunk: ChatChunk): boolean {
     const isTaken = this.take(chunk)
     if (isTaken) this.shown = undefined
@@ -48,7 +48,7 @@ export class LiveMessage {
       case 'reasoning-start': {
         const type = chunk.type === 'text-start' ? 'text' : 'reasoning'
         const begun = this.open.get(`${type}:${chunk.id}`) ?? -1
-        // Said anew, after the connection had broken.
+        // The part starts again with the same id after the connection broke, so its text starts over.
         if (begun >= this.findStep()) return this.change(begun, { text: '' })
         this.open.set(`${type}:${chunk.id}`, this.parts.length)
         return this.push({
@@ -96,7 +96,7 @@ export class LiveMessage {
     return true
   }
 
-  /** Goes on with a text or thought. */
+  /** Updates a text or reasoning part that is still streaming. */
   private write(
     chunk: ChunkOf<'text-delta' | 'text-end' | 'reasoning-delta' | 'reasoning-end'>,
     fieldsOf: (text: string) => Fields,
@@ -109,14 +109,14 @@ export class LiveMessage {
     return this.change(index, { ...fieldsOf(text), ...pick(chunk, 'providerMetadata') })
   }
 
-  /** Data with the id of an earlier part takes its place. */
+  /** Adds a data part, or replaces the data of the earlier part with the same type and id. */
   private takeData({ type, id, data, transient }: DataChunk): boolean {
     if (transient) return true
     const index = id === undefined ? -1 : this.parts.findIndex((part) => part.type === type && part.id === id)
     return this.change(index, { data }) || this.push({ type, id, data })
   }
 
-  /** The model begins the step again. */
+  /** Drops the parts of the current step, because the model starts it again. */
   private resetStep(): boolean {
     this.parts.length = this.findStep()
     this.open = new Map()
@@ -139,13 +139,13 @@ export class LiveMessage {
     if (chunk.type === 'tool-input-start') this.inputs.set(chunk.toolCallId, '')
     const index = this.findCall(chunk)
     const call = this.parts[index] as ToolPart | undefined
-    // Only the pieces that bring the arguments begin a call.
+    // Only chunks that name the tool can start a call.
     if (!call && !('toolName' in chunk)) return false
     const fields = describeCall(chunk, call)
     return this.change(index, fields) || this.push(fields)
   }
 
-  /** Models use the same id again in a later step: there it is another call. */
+  /** Finds the part of a tool call. Models reuse an id in a later step, where it is another call. */
   private findCall(chunk: Exclude<ToolChunk, ChunkOf<'tool-input-delta'>>): number {
     const isMeant = (part: ToolPart) =>
       'approvalId' in chunk && !('toolCallId' in chunk)
@@ -155,14 +155,14 @@ export class LiveMessage {
     return 'toolName' in chunk && index < this.findStep() ? -1 : index
   }
 
-  /** Arguments that are still coming are read only when somebody looks. */
+  /** Parses arguments that are still streaming only when the message is read. */
   private withInput(part: MessagePart): MessagePart {
     if (!isToolUIPart(part) || part.state !== 'input-streaming') return part
     return { ...part, input: parseBegun(this.inputs.get(part.toolCallId) ?? '') } as MessagePart
   }
 }
 
-/** What a piece says of a tool's call. */
+/** The fields that a chunk sets on the part of its tool call. */
 function describeCall(
   chunk: Exclude<ToolChunk, ChunkOf<'tool-input-delta'>>,
   call: ToolPart | undefined,
@@ -227,11 +227,11 @@ function nameCall(
 
 const isToolChunk = (chunk: ChatChunk): chunk is ToolChunk => chunk.type.startsWith('tool-')
 
-/** Of these fields those that the piece has. */
+/** Copies those of the named fields that the chunk has. */
 const pick = (chunk: object, ...fields: string[]): Fields =>
   asStored(Object.fromEntries(fields.map((field) => [field, (chunk as Fields)[field]])))
 
-/** Stored parts don't have such fields either, so that a part is the same before and after. */
+/** Drops undefined fields, as storing does, so that a part is equal before and after it is stored. */
 const asStored = (fields: Fields): Fields =>
   Object.values(fields).includes(undefined) ? withoutAbsent(fields) : fields
 
@@ -239,6 +239,6 @@ function parseBegun(text: string): unknown {
   try {
     return parse(text) as unknown
   } catch {
-    return undefined // Nothing to show yet.
+    return undefined // Too little of the JSON has arrived.
   }
 }

@@ -1,10 +1,10 @@
-/** The tools that an agent's program brings along. Those of MCP servers and our own come on top. */
+/** A tool that the program behind agents brings along. Tools of MCP servers and the application's own come on top. */
 
 interface AgentToolDefinition {
   name: string
-  /** "user": the person can take it from an agent. "disabled": nobody has it. */
+  /** "user": can be switched off for an agent. "disabled": no agent has it. */
   exposure: 'user' | 'always' | 'disabled'
-  /** Of no use without these. */
+  /** Tools without which this one is useless. */
   dependsOn?: readonly string[]
 }
 
@@ -33,11 +33,11 @@ export const AGENT_TOOLS: readonly AgentToolDefinition[] = [
   { name: 'ListMcpResourcesTool', exposure: 'always' },
   { name: 'ReadMcpResourceTool', exposure: 'always', dependsOn: ['ListMcpResourcesTool'] },
   { name: 'ReportFindings', exposure: 'disabled' },
-  // It sends out agents by the dozen, at the person's cost.
+  // Starts dozens of agents at the user's cost.
   { name: 'Workflow', exposure: 'disabled' },
-  // It is the vendor's service that searches, whatever model the agent has.
+  // Searches through the vendor's service, whatever model the agent has.
   { name: 'WebSearch', exposure: 'disabled' },
-  // They would go on beyond the session, where nobody sees them. For schedules there are tasks.
+  // These keep running after the session, where nobody sees them; scheduled tasks do their job.
   { name: 'CronCreate', exposure: 'disabled' },
   { name: 'CronDelete', exposure: 'disabled' },
   { name: 'CronList', exposure: 'disabled' },
@@ -48,7 +48,9 @@ export const AGENT_TOOLS: readonly AgentToolDefinition[] = [
   { name: 'SendMessage', exposure: 'disabled' },
 ]
 
-/** Tools that an agent lacks: those nobody has, those the person took from it, and what is of no use without them. */
+/**
+ * Names of the tools that an agent must not use: disabled ones, those the user switched off, and those that need them.
+ */
 export function resolveDisallowedTools(
   disabledTools: readonly string[] = [],
   isOffered: (name: string) => boolean = () => true,

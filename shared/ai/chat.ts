@@ -3,21 +3,21 @@ import type { UIMessage, UIMessageChunk } from 'ai'
 import type { DataParts, MessagePart } from '../data/message/parts'
 import type { MessageStats } from '../data/message/stats'
 
-/** What comes with an answer beside its parts. */
+/** Metadata of an answer, streamed beside its parts. */
 export interface ChatMetadata {
-  /** Tokens of all steps so far; each step brings a new record. */
+  /** Token counts of all steps so far; each step replaces the record. */
   stats?: MessageStats
 }
 
-/** A message on its way to a model or from it; stored messages have this form inside. */
+/** A message as it is sent to a model or received from it; stored messages hold the same fields. */
 export interface ChatMessage {
   id: string
   role: UIMessage['role']
   parts: MessagePart[]
   metadata?: ChatMetadata
-  /** Of a stored answer: the unique id of the model that gave it. */
+  /** Unique id of the model that wrote a stored answer. */
   modelId?: string
 }
 
-/** A piece of an answer as the model sends it. `readUIMessageStream` of the SDK puts the pieces together. */
+/** A stream chunk of an answer; `LiveMessage` puts the chunks together. */
 export type ChatChunk = UIMessageChunk<ChatMetadata, DataParts>

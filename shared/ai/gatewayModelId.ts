@@ -1,6 +1,6 @@
 import { isManagedZentriAiDefaultModel } from '../data/provider'
 
-/** The name of a configured model at the application's own gateway: "openai:gpt-4o". The first colon separates. */
+/** Model id at the application's own gateway, as in "openai:gpt-4o". It is split at the first colon. */
 export function formatGatewayModelId(providerId: string, apiModelId: string): string {
   if (providerId.includes(':')) {
     throw new Error(
@@ -13,7 +13,7 @@ export function formatGatewayModelId(providerId: string, apiModelId: string): st
   return `${providerId}:${apiModelId}`
 }
 
-/** What the gateway may add to the names of models for Gemini's own programs. */
+/** Suffix of model names in requests that come from Gemini's own programs. */
 const GEMINI_GATEWAY_MODEL_SUFFIX = '@zentri'
 
 export const stripGeminiGatewayModelSuffix = (model: string): string =>

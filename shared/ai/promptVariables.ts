@@ -1,4 +1,4 @@
-/** What a system prompt may leave for the moment of the request: "{{date}}" and so on. */
+/** Variables that a system prompt may contain, as in "{{date}}"; they are filled in with each request. */
 export const PROMPT_VARIABLES = [
   'date',
   'time',
@@ -15,15 +15,15 @@ const VARIABLE = new RegExp(`\\{\\{(${PROMPT_VARIABLES.join('|')})\\}\\}`, 'g')
 
 export const containsSupportedVariables = (prompt: string): boolean => prompt.search(VARIABLE) >= 0
 
-/** These give another prompt with every request. */
+/** Whether the prompt contains the time: it then differs with every request and can't be cached. */
 export const hasVolatilePromptVariables = (prompt: string): boolean => /\{\{(?:date)?time\}\}/.test(prompt)
 
-/** A value is asked for only when the prompt needs it. */
+/** Fills in the variables; `valueOf` is called only for those that the prompt contains. */
 export function fillPromptVariables(prompt: string, valueOf: (variable: PromptVariable) => string): string {
   return prompt.replace(VARIABLE, (_, variable: PromptVariable) => valueOf(variable))
 }
 
-/** Date and time as the system's own language writes them; pages name it, since theirs may know English alone. */
+/** Date and time in the system's format. Pages pass `systemLanguage`, since their own default may be English. */
 export function describeMoment(
   now: Date,
   systemLanguage?: string,

@@ -1,4 +1,4 @@
-/** What is never recorded in clear of a request to a model service. */
+/** Headers whose values are masked when a request to a model service is recorded. */
 
 const SENSITIVE_HEADERS = new Set([
   'authorization',

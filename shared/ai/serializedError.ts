@@ -5,22 +5,24 @@ import { isRecord } from '../utils/isRecord'
 import { redactHeaders } from './redact'
 
 /**
- * A failure as plain data: what windows show of it and what is stored with the message that it ended. Which of
- * the optional fields there are tells the kind of the failure. No key, no cookie and nothing of the conversation
- * leaves with it.
+ * An error as plain data, shown by windows and stored with the message that it ended. Which optional fields are set
+ * depends on the kind of error. API keys, cookies and the conversation's texts are removed.
  */
 export interface SerializedError {
   name: string | null
   message: string | null
   stack: string | null
-  /** The cause in words. Absent when what was thrown is no error. */
+  /** The cause as text. Absent when the thrown value was no `Error`. */
   cause?: string | null
-  /** Messages that older versions have stored know none. */
+  /** Absent in messages that older versions stored. */
   kind?: FailureKind
-  /** Of the file that it is about. */
+  /** Path of the file that the error is about. */
   path?: string
 
-  /** Of a request that failed: where it went, without its keys, and what was asked, without what was said. */
+  /**
+   * URL of a failed request, without its keys. The fields below describe the request; its body comes without the
+   * conversation's texts.
+   */
   url?: string
   requestBodyValues?: unknown
   statusCode?: number | null
@@ -30,7 +32,7 @@ export interface SerializedError {
   isRetryable?: boolean
   data?: unknown
 
-  /** Of a retry that gave up, or a repair that failed. */
+  /** Why a retry gave up, with `lastError` and `errors`. A failed repair of a tool call has `originalError`. */
   reason?: string
   lastError?: unknown
   errors?: unknown[]
@@ -39,7 +41,7 @@ export interface SerializedError {
   providerId?: unknown
   modelId?: unknown
   toolName?: unknown
-  /** The kind, as the answers of tools and older messages call it. */
+  /** The kind, under the name that tool results and messages of older versions use. */
   i18nKey?: string
   [field: string]: unknown
 }
@@ -62,7 +64,7 @@ export function serializeError(value: unknown): SerializedError {
   return record
 }
 
-/** A copy that can travel as JSON; what it can't hold is left out or put into words. */
+/** Copies a value so that it fits into JSON; what JSON can't hold is left out or converted to text. */
 export function toSerializable(value: unknown): unknown {
   return copy(value, (_name, member) => member)
 }
@@ -71,7 +73,7 @@ type Convert = (value: unknown) => unknown
 
 const asIs: Convert = (value) => value
 const orNull: Convert = (value) => value ?? null
-/** A copy in which an error that hides inside is cleaned as well. */
+/** Copies a value without its secrets, also those in nested errors. */
 const plain: Convert = (value) =>
   copy(value, (name, member) => {
     const clean = CLEANED_INSIDE.get(name)
@@ -136,12 +138,12 @@ const CLEANED_INSIDE = new Map<string, Convert>([
 const MAX_TEXT = 4000
 const cut = (text: string): string => (text.length > MAX_TEXT ? `${text.slice(0, MAX_TEXT)}…` : text)
 
-/** Members of requests that hold what was said, in the words of the different services. */
+/** Fields of requests that hold the conversation, under the names of the different services. */
 const SAID =
   /^(?:messages|input|contents?|prompt|system|system_?instruction|instructions|query|documents|text)$/i
 const MAX_SETTING = 200
 
-/** The settings of a request. Lists and long texts are what was said, so only their size stays. */
+/** The settings of a request. Lists and long texts hold the conversation, so only their size stays. */
 function outline(value: unknown): unknown {
   if (typeof value === 'string') return value.length > MAX_SETTING ? `[${value.length} characters]` : value
   if (Array.isArray(value)) return `[${value.length} items]`
@@ -177,7 +179,7 @@ function textOf(value: unknown): string {
   try {
     return JSON.stringify(value)
   } catch {
-    // It refers to itself.
+    // It has a circular reference.
     return Object.prototype.toString.call(value)
   }
 }

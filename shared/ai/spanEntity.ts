@@ -1,4 +1,4 @@
-/** A stretch of work of a model call, as traces keep and show it. Times are milliseconds since 1970. */
+/** A span of a trace: one operation of a model call. Times are milliseconds since 1970. */
 export interface SpanEntity {
   /** 16 hexadecimal digits. */
   id: string

@@ -1,11 +1,14 @@
 const TOKENS_PER_LATIN = 1 / 4
 const TOKENS_PER_OTHER = 0.8
 
-/** Asked of a text without others, the engine knows the answer at once; to count them it has to look at each. */
+/**
+ * Matches characters outside Latin script. Tested before counting, because the engine answers at once for text that it
+ * stores as Latin-1.
+ */
 const NOT_LATIN = /[^\0-\u02ff]/
 const isLatin = (unit: number) => unit <= 0x2ff
 
-/** Roughly how many tokens a text is: four letters of Latin script make one, other characters nearly one each. */
+/** Estimates the tokens of a text: a character of Latin script counts a quarter, any other nearly one. */
 export function estimateTokenCount(text: string): number {
   if (!NOT_LATIN.test(text)) return Math.ceil(text.length * TOKENS_PER_LATIN)
   let others = 0
@@ -13,7 +16,7 @@ export function estimateTokenCount(text: string): number {
   return Math.ceil((text.length - others) * TOKENS_PER_LATIN + others * TOKENS_PER_OTHER)
 }
 
-/** As much of the beginning as these tokens hold. */
+/** The longest beginning of a text that fits into the estimated number of tokens. */
 export function sliceByTokens(text: string, tokens: number): string {
   let used = 0
   for (let at = 0; at < text.length; at += 1) {

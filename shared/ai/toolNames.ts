@@ -3,7 +3,7 @@
  * them alike, and stored settings hold them, so a name must come out the same forever.
  */
 
-/** In UTF-16 code units; model services refuse longer ones. */
+/** The longest name that model services accept, in UTF-16 code units. */
 export const FUNCTION_CALL_TOOL_NAME_MAX_LENGTH = 63
 const SERVER_DISAMBIGUATOR_LENGTH = 7
 
@@ -51,7 +51,7 @@ export function truncateToLength(text: string, maxLength: number): string {
   return text.length <= maxLength ? text : text.slice(0, maxLength).replace(/_+$/, '')
 }
 
-/** Tells apart servers whose long names are cut alike: FNV-1a in base 36. */
+/** Short hash (FNV-1a in base 36) that tells apart servers whose long names are truncated to the same text. */
 export function hashServerName(serverName = ''): string {
   let hash = 2166136261
   for (let index = 0; index < serverName.length; index++) {
@@ -61,5 +61,8 @@ export function hashServerName(serverName = ''): string {
   return digits.padStart(SERVER_DISAMBIGUATOR_LENGTH, '0').slice(-SERVER_DISAMBIGUATOR_LENGTH)
 }
 
-/** One running call of a tool; services number theirs anew in every answer. Progress is told under this id. */
+/**
+ * Id of a running tool call, under which its progress is reported. Services number their calls anew in every answer, so
+ * the message id is part of it.
+ */
 export const mcpCallId = (messageId: string, toolCallId: string): string => `${messageId}:${toolCallId}`

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-/** What the tools "web_search" and "web_fetch" give back; an answer cites a result as "[cite:ID]". */
+/** A result of the tools "web_search" and "web_fetch"; an answer cites it as "[cite:ID]". */
 const webLookupResultSchema = z.object({
   id: z.string(),
   title: z.string(),

@@ -1,6 +1,8 @@
 import { type ContextExpr, evaluateContextExpr } from './contextExpr'
 
-/** Holds the values of context keys. It tells nobody of changes. */
+/**
+ * Holds the values of context keys, on which the conditions of commands and menus depend. It sends no change events.
+ */
 export class ContextKeyService {
   private readonly values = new Map<string, unknown>()
 

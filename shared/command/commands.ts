@@ -2,10 +2,10 @@ import { type ContextExpr, parseContextExpr } from './contextExpr'
 import type { ShortcutBinding } from './shortcutKeys'
 
 /**
- * Everything that menus, shortcuts and buttons can ask for by name. The side that can run a command registers
- * its handler: the command service of the main process, or the page that is open.
+ * Commands: actions that menus, shortcuts and buttons run by id. The side that can run a command registers its handler:
+ * the command service of the main process, or the page that is open.
  *
- * A command takes part in the shortcut settings as soon as there is a preference "shortcut." and its id.
+ * A command appears in the shortcut settings as soon as there is a preference "shortcut." followed by its id.
  */
 const commands = {
   'app.window.show': { category: 'general', scope: 'global' },
@@ -51,8 +51,8 @@ const commands = {
 export type CommandId = keyof typeof commands
 
 /**
- * What the main process can do, also when the key was pressed in a page. The service that does the work hands its
- * handler to `CommandService`.
+ * Commands that the main process runs, also when the key was pressed in a page. The service that does the work
+ * registers its handler with `CommandService`.
  */
 export const mainProcessCommands = [
   'app.window.show',
@@ -78,7 +78,7 @@ interface CommandRow {
   category: CommandCategory
   scope: CommandScope
   enablement?: string
-  /** Trigger the command too, as long as its own shortcut works. */
+  /** Further key combinations that trigger the command while its own shortcut is enabled. */
   additionalBindings?: ShortcutBinding[]
   titleKey?: string
 }
@@ -93,7 +93,7 @@ export interface CommandDefinition {
   enablement?: ContextExpr
 }
 
-/** In an order that decides when two commands have the same shortcut. */
+/** All commands, in the order that decides when two have the same shortcut: the first wins. */
 export const commandRows = Object.entries(commands) as [CommandId, CommandRow][]
 
 const CATEGORY_KEY = 'settings.shortcuts.groups.'

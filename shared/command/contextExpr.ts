@@ -10,13 +10,13 @@ export type ContextExpr =
 
 export type ContextLiteral = string | number | boolean
 
-/** Where the values of the keys come from. */
+/** Values of the context keys that a condition is evaluated with. */
 export type CommandContext =
   | ReadonlyMap<string, unknown>
   | Readonly<Record<string, unknown>>
   | ((key: string) => unknown)
 
-/** An absent condition always holds. */
+/** Whether the condition holds; an absent one always does. */
 export function evaluateContextExpr(expr: ContextExpr | undefined, context: CommandContext): boolean {
   switch (expr?.type) {
     case undefined:
@@ -46,7 +46,7 @@ export function parseContextExpr(source: string): ContextExpr {
   return new Parser(source, tokenize(source)).parse()
 }
 
-/** `position` counts characters when the text can't be cut into tokens, else tokens. */
+/** Syntax error in a condition. `position` counts characters when splitting into tokens failed, else tokens. */
 class ContextExprParseError extends Error {
   override readonly name = 'ContextExprParseError'
 
@@ -88,7 +88,7 @@ function tokenize(source: string): Token[] {
     const quote = source[at++]
     let text = ''
     while (source[at] !== quote) {
-      // A backslash takes the next character as it is.
+      // A backslash escapes the next character.
       if (source[at] === '\\' && at + 1 < source.length) at += 1
       else if (at >= source.length || source[at] === '\\') fail('Unterminated string literal')
       text += source[at++]
@@ -119,7 +119,7 @@ function tokenize(source: string): Token[] {
   return [...tokens, { type: 'eof' }]
 }
 
-/** One method for each level of binding, the loosest first. */
+/** Recursive-descent parser: one method for each level of precedence, the lowest first. */
 class Parser {
   private at = 0
 

@@ -9,20 +9,20 @@ export function canContextExprsOverlap(left?: ContextExpr, right?: ContextExpr):
   return toDnfTerms(left).some((term) => rightTerms.some((other) => mergeTerm(term, other)))
 }
 
-/** What one alternative demands of one key. */
+/** What one alternative demands of one context key. */
 interface ContextConstraint {
   polarity?: 'truthy' | 'falsy'
   equals?: ContextLiteral
   notEquals: readonly ContextLiteral[]
 }
 
-/** All demands of one alternative, by key. */
+/** One alternative: all its constraints, by context key. */
 type ContextTerm = ReadonlyMap<string, ContextConstraint>
 
 const ALWAYS: ContextTerm[] = [new Map()]
 const NEVER: ContextTerm[] = []
 
-/** The condition as alternatives; `isNegated` gives those of its opposite. */
+/** Converts a condition into its alternatives (disjunctive normal form); `isNegated` converts its opposite. */
 function toDnfTerms(expr: ContextExpr | undefined, isNegated = false): ContextTerm[] {
   switch (expr?.type) {
     case undefined:
@@ -50,7 +50,7 @@ const demand = (key: string, constraint: ContextConstraint): ContextTerm[] => [n
 const combine = (left: ContextTerm[], right: ContextTerm[]): ContextTerm[] =>
   left.flatMap((term) => right.flatMap((other) => mergeTerm(term, other) ?? []))
 
-/** Both together, or undefined when they contradict each other. */
+/** Merges two alternatives; undefined when they contradict each other. */
 function mergeTerm(left: ContextTerm, right: ContextTerm): ContextTerm | undefined {
   const merged = new Map(left)
   for (const [key, constraint] of right) {
@@ -62,7 +62,7 @@ function mergeTerm(left: ContextTerm, right: ContextTerm): ContextTerm | undefin
   return merged
 }
 
-/** Both together, or undefined when they contradict each other. */
+/** Merges the constraints of one key; undefined when they contradict each other. */
 function mergeConstraint(left: ContextConstraint, right: ContextConstraint): ContextConstraint | undefined {
   const polarity = left.polarity ?? right.polarity
   if (right.polarity && right.polarity !== polarity) return undefined

@@ -10,7 +10,7 @@ import {
 } from './keybindings'
 import { normalizeShortcutBinding, type ShortcutBinding, shortcutBindingMatches } from './shortcutKeys'
 
-/** Which of a command's combinations collides. */
+/** Whether a command's own shortcut collides or one of its additional ones. */
 type TriggerKind = 'main' | 'additional'
 
 interface KeybindingConflict {
@@ -73,7 +73,10 @@ const getTriggerBindings = (
   ...additional.map((binding) => ({ kind: 'additional' as const, binding })),
 ]
 
-/** Scopes don't matter: shortcuts of all of them are live while a page has the focus. */
+/**
+ * Whether two shortcuts can be active at the same time. Scopes don't matter: those of all scopes are while a page has
+ * the focus.
+ */
 const canBeLiveTogether = (left: KeybindingRule, right: KeybindingRule, platform?: string): boolean =>
   platformsOverlap(left.supportedPlatforms, right.supportedPlatforms, platform) &&
   canContextExprsOverlap(left.when, right.when)

@@ -13,7 +13,7 @@ import {
 export type { ShortcutPreference }
 export type ShortcutPreferenceKey = Extract<StoredPreferenceKey, `shortcut.${string}`>
 
-/** The shortcut of one command; what the user chose instead lies under `preferenceKey`. */
+/** Default shortcut of a command; the user's own is stored under `preferenceKey`. */
 export interface KeybindingRule {
   command: CommandId
   preferenceKey: ShortcutPreferenceKey
@@ -21,7 +21,7 @@ export interface KeybindingRule {
   scope: CommandScope
   /** Stays registered while no window has the focus. */
   global: boolean
-  /** As the platform names itself ("darwin", "win32", "linux"); absent: all. */
+  /** Platforms that have the shortcut ("darwin", "win32", "linux"); absent: all. */
   supportedPlatforms?: readonly string[]
   when?: ContextExpr
   additionalBindings?: readonly ShortcutBinding[]
@@ -53,7 +53,7 @@ const rules: ReadonlyMap<string, KeybindingRule> = new Map(
 
 export const findKeybindingRule = (command: string): KeybindingRule | undefined => rules.get(command)
 
-/** Preference key to the shipped shortcut, for going back to all of them. */
+/** Default shortcuts by preference key, for resetting all of them. */
 export const getAllShortcutDefaultPreferences = () =>
   Object.fromEntries(
     REGISTERED_KEYBINDINGS.map(({ preferenceKey, defaultPreference }) => [preferenceKey, defaultPreference]),
@@ -61,7 +61,7 @@ export const getAllShortcutDefaultPreferences = () =>
 
 // ---- what holds now -------------------------------------------------------------------------------------
 
-/** Absent: the user changed nothing. An empty binding: the user wants none. */
+/** A shortcut preference as stored. Absent: the user changed nothing. An empty binding: the user wants none. */
 export type StoredShortcut = Partial<ShortcutPreference> | null | undefined
 export type StoredShortcuts = Readonly<Partial<Record<CommandId, StoredShortcut>>>
 
@@ -128,7 +128,7 @@ export function getCommandShortcutLabel(
   return formatShortcutBinding(keybinding.binding, isMac, printedKeys) || undefined
 }
 
-/** Which command a pressed combination means. */
+/** Finds the command that a pressed key combination triggers. */
 export function resolveCommandByKeybinding({
   binding,
   preferences,
@@ -154,11 +154,11 @@ export function resolveCommandByKeybinding({
 
 const SCOPES: readonly CommandScope[] = ['global', 'window', 'page']
 
-/** While a page has the focus, the wider shortcuts work too; those that the desktop holds don't reach it. */
+/** Whether a shortcut of one scope is handled in another: a page handles those of wider scopes too. */
 export const isScopeSupported = (ruleScope: CommandScope, askedScope: CommandScope): boolean =>
   SCOPES.indexOf(ruleScope) <= SCOPES.indexOf(askedScope)
 
-/** What to store after a change; a first change writes the default down with it. */
+/** The preference to store after a change; the first change also stores the default. */
 export function buildNextPreference(
   effective: ShortcutPreference,
   stored: StoredShortcut,

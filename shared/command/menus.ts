@@ -7,7 +7,7 @@ export type MenuLocation = 'webcontents.context' | 'chat.message.context' | 'tra
 export interface MenuContribution {
   command: CommandId
   location: MenuLocation
-  /** Groups stand in alphabetical order, with a line between them. */
+  /** Groups are in alphabetical order, with a separator between them. */
   group: string
   order: number
   when?: ContextExpr
@@ -49,7 +49,7 @@ interface MenuCommandState {
 export interface CommandItem extends MenuCommandState {
   type: 'command'
   command: CommandId
-  /** May be empty. */
+  /** Empty when the command has no shortcut. */
   shortcutLabel: string
 }
 

@@ -4,7 +4,9 @@
  */
 export type ShortcutBinding = string[]
 
-/** In the order in which a binding lists them. "CommandOrControl" is Command on macOS and Control elsewhere. */
+/**
+ * Modifiers, in the order in which a binding lists them. "CommandOrControl" is Command on macOS and Control elsewhere.
+ */
 const MODIFIERS = ['CommandOrControl', 'Command', 'Ctrl', 'Alt', 'AltGr', 'Shift', 'Meta']
 const LETTERS = 'ABCDEFGHIJKLMNOPQRSTUVWXYZ'.split('')
 const DIGITS = '0123456789'.split('')
@@ -12,7 +14,7 @@ const FUNCTION_KEYS = Array.from({ length: 12 }, (_, index) => `F${index + 1}`)
 const KEYPAD = ['numadd', 'numsub']
 const NAMED_KEYS =
   'Escape Space Tab Enter Backspace Delete Insert Home End PageUp PageDown Up Down Left Right'.split(' ')
-/** Without "+", which joins the tokens of an accelerator. */
+/** Punctuation keys, without "+", which joins the tokens of an accelerator. */
 const SIGNS = ",./;'[]\\`-=".split('')
 
 const TOKENS: ReadonlySet<string> = new Set(
@@ -42,7 +44,7 @@ const keyAliases: Readonly<Record<string, string>> = {
   Plus: '=',
 }
 
-/** By `KeyboardEvent.code`; letters and digits follow a rule of their own. */
+/** Tokens by `KeyboardEvent.code`; `normalizeShortcutToken` handles letters and digits. */
 const domCodeToToken: Readonly<Record<string, string>> = {
   NumpadAdd: 'numadd',
   NumpadSubtract: 'numsub',
@@ -86,7 +88,7 @@ function normalizeShortcutToken(text: string): string | undefined {
   )
 }
 
-/** Two bindings of the same combination give the same list. What is no key is left out. */
+/** Brings a binding into one form, so that equal combinations give equal lists. Unknown keys are left out. */
 export function normalizeShortcutBinding(binding: readonly string[]): ShortcutBinding {
   const tokens = [...new Set(binding.flatMap((text) => normalizeShortcutToken(text) ?? []))]
   const modifiers = MODIFIERS.filter((modifier) => tokens.includes(modifier))
@@ -102,7 +104,7 @@ export function isValidShortcut(binding: readonly string[]): boolean {
   return only !== undefined && !more.length && (only === 'Escape' || isShortcutFunctionKey(only))
 }
 
-/** "Command" on macOS and "Ctrl" elsewhere are other names of the platform's first modifier. */
+/** Whether two bindings are the same combination. "Command" on macOS and "Ctrl" elsewhere equal "CommandOrControl". */
 export function shortcutBindingMatches(
   left: readonly string[],
   right: readonly string[],
@@ -116,7 +118,7 @@ export function shortcutBindingMatches(
   return comparable(left) === comparable(right)
 }
 
-/** The form in which the desktop registers a binding. */
+/** The binding as an accelerator, the format in which the desktop registers shortcuts. */
 export const getCommandAccelerator = (binding: readonly string[]): string => binding.join('+')
 
 // ---- as people read them --------------------------------------------------------------------------------
@@ -131,7 +133,7 @@ const DISPLAY: Readonly<Record<string, [onMac: string, elsewhere: string]>> = {
   altgr: ['AltGr', 'AltGr'],
   shift: ['⇧', 'Shift'],
   meta: ['⌘', 'Win'],
-  // The key that makes larger is known by its plus, and on many keyboards has no other sign.
+  // The key that zooms in is known by its plus, and on many keyboards bears no other character.
   '=': ['+', '+'],
 }
 
@@ -147,23 +149,23 @@ export const formatShortcutBinding = (
   printed?: PrintedKeys,
 ): string => nameKeys(binding, isMac, printed).join(isMac ? '' : '+')
 
-/** Nothing for a combination that the keyboard can't give. */
+/** Names of the keys for display; empty for a combination that the keyboard can't produce. */
 export const nameKeys = (binding: readonly string[], isMac: boolean, printed?: PrintedKeys): string[] =>
   binding.some((token) => isZoomKey(printed?.get(token)))
     ? []
     : binding.map((token) => formatKeyDisplay(printed?.get(token) ?? token, isMac))
 
-/** What is printed on the keys of a keyboard, by their tokens; those that are missing have what these say. */
+/** Characters printed on the keys of the user's keyboard, by token. Keys without an entry show their token. */
 export type PrintedKeys = ReadonlyMap<string, string>
 
-/** `layout` has the letter of each key code, as the browser knows them. */
+/** `layout` is the browser's keyboard map: key codes and the characters that they produce. */
 export function readPrintedKeys(layout: Iterable<[code: string, letter: string]>): PrintedKeys {
   const printed = new Map<string, string>()
   for (const [code, letter] of layout) {
     const token = convertKeyToAccelerator(code)
-    // Plus and minus are where they are printed.
+    // Shortcuts with plus and minus go by the character, not by the position of the key.
     if (!token || token === '=' || token === '-' || token === letter.toUpperCase()) continue
-    // People who write in other scripts know the Latin letters of their keys, too, and the digits stand on all of them.
+    // Keyboards for other scripts bear Latin letters too, and all bear digits, so these show their token.
     const isTold = /^\p{Script=Latin}$|^[!-~]$/u.test(letter) && !DIGITS.includes(token)
     if (isTold || isZoomKey(letter)) printed.set(token, letter)
   }
@@ -177,8 +179,8 @@ const isZoomKey = (letter: string | undefined): boolean => letter === '+' || let
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
 
 /**
- * The key beside the modifiers, by its place on the keyboard, so that shortcuts survive other layouts. Plus and
- * minus go by what is written on them: everybody zooms with these, and each layout has them elsewhere.
+ * The key beside the modifiers, by its physical position, so that shortcuts survive other layouts. Plus and minus go by
+ * their character: everybody zooms with these, and each layout has them elsewhere.
  */
 function getEventKeyToken({ code, key }: Pick<KeyPress, 'code' | 'key'>): string | undefined {
   if (isZoomKey(key) && !code.startsWith('Numpad')) return key === '+' ? '=' : '-'
@@ -186,7 +188,7 @@ function getEventKeyToken({ code, key }: Pick<KeyPress, 'code' | 'key'>): string
   return token === undefined || isShortcutModifier(token) ? undefined : token
 }
 
-/** From the `code` or the `key` of a keyboard event. */
+/** Converts the `code` or the `key` of a keyboard event into a token. */
 const convertKeyToAccelerator = (name: string): string | undefined =>
   name ? normalizeShortcutToken(name) : undefined
 

@@ -1,9 +1,9 @@
 import type { BackupErrorCode } from '../ipc/backup'
 
 interface FailureRow {
-  /** What pages say of it; `{{provider}}` is the service. */
+  /** Key of the text that pages show; `{{provider}}` in it is the service. */
   textKey?: string
-  /** The codes and names by which systems and libraries call it. */
+  /** Error codes and names that systems and libraries use for it. */
   codes?: readonly string[]
 }
 
@@ -33,7 +33,7 @@ const rows = {
   // ---- this computer
   disk_full: {
     textKey: 'error.diagnosis.disk_full',
-    // The last one is how SQLite fails to open a database there.
+    // SQLITE_IOERR_SHMSIZE is how SQLite fails to open a database on a full disk.
     codes: ['ENOSPC', 'EDQUOT', 'SQLITE_FULL', 'SQLITE_IOERR_SHMSIZE'],
   },
   data_damaged: {
@@ -113,9 +113,9 @@ const rows = {
   tool_call_limit_reached: { textKey: 'error.tool_call_limit_reached' },
 
   // ---- without a text of their own
-  /** In the words of a service: what they mean is for pages to find out. */
+  /** An error message of a service; pages work out from its words what it means. */
   service: {},
-  /** Everything else. Its words are ours or the system's, and mean nothing but what they say. */
+  /** Everything else. The message comes from the application or the system and is not interpreted. */
   other: {},
 } satisfies Record<string, FailureRow>
 
@@ -129,7 +129,7 @@ const kindsByCode = new Map<string, FailureKind>(
   ),
 )
 
-/** The text that pages show of a kind. */
+/** Key of the text that explains a kind to the user. */
 export const getFailureTextKey = (kind: FailureKind | undefined): string | undefined =>
   kind && failureRows[kind].textKey
 
@@ -144,31 +144,32 @@ export class KnownError extends Error {
   }
 }
 
-/** The kind that an error, or the record of one, has of its own. */
+/** The kind that an error, or its serialized record, tells by its own fields. */
 export function kindOf(failure: object): FailureKind | undefined {
   const { kind, i18nKey, code, name, syscall, errors } = failure as Record<string, unknown>
-  // A program that isn't there is no file that somebody misses.
+  // A program that can't be started also fails with ENOENT, but is no missing file.
   const given = [kind, i18nKey, String(syscall).startsWith('spawn') ? undefined : code, name]
   const found = given.map((word) => kindsByCode.get(word as string)).find(Boolean)
-  // A firewall refuses connections by the same codes; of several addresses Node.js tells all errors together.
+  // A firewall refuses connections with the codes of a denied file. For several addresses Node.js reports all errors
+  // together.
   const isConnection = syscall === 'connect' || Array.isArray(errors)
   return found === 'file_refused' && isConnection ? 'network' : found
 }
 
 export interface FailureFacts {
   kind: FailureKind
-  /** Of the file that it is about. */
+  /** Path of the file that the error is about. */
   path?: string
 }
 
-/** What travels with an error to a page, so that nobody has to guess it from the words. */
+/** The kind of an error, sent to pages with it, so that nobody has to guess it from the message. */
 export function describeFailure(error: Error, depth = 0): FailureFacts {
   const kind = kindOf(error)
   if (kind) {
     const { path } = error as { path?: unknown }
     return typeof path === 'string' ? { kind, path } : { kind }
   }
-  // An error that says nothing but its cause is what its cause is. After several attempts that is the last error.
+  // An error that only repeats its cause is of the cause's kind. After several attempts the cause is the last error.
   const { cause, lastError } = error as Error & { lastError?: unknown }
   const reason = cause ?? lastError
   if (reason instanceof Error && depth < MAX_CAUSES && repeats(error, reason)) {
@@ -179,12 +180,12 @@ export function describeFailure(error: Error, depth = 0): FailureFacts {
 }
 
 const MAX_CAUSES = 5
-/** As Node.js calls whatever happens to a request. */
+/** Messages of Node.js for any failed request; only the cause tells what happened. */
 const FETCH_WORDS: ReadonlySet<string> = new Set(['fetch failed', 'terminated'])
 
 const repeats = ({ message }: Error, cause: Error): boolean =>
   FETCH_WORDS.has(message) || (Boolean(cause.message) && String(message).includes(cause.message))
 
-/** It has answered with a status, or the SDKs for models and MCP servers tell what it said. */
+/** Whether a service reported the error: it has an HTTP status, or comes from the SDKs for models and MCP servers. */
 const isFromService = (error: Error & { statusCode?: unknown; status?: unknown }): boolean =>
   /^(?:AI_|Mcp)/.test(error.name) || [error.statusCode, error.status].some((status) => Number(status) >= 400)

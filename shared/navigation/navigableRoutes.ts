@@ -1,6 +1,6 @@
 /**
- * Pages that others than our own pages may send the main window to: links from outside, tools of a model. A page that
- * shows whatever its address names, such as a local file, has no place here.
+ * Pages that links from outside and tools of a model may open in the main window. A page that shows whatever its
+ * address names, such as a local file, must not be listed.
  */
 const NAVIGABLE_ROUTES = [
   '/app/agents',
