@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { type AgentConfiguration, AgentConfigurationSchema } from './configuration'
 
-/** A worker of its own: instructions and a model, with all that it may use. Its sessions run under it. */
+/** An agent: instructions and a model, with all that it may use. Conversations with it are its sessions. */
 export interface Agent {
   id: string
   /** The program that runs it, such as "claude-code". */
@@ -10,9 +10,9 @@ export interface Agent {
   name: string
   description?: string
   instructions: string
-  /** Unique model ids, like those of the two models below. */
+  /** Unique model id, as are `planModel` and `smallModel`. */
   model: string | null
-  /** Null also when its model is gone. */
+  /** Null also when the model no longer exists. */
   modelName: string | null
   planModel?: string
   smallModel?: string
@@ -43,15 +43,15 @@ const fields = {
 export const CreateAgentSchema = z.strictObject({
   ...fields,
   type: z.string().min(1),
-  /** An empty name and empty instructions take the usual ones. */
+  /** An empty name and empty instructions are replaced by the defaults. */
   name: z.string().optional(),
   instructions: z.string().optional(),
-  /** Skills of the library that it has from the start. */
+  /** Skills of the library that are enabled from the start. */
   skillIds: texts.optional(),
 })
 export type CreateAgent = z.infer<typeof CreateAgentSchema>
 
-/** A field that is given without a value is cleared. The members of `configuration` are changed one by one. */
+/** A field that is present without a value is cleared. The members of `configuration` are changed one by one. */
 export const UpdateAgentSchema = z.strictObject({
   ...fields,
   name: z.string().min(1).optional(),

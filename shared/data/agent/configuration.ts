@@ -2,29 +2,29 @@ import { z } from 'zod'
 
 import { ReasoningEffortOptionSchema } from '../model/reasoning'
 
-/** How an agent works. The packages of built-in agents hold the same record, hence the names. */
+/** Settings of an agent. The packages of built-in agents hold the same record, hence the names in snake case. */
 export const AgentConfigurationSchema = z
   .object({
-    /** Marks an agent of the application's own. Nobody else may set it. */
+    /** Marks an agent that ships with the application, which alone may set it. */
     builtin_role: z.string(),
     /** An emoji. */
     avatar: z.string(),
     permission_mode: z.string(),
     /** How long its model thinks. */
     reasoning_effort: ReasoningEffortOptionSchema,
-    /** Of one run. */
+    /** Limit for one run. */
     max_turns: z.int().positive(),
     env_vars: z.record(z.string(), z.string()),
     heartbeat_enabled: z.boolean(),
     /** In minutes. */
     heartbeat_interval: z.number(),
-    /** The first conversation, in which the agent and its user get to know each other, is over. */
+    /** Whether the first conversation, in which the agent and its user get to know each other, is over. */
     bootstrap_completed: z.boolean(),
   })
   .partial()
 export type AgentConfiguration = z.infer<typeof AgentConfigurationSchema>
 
-/** Keeps what is valid and names the rest; "<root>" when there is no record at all. */
+/** Keeps the valid members of a configuration and names the invalid keys; "<root>" when it is no record at all. */
 export function sanitizeAgentConfiguration(raw: unknown): {
   data?: AgentConfiguration
   invalidKeys: string[]
@@ -38,7 +38,7 @@ export function sanitizeAgentConfiguration(raw: unknown): {
   return { data: AgentConfigurationSchema.parse(Object.fromEntries(valid)), invalidKeys }
 }
 
-/** A member that the patch holds without a value is removed. */
+/** Merges a patch into the stored configuration. A member without a value is removed; `builtin_role` never changes. */
 export function applyAgentConfigurationPatch(
   stored: AgentConfiguration | null | undefined,
   patch: AgentConfiguration = {},

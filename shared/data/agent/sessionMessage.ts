@@ -12,7 +12,7 @@ import {
   MessageStatusSchema,
 } from '../message'
 
-/** The messages of a session are a plain list in the order of time. */
+/** A message of an agent session. Sessions are plain lists in order of time, without branches. */
 export interface AgentSessionMessage {
   id: string
   sessionId: string
@@ -24,7 +24,7 @@ export interface AgentSessionMessage {
   modelId: string | null
   messageSnapshot: MessageSnapshot | null
   stats: MessageStats | null
-  /** With it the agent's program takes up the conversation after this message. */
+  /** Token with which the agent's program resumes the conversation after this message. */
   runtimeResumeToken: string | null
   createdAt: string
   updatedAt: string
@@ -35,7 +35,7 @@ export const AgentSessionMessagesListQuerySchema = z.strictObject({
   /** The first page begins at this message. */
   messageId: z.string().min(1).optional(),
   limit: z.int().positive().max(200).optional(),
-  /** Sends placeholders for large outputs of tools. */
+  /** Sends placeholders instead of large tool outputs. */
   deferToolOutputs: z.boolean().optional(),
 })
 export type AgentSessionMessagesListQuery = z.infer<typeof AgentSessionMessagesListQuerySchema>

@@ -1,6 +1,6 @@
 const PREFIX = 'agent-session:'
 
-/** The sessions of agents stream and trace like topics, under ids of this form. */
+/** Agent sessions are streamed and traced like topics, under topic ids of this form. */
 export const buildAgentSessionTopicId = (sessionId: string): string => PREFIX + sessionId
 
 export const isAgentSessionTopic = (topicId: string): boolean => topicId.startsWith(PREFIX)

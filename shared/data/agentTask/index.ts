@@ -1,16 +1,16 @@
 import type { AgentTaskTemplate, JobStatus, Trigger } from '../job'
 
-/** The type of the schedules and jobs behind the tasks of agents. */
+/** Type of the schedules and jobs behind the tasks of agents. */
 export const AGENT_TASK_TYPE = 'agent.task'
 
-/** A prompt that an agent runs on its own, on a schedule. A time-out of 0 is none. */
+/** A prompt that an agent runs on its own, on a schedule. A timeout of 0 means no limit. */
 export interface AgentTask extends AgentTaskTemplate {
   id: string
   name: string
   trigger: Trigger
-  /** Whether all runs go on in one session. */
+  /** Whether all runs continue the same session. */
   reuseSession: boolean
-  /** The channels that are told the result. */
+  /** Channels to which the result is sent. */
   channelIds: string[]
   /** False while paused. */
   enabled: boolean
@@ -30,15 +30,15 @@ export interface AgentTaskLog {
   durationMs: number | null
   result?: string
   error?: string
-  /** Where it said all that. */
+  /** Session in which the task ran. */
   sessionId?: string
-  /** It wanted to do what nobody was there to allow. */
+  /** Whether tool calls were refused because nobody was there to approve them. */
   hasRefusedCalls?: boolean
 }
 
 // ---- the session that the runs of a task share --------------------------------------------------------
 
-/** The revision grows with every change that asks for a new session. */
+/** Whether the runs of a task share a session. The revision grows with every change that requires a new one. */
 interface TaskSessionReuse {
   enabled: boolean
   revision: number
@@ -46,7 +46,7 @@ interface TaskSessionReuse {
 
 const SESSION_REUSE = 'sessionReuse'
 
-/** Stands in the metadata of the task's schedule. */
+/** Reads the record from the metadata of the task's schedule. */
 export function readTaskSessionReuse(metadata: Record<string, unknown>): TaskSessionReuse {
   const { enabled, revision } = (metadata[SESSION_REUSE] ?? {}) as Record<string, unknown>
   return { enabled: enabled === true, revision: normalizeTaskSessionReuseRevision(revision) }

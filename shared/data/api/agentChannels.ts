@@ -8,14 +8,17 @@ import {
 } from '../channel'
 import { answer, type ApiTable, nothing } from './define'
 
-/** Lists and writes answer with the secrets of the configuration masked; what comes back masked stays stored. */
+/**
+ * Lists and writes return the secrets of the configuration masked. A masked value that is sent back keeps the stored
+ * one.
+ */
 export const agentChannelApi = {
   '/agent-channels': {
     GET: { query: z.object({ type: ChannelTypeSchema.optional() }), response: answer<AgentChannel[]>() },
     POST: { body: CreateAgentChannelSchema, response: answer<AgentChannel>() },
   },
   '/agent-channels/:channelId': {
-    /** Whole, for the page that edits the channel. */
+    /** With its secrets, for the page that edits the channel. */
     GET: { response: answer<AgentChannel>() },
     PATCH: { body: UpdateAgentChannelSchema, response: answer<AgentChannel>() },
     DELETE: { response: nothing },

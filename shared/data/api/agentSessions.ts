@@ -40,7 +40,7 @@ export const agentSessionApi = {
     PATCH: { body: UpdateAgentSessionSchema, response: answer<AgentSession>(), plainErrors },
     DELETE: { response: nothing },
   },
-  /** Only before the first message. */
+  /** Changes the folder of a session, which is possible only before its first message. */
   '/agent-sessions/:sessionId/workspace': {
     PUT: { body: AgentSessionWorkspaceSourceSchema, response: answer<AgentSession>(), plainErrors },
   },
@@ -50,7 +50,7 @@ export const agentSessionApi = {
   '/agent-sessions/:sessionId/messages': {
     /** Newest first. */
     GET: { query: AgentSessionMessagesListQuerySchema, response: answer<CursorPage<AgentSessionMessage>>() },
-    /** A message with a known id takes the place of that one. */
+    /** A message whose id exists already replaces that one. */
     POST: {
       body: z.strictObject({
         runtimeResumeToken: z.string().optional(),

@@ -16,7 +16,7 @@ export const assistantApi = {
         page: z.int().positive().default(1),
         limit: z.int().positive().max(500).default(100),
         id: z.string().optional(),
-        /** Found in the name or the description, in any letter case. */
+        /** Text to find in the name or the description, in any letter case. */
         search: z.string().optional(),
         groupId: z.string().optional(),
         updatedAtFrom: z.iso.datetime({ offset: true }).optional(),

@@ -8,9 +8,9 @@ export type HttpMethod = 'GET' | 'POST' | 'PUT' | 'PATCH' | 'DELETE'
 export interface Endpoint {
   query?: z.ZodType
   body?: z.ZodType
-  /** Only its type counts: what our own services answer isn't checked again. */
+  /** Used for its type only: the responses of our own services aren't validated. */
   response: z.ZodType
-  /** Failed checks say "Validation failed" without the request's path, for pages that show the text. */
+  /** Validation errors say "Validation failed" without the request's path, for pages that show the message. */
   plainErrors?: true
 }
 
@@ -20,10 +20,10 @@ export interface Endpoint {
  */
 export type ApiTable = Record<string, { [Method in HttpMethod]?: Endpoint }>
 
-/** For endpoints that answer nothing. */
+/** Response schema of endpoints that return nothing. */
 export const nothing = z.void()
 
-/** The answer type of an endpoint, written where a schema would stand. */
+/** Response type of an endpoint, written where a schema is expected. */
 export const answer = <Data>() => z.custom<Data>()
 
 /** One page of a list; without `nextCursor` it is the last one. */
@@ -62,7 +62,7 @@ interface HandlerRequest<Path extends string, E> {
 
 type Result<Data> = Data | CustomStatusResult<Data>
 
-/** The handlers that a table asks for. */
+/** Types of the handlers for all endpoints of a table. */
 export type HandlersFor<Table> = {
   [Path in keyof Table & string]: {
     [Method in keyof Table[Path]]: (

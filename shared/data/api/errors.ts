@@ -1,9 +1,8 @@
 import { describeFailure } from '../../errors/failureKinds'
 
 /**
- * The one kind of failure that crosses from the data layer to a window. Services throw it, the server
- * serialises it, the page rebuilds it: both sides read the same codes, so compare `code`, never `status`
- * (several codes share one).
+ * Codes of `DataApiError`, the one kind of error that the data layer sends to windows. Compare `code`, never `status`:
+ * several codes share one.
  */
 export const ErrorCode = {
   BAD_REQUEST: 'BAD_REQUEST',
@@ -55,7 +54,7 @@ export const RETRYABLE_ERROR_CODES: ReadonlySet<ErrorCode> = new Set<ErrorCode>(
   ErrorCode.RESOURCE_LOCKED,
 ])
 
-/** Free-form; what a code carries is said at the operation of `DataApiErrorFactory` that makes it. */
+/** Depends on the code: each operation of `DataApiErrorFactory` says what it puts in. */
 type ErrorDetails = Record<string, unknown>
 
 /** The request during which an error arose. */
@@ -183,7 +182,7 @@ export function isDataApiNotFoundError(error: unknown): error is DataApiError {
   return isDataApiError(error) && error.code === ErrorCode.NOT_FOUND
 }
 
-/** What was attempted when an operation was refused, as the service named it. */
+/** The operation that was refused, such as "delete message group"; undefined for other errors. */
 export const getInvalidOperationOperation = (error: DataApiError): string | undefined =>
   textOf(error, 'operation')
 

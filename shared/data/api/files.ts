@@ -9,9 +9,9 @@ export const fileApi = {
     GET: {
       query: z.object({
         origin: z.enum(['internal', 'external']).optional(),
-        /** True: only what lies in the trash; else only the others. */
+        /** True: only files in the trash. Otherwise only the others. */
         inTrash: z.boolean().optional(),
-        /** By extension, as `getFileTypeByExt` tells it. */
+        /** File type by extension; see `getFileTypeByExt`. */
         type: FileTypeSchema.optional(),
         sortBy: FileEntrySortKeySchema.optional(),
         sortOrder: z.enum(['asc', 'desc']).optional(),

@@ -64,7 +64,7 @@ export type PathWith<Method extends HttpMethod> = {
   [Path in DataApiPath]: Method extends keyof DataApi[Path] ? Path : never
 }[DataApiPath]
 
-/** Tells windows which answers are out of date. */
+/** A change of data, sent to windows so that they fetch outdated responses again. */
 export interface DataChangeEffect {
   /** A path as the tables write it: "/topics/:topicId/messages". */
   endpoint: DataApiPath

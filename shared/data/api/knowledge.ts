@@ -9,7 +9,10 @@ import {
 } from '../knowledge'
 import { answer, type ApiTable, type CursorPage } from './define'
 
-/** Bases and items come and go through typed routes, since files and an index go with them. */
+/**
+ * Knowledge bases and their items are created and deleted through typed routes, since files and an index change with
+ * them.
+ */
 export const knowledgeApi = {
   '/knowledge-bases': {
     GET: {
@@ -30,7 +33,7 @@ export const knowledgeApi = {
   '/knowledge-bases/:id/items': {
     GET: {
       query: z.object({
-        /** What lies in this directory; null: at the top; absent: everywhere. */
+        /** Directory whose items are listed; null: the top level; absent: all levels. */
         groupId: z.string().nullish(),
         type: KnowledgeItemTypeSchema.optional(),
         limit: z.int().positive().default(50),

@@ -6,7 +6,7 @@ import { OrderBatchRequestSchema, OrderRequestSchema } from './order'
 
 export const mcpServerApi = {
   '/mcp-servers': {
-    /** Without what may be a secret: the values of environments and headers are masked, arguments left out. */
+    /** Without possible secrets: the values of environment variables and headers are masked, arguments left out. */
     GET: {
       query: z.object({ isActive: z.boolean().optional() }),
       response: answer<{ items: McpServerRecord[] }>(),
@@ -15,9 +15,9 @@ export const mcpServerApi = {
   },
   '/mcp-servers/order:batch': { PATCH: { body: OrderBatchRequestSchema, response: nothing } },
   '/mcp-servers/:id': {
-    /** Whole, for the page that edits the server. */
+    /** With its secrets, for the page that edits the server. */
     GET: { response: answer<McpServerRecord>() },
-    /** A masked value that comes back keeps the stored one. */
+    /** A masked value that is sent back keeps the stored one. */
     PATCH: { body: UpdateMcpServerSchema, response: answer<McpServerRecord>() },
     DELETE: { response: nothing },
   },

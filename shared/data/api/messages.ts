@@ -16,11 +16,11 @@ export const messageApi = {
   '/topics/:topicId/tree': {
     GET: {
       query: z.object({
-        /** Shows only what lies below this message. */
+        /** Returns only the tree below this message. */
         rootId: z.string().optional(),
-        /** The message that counts as the active one. */
+        /** Message that counts as the active one. */
         nodeId: z.string().optional(),
-        /** How many levels of the side branches are shown; -1, the default, shows them whole. */
+        /** How many levels of the side branches are returned; -1, the default, returns all. */
         depth: z.int().min(-1).optional(),
       }),
       response: answer<MessageTree>(),
@@ -34,7 +34,7 @@ export const messageApi = {
         cursor: z.string().optional(),
         limit: z.int().positive().optional(),
         includeSiblings: z.boolean().optional(),
-        /** Large outputs of tools stay behind; see toolOutput.ts. */
+        /** Sends placeholders instead of large tool outputs; see toolOutput.ts. */
         deferToolOutputs: z.boolean().optional(),
       }),
       response: answer<BranchMessagesPage>(),
@@ -42,7 +42,7 @@ export const messageApi = {
     POST: { body: CreateMessageSchema, response: answer<Message>() },
     DELETE: { response: answer<{ deletedIds: string[] }>() },
   },
-  /** From the first message through `nodeId` to the newest end below it. */
+  /** Messages from the first one through `nodeId` to the newest leaf below it. */
   '/topics/:topicId/path': {
     GET: { query: z.object({ nodeId: z.string() }), response: answer<Message[]>() },
   },
@@ -51,20 +51,20 @@ export const messageApi = {
     PATCH: { body: UpdateMessageSchema, response: answer<Message>() },
     DELETE: {
       query: z.object({
-        /** Deletes what lies below too; otherwise it moves up to the parent. */
+        /** Deletes the messages below too; otherwise they move up to the parent. */
         cascade: z.boolean().default(false),
         activeNodeStrategy: ActiveNodeStrategySchema.default('parent'),
-        /** Refuses a message that the user has written in meanwhile. */
+        /** Refuses to delete a message in which the user has written meanwhile. */
         awaitingInputOnly: z.boolean().default(false),
       }),
       response: answer<DeletedMessages>(),
     },
   },
-  /** The ids of all that hangs on a message, on every branch. */
+  /** Ids of all messages below a message, on every branch. */
   '/messages/:id/descendants': { GET: { response: answer<string[]>() } },
-  /** An alternative to a message, such as an edited question. */
+  /** Adds an alternative to a message, such as an edited question. */
   '/messages/:id/siblings': { POST: { body: MessageDataSchema, response: answer<Message>() } },
-  /** An empty user message below an answer, where the user is going to write. */
+  /** Adds an empty user message below an answer, for the user to write in. */
   '/messages/:id/branches': {
     POST: { body: z.object({ activate: z.boolean().default(true) }), response: answer<Message>() },
   },

@@ -41,13 +41,13 @@ export const modelApi = {
       response: nothing,
     },
   },
-  /** The id stands unescaped and may hold "/". */
+  /** The model id is not escaped and may contain "/". */
   '/models/:uniqueModelId*': {
     GET: { response: answer<Model>() },
     PATCH: { body: UpdateModelSchema, response: answer<Model>() },
     DELETE: { response: nothing },
   },
-  /** Brings the stored models in line with the provider's own list; answers all of them. */
+  /** Adds and removes models so that they match the provider's own list; returns all of them. */
   '/providers/:providerId/models:reconcile': {
     POST: {
       body: z.strictObject({
@@ -57,7 +57,7 @@ export const modelApi = {
       response: answer<Model[]>(),
     },
   },
-  /** What the ids of a provider's own list stand for. */
+  /** Models for the ids of a provider's own list. */
   '/providers/:providerId/models:resolve': {
     GET: { query: z.object({ ids: oneOrMany(z.string().min(1)).optional() }), response: answer<Model[]>() },
   },

@@ -6,7 +6,7 @@ import { answer, type ApiTable, nothing } from './define'
 export const noteApi = {
   '/notes': {
     GET: { query: z.object({ rootPath: z.string() }), response: answer<Note[]>() },
-    /** Also for a note of which nothing is remembered yet. */
+    /** Also for a note that has no record yet. */
     PATCH: { body: UpdateNoteSchema, response: answer<Note>() },
     DELETE: { query: RemoveNoteSchema, response: nothing },
   },

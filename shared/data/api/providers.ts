@@ -29,7 +29,7 @@ export const providerApi = {
     DELETE: { response: nothing },
   },
   '/providers/:id/order': { PATCH: { body: OrderRequestSchema, response: nothing } },
-  /** The one place where pages get the texts of keys: the page that edits them. */
+  /** The only endpoint that returns API keys in clear, for the page that edits them. */
   '/providers/:providerId/api-keys': {
     GET: { query: enabledFilter, response: answer<{ keys: ApiKeyEntry[] }>() },
     POST: {
@@ -42,9 +42,9 @@ export const providerApi = {
     PATCH: { body: ApiKeyEntrySchema.omit({ id: true }).partial(), response: answer<Provider>() },
     DELETE: { response: answer<Provider>() },
   },
-  /** Without the tokens of a sign-in. */
+  /** Authentication settings, without the tokens of a sign-in. */
   '/providers/:providerId/auth-config': { GET: { response: answer<AuthConfig | null>() } },
-  /** The shipped values: "endpointConfigs", "models". */
+  /** Default values as shipped; `fields` may be "endpointConfigs" and "models". */
   '/providers/:providerId/preset': {
     GET: {
       query: z.object({ fields: oneOrMany(z.string()).optional() }),

@@ -14,11 +14,11 @@ export const tagApi = {
     PATCH: { body: UpdateTagSchema, response: answer<Tag>() },
     DELETE: { response: nothing },
   },
-  /** All that carries the tag. */
+  /** Replaces the list of entities that have the tag. */
   '/tags/:id/entities': {
     PUT: { body: z.strictObject({ entities: z.array(EntityRefSchema) }), response: nothing },
   },
-  /** All tags of one entity. The id of a model may hold "/". */
+  /** Tags of one entity. The id of a model may contain "/". */
   '/entity-tags/:entityType/:entityId*': {
     GET: { response: answer<Tag[]>() },
     PUT: { body: z.strictObject({ tagIds: z.array(z.string()) }), response: nothing },

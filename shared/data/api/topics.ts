@@ -4,7 +4,7 @@ import { CreateTopicSchema, DuplicateTopicSchema, type Topic, UpdateTopicSchema 
 import { answer, type ApiTable, type CursorPage, nothing } from './define'
 import { AfterAnchorSchema, BeforeAnchorSchema, EndAnchorSchema, OrderBatchRequestSchema } from './order'
 
-/** Moving a topic may also hand it to another assistant, in the same step. */
+/** Moving a topic can also assign it to another assistant in the same step. */
 const newOwner = { assistantId: z.string().nullish() }
 
 export const topicApi = {

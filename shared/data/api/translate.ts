@@ -22,7 +22,7 @@ export const translateApi = {
   '/translate/histories': {
     GET: {
       query: z.object({
-        /** Found in either text, in any letter case. */
+        /** Text to find in the original or the translation, in any letter case. */
         search: z.string().optional(),
         /** True: only starred ones. */
         star: z.boolean().optional(),
@@ -32,7 +32,7 @@ export const translateApi = {
       response: answer<CursorPage<TranslateHistory> & { total: number }>(),
     },
     POST: { body: CreateTranslateHistorySchema, response: answer<TranslateHistory>() },
-    /** All of them, starred ones too. */
+    /** Deletes the whole history, starred entries too. */
     DELETE: { response: nothing },
   },
   '/translate/histories/:id': {

@@ -3,12 +3,12 @@ import type { SerializedDataApiError } from './errors'
 
 /** What a page sends over the data API's one channel. */
 export interface DataRequest {
-  /** Chosen by the page and echoed in the response. */
+  /** Chosen by the page and repeated in the response, to match the two. */
   id: string
   method: HttpMethod
   /** The concrete path, without query: "/topics/3f…/messages". */
   path: string
-  /** The query. Its values travel as they are, not as encoded text. */
+  /** Query parameters as plain values, not as encoded text. */
   params?: Record<string, unknown>
   body?: unknown
 }

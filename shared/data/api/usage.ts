@@ -3,17 +3,17 @@ import { z } from 'zod'
 import type { AiUsageRecord, UsageStatistics, UsageTimelinePoint } from '../usage'
 import { answer, type ApiTable, type CursorPage } from './define'
 
-/** Milliseconds since 1970, both ends included; an absent end is open. */
+/** Time range in milliseconds since 1970, both ends included; an absent end is open. */
 const range = { from: z.number().optional(), to: z.number().optional() }
 
 const statistics = {
   ...range,
-  /** Absent: no split. */
+  /** Absent: totals only. */
   groupBy: z.enum(['provider', 'apiKey', 'model', 'source']).optional(),
   metric: z.enum(['totalCost', 'totalTokens', 'requestCount']).default('totalTokens'),
-  /** Absent: the one in which most requests were priced. */
+  /** Absent: the currency in which most requests were priced. */
   currency: z.string().min(1).optional(),
-  /** How many groups stand for themselves. */
+  /** Number of groups that are listed one by one; the rest is summed up. */
   limit: z.int().positive().max(100).default(10),
 }
 
