@@ -8,7 +8,7 @@ import { expect, it } from 'vitest'
 
 import english from './locales/en-US.json'
 
-/** `npm run check` finds only keys that stand in the code as a whole. */
+/** `tools/checkTexts.ts` finds only keys that stand in the code as a whole, so `npm run check` runs this test, too. */
 it.each([
   ['command', commandRows.map(([id]) => findCommandDefinition(id)!.titleKey)],
   [
