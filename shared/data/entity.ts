@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { UniqueModelIdSchema } from './model/uniqueModelId'
 
-/** What a pin, a group or a tag can hang on. */
+/** Types of entities that can be pinned, grouped or tagged. */
 export const EntityTypeSchema = z.enum(['assistant', 'topic', 'model', 'agent', 'knowledge', 'session'])
 export type EntityType = z.infer<typeof EntityTypeSchema>
 
@@ -12,7 +12,7 @@ const EntityIdSchema = z.union([z.uuid(), UniqueModelIdSchema])
 export const EntityRefSchema = z.strictObject({ entityType: EntityTypeSchema, entityId: EntityIdSchema })
 export type EntityRef = z.infer<typeof EntityRefSchema>
 
-/** What the search for names finds, whatever its type; `target` says what to open. */
+/** An entity found by its name, whatever its type; `target` says what to open. */
 export interface EntitySearchHit<Type extends string = string, Target = Record<string, string>> {
   type: Type
   id: string

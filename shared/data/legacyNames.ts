@@ -1,6 +1,6 @@
-/** What the previous generation called its things: for taking them over, and for clearing them away afterwards. */
+/** Names from the previous generation of the application, for importing its data and for deleting it afterwards. */
 
-/** In its agents database; each of them may be absent. */
+/** Tables of its agents database; each may be missing. */
 export const LEGACY_AGENTS_TABLES = [
   'agents',
   'sessions',
@@ -14,8 +14,8 @@ export const LEGACY_AGENTS_TABLES = [
 ] as const
 
 /**
- * Where things stood in the state of its window, by our own words: a slice, and members with full stops between them.
- * Null: nobody knows, so they are looked for by what they hold (`main/data/migration/sources/findLegacyState.ts`).
+ * Where its window state held each kind of data: a slice, and a path of members joined by ".". Null: unknown, so the
+ * data is recognised by its content (`main/data/migration/sources/findLegacyState.ts`).
  */
 export const LEGACY_STATE = {
   assistants: { slice: 'assistants', path: 'assistants' },
@@ -50,7 +50,7 @@ export const LEGACY_STATE = {
 
 export type LegacyWord = keyof typeof LEGACY_STATE
 
-/** The tables of its window that are taken over; it may have had others. */
+/** Tables of its window's database that are imported; there may be others. */
 export const LEGACY_TABLES = [
   'settings',
   'topics',
@@ -62,5 +62,5 @@ export const LEGACY_TABLES = [
   'phrases',
 ] as const
 
-/** Where its last version is to be had. Empty: nowhere that we know. */
+/** Download page of its last version; empty while none is known. */
 export const LEGACY_DOWNLOAD_PAGE = ''

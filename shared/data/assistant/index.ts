@@ -20,7 +20,7 @@ const CustomParameterSchema = z.discriminatedUnion('type', [
 ])
 export type CustomParameter = z.infer<typeof CustomParameterSchema>
 
-/** Lies over the context preferences of the application; a missing field takes theirs. */
+/** Overrides the application's context preferences; a missing field keeps theirs. */
 const ContextSettingsOverrideSchema = z.object({
   enabled: z.boolean().optional(),
   truncateThreshold: z.number().optional(),
@@ -82,7 +82,7 @@ export const AssistantSchema = z.strictObject({
   knowledgeBaseIds: z.array(z.string()),
   createdAt: z.iso.datetime(),
   updatedAt: z.iso.datetime(),
-  /** Milliseconds; only on a deleted assistant that was asked for all the same. */
+  /** Milliseconds since 1970. Only set when a deleted assistant was requested explicitly. */
   deletedAt: z.number().optional(),
 })
 export type Assistant = z.infer<typeof AssistantSchema>
@@ -106,12 +106,12 @@ export const CreateAssistantSchema = z.strictObject({
 export type CreateAssistant = z.infer<typeof CreateAssistantSchema>
 
 export const ImportAssistantSchema = CreateAssistantSchema.extend({
-  /** Files the assistant under the group of that name, which is made when there is none. */
+  /** Puts the assistant into the group of that name, and creates the group when there is none. */
   groupName: z.string().optional(),
 })
 export type ImportAssistant = z.infer<typeof ImportAssistantSchema>
 
-/** Missing fields stay as they are, those of `settings` too. */
+/** Missing fields keep their values, also those within `settings`. */
 export const UpdateAssistantSchema = CreateAssistantSchema.partial().extend({
   settings: AssistantSettingsSchema.partial().optional(),
 })

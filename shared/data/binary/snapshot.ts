@@ -1,13 +1,15 @@
 import type { BinaryToolDefinition } from '../preference'
 
-/** Where a runnable copy of a tool comes from: installed by us, shipped with us, or the person's own. */
+/**
+ * Where the runnable copy of a tool comes from: installed by the application, shipped with it, or found on the system.
+ */
 export type BinaryAvailability =
   | { source: 'mise'; path: string; version?: string }
   | { source: 'bundled'; path: string; version: string }
   | { source: 'system'; path: string }
   | { source: 'none' }
 
-/** The installation that we manage. "conflict": something else answers under the tool's name. */
+/** State of the installation that the application manages. "conflict": another program has the tool's name. */
 export type BinaryApplication =
   | { status: 'applied'; version?: string }
   | { status: 'broken'; version?: string }
@@ -15,7 +17,7 @@ export type BinaryApplication =
   | { status: 'conflict' }
   | { status: 'unknown'; reason: string }
 
-/** What is being done with the tool, or failed last. */
+/** The operation under way for a tool, or the one that failed last. */
 export type BinaryOperation =
   | { status: 'installing'; targetVersion?: string }
   | { status: 'removing' }
@@ -23,10 +25,10 @@ export type BinaryOperation =
 
 export interface BinaryToolSnapshot {
   name: string
-  /** Of a tool that the person has added. */
+  /** Set for tools that the user has added. */
   definition?: BinaryToolDefinition
   availability: BinaryAvailability
-  /** Absent for names that nobody has defined. */
+  /** Absent for tools without a definition. */
   application?: BinaryApplication
   operation?: BinaryOperation
 }
@@ -35,7 +37,7 @@ export type BinaryRemoval =
   | { status: 'removed' }
   | { status: 'cleanup_blocked'; reason: string; message: string; dependents?: string[] }
 
-/** A tool that mise can install. */
+/** A tool in mise's registry, which can be installed. */
 export interface BinaryRegistryEntry {
   name: string
   tool: string

@@ -1,6 +1,6 @@
 import type { ReleaseInfo } from '../../ipc/appUpdater'
 
-/** What the windows keep for themselves. The main process only passes changes of the persist tier on. */
+/** Cache of the windows. The main process only passes on changes of the persist tier. */
 
 // ---- persist tier: kept over restarts, the same in all windows ------------------------------------------
 
@@ -11,26 +11,26 @@ export interface RendererPersistCacheSchema {
   'ui.chat.last_used_topic_id': string | null
   /** Newest first. */
   'ui.composer.input_history': string[]
-  /** Groups of the lists of topics and sessions, by "topic" and "session". */
+  /** Collapsed groups in the lists of topics ("topic") and sessions ("session"). */
   'ui.conversation.folded_groups': Record<string, string[]>
-  /** Pixels. */
+  /** In pixels. */
   'ui.conversation.pane_width': number
   'ui.emoji.recently_used': string[]
-  /** By knowledge base. */
+  /** Recent test searches by knowledge base id. */
   'ui.knowledge.recall_history': Record<string, { id: string; query: string }[]>
-  /** By `note.` and the path of the note; the newest last. */
+  /** Reading and editing positions by "note." and the path of the note; the newest last. */
   'ui.notes.last_places': Record<string, object>
-  /** Absent where the user never chose. */
+  /** Absent where the user never opened or closed the pane. */
   'ui.right_pane.open': { chat?: boolean; agent?: boolean }
   'ui.right_pane.width': number
   'ui.search.recents': SearchRecent[]
-  /** 0 hides the sidebar, 50 shows icons alone. */
+  /** In pixels; 0 hides the sidebar, 50 shows icons alone. */
   'ui.sidebar.width': number
   'ui.tabs.pinned': TabRecord[]
   'ui.tabs.session': { normalTabs: TabRecord[]; activeTabId: string }
 }
 
-/** Also fixes the set of keys: others that are found in the storage are dropped. */
+/** Default values. Stored keys that are missing here are dropped. */
 export const DefaultRendererPersistCache: RendererPersistCacheSchema = {
   'ui.agent.last_used_agent_id': null,
   'ui.agent.last_used_session_id': null,
@@ -56,12 +56,12 @@ export interface TabRecord {
   type: 'route' | 'webview'
   url: string
   title: string
-  /** The text that the title is, which follows the language; absent where it is a name. */
+  /** Translation key of the title, so that it follows the language; absent for names. */
   titleKey?: string
-  /** "emoji:" and an emoji, the logo id of a mini app, or an image; absent: the route's own. */
+  /** "emoji:" and an emoji, the logo id of a mini app, or an image; absent: the icon of the route. */
   icon?: string
   isPinned?: boolean
-  /** Kept as a record, with no page mounted for it. */
+  /** The tab is only a record; its page is not mounted. */
   isDormant?: boolean
   lastAccessTime?: number
   metadata?: Record<string, unknown>

@@ -2,8 +2,8 @@ import type { McpCatalogTool } from '../mcp'
 import type { MessagePart } from '../message'
 
 /**
- * What the main process and all windows see alike until the program ends. A key with an id at its end is
- * written here with a placeholder: `jobs.state.${string}` stands for "jobs.state.4711".
+ * Cache that the main process and all windows share until the program ends. A key that ends with an id is declared with
+ * a placeholder: `jobs.state.${string}` stands for "jobs.state.4711".
  */
 export interface SharedCacheSchema {
   [key: `agent.session.api_retry.${string}`]: ApiRetry
@@ -21,29 +21,32 @@ export interface SharedCacheSchema {
     model: string
     [detail: string]: unknown
   }
-  /** By session and message: "agent.session.flow_parts.<session>.<message>". */
+  /** Message parts by session and message: "agent.session.flow_parts.<session>.<message>". */
   [key: `agent.session.flow_parts.${string}`]: MessagePart[]
-  /** Once the program has changed it by itself, as when a plan is accepted; absent while the agent's setting holds. */
+  /**
+   * Permission mode that the agent's program has set itself, as when a plan is accepted; absent while the agent's
+   * setting holds.
+   */
   [key: `agent.session.permission_mode.${string}`]: string
-  /** Under which the agent works at this moment; absent while it doesn't. */
+  /** Permission mode under which the agent is working now; absent while it is idle. */
   [key: `agent.session.running_mode.${string}`]: string
   [key: `agent.session.slash_commands.${string}`]: { name: string; description: string }[]
-  /** Task id → what is known of the task. */
+  /** Details of each background task, by task id. */
   [key: `agent.session.task_events.${string}`]: Record<string, Record<string, unknown>>
-  /** The person no longer wants to be asked before an agent gets another model. */
+  /** Whether the user has turned off the question before an agent gets another model. */
   'agent.model_switch.is_unasked': boolean
-  /** By target. */
+  /** By backup target. */
   [key: `backup.state.${string}`]: BackupState
   /** Absent while the gateway is off. */
   'feature.api_gateway.running': boolean
-  /** Why its last start has failed, in the person's language. */
+  /** Why the gateway failed to start last time, in the user's language. */
   'feature.api_gateway.start_failure': string
-  /** Tool name → version. */
+  /** Latest version by tool name. */
   'feature.binary.latest_versions': Record<string, string>
   [key: `jobs.progress.${string}`]: { progress: number; [detail: string]: unknown }
-  /** The job as the data API answers it; ask "/jobs/:jobId" while it is absent. */
+  /** The job as the data API returns it; request "/jobs/:jobId" while it is absent. */
   [key: `jobs.state.${string}`]: { id: string; status: string; [field: string]: unknown }
-  /** Percent. */
+  /** In percent. */
   [key: `knowledge.copy_progress.${string}`]: number
   [key: `knowledge.embedding_progress.${string}`]: number
   [key: `mcp.status.${string}`]: {
@@ -51,23 +54,25 @@ export interface SharedCacheSchema {
     lastCheckedAt: number
     lastError?: string
   }
-  /** Disabled tools included; absent when the server was never asked. */
+  /** Tools of a server, disabled ones included; absent until the server was asked. */
   [key: `mcp.tools.${string}`]: McpCatalogTool[]
-  /** By command: what became of the shortcuts that work everywhere in the system. */
+  /** State of each system-wide shortcut, by command. */
   'shortcut.global_states': Record<string, GlobalShortcutState>
   [key: `topic.api_retry.${string}`]: ApiRetry
   [key: `topic.stream.last_seen_completion.${string}`]: number
-  /** By topic id, or "agent-session:" and the session id. */
+  /** By topic id, or for agent sessions by "agent-session:" and the session id. */
   [key: `topic.stream.statuses.${string}`]: StreamStatus
-  /** By what was read or written there; only windows know what a place is. */
+  /** Reading or editing position in a conversation or note; only windows know its form. */
   [key: `ui.last_place.${string}`]: object
-  /** The main window hangs, or its page has crashed: the next one doesn't begin with what was shown there. */
+  /**
+   * Whether the main window hung or its page crashed. The next window then does not start with what was shown there.
+   */
   'ui.tabs.has_failed': boolean
 }
 
 export type SharedCacheKey = keyof SharedCacheSchema
 
-/** A service was busy or failed, and will be asked again. */
+/** A failed request to a busy or faulty service that will be repeated. */
 export interface ApiRetry {
   status: 'retrying'
   startedAt: string
@@ -80,18 +85,23 @@ export interface ApiRetry {
 
 export interface BackupState {
   isRunning: boolean
-  /** When this computer has stored its newest backup there; null without any, absent until the target was asked. */
+  /**
+   * Time of the newest backup that this computer stored at the target; null without any, absent until the target was
+   * asked.
+   */
   lastTime?: number | null
-  /** Why the latest attempt has failed; "cleanup_failed" when only older backups could not be removed. */
+  /** Why the latest attempt failed; "cleanup_failed" when only older backups could not be removed. */
   failure?: string
   /** One of the `backupErrorCodes`, when the failure has one. */
   failureCode?: string
 }
 
 export interface GlobalShortcutState {
-  /** "refused": another program has the keys, or the person said no. "unsupported": this system has none. */
+  /**
+   * "refused": another program uses the keys, or the user declined. "unsupported": this system has no global shortcuts.
+   */
   state: 'active' | 'refused' | 'unsupported'
-  /** Where the desktop lets the person choose the keys: what it calls them. */
+  /** The keys in the desktop's own words, where the desktop lets the user choose them. */
   keys?: string
 }
 

@@ -10,15 +10,15 @@ export interface AgentChannel {
   id: string
   type: ChannelType
   name: string
-  /** Null when its agent was deleted: such a channel is never connected. */
+  /** Null when the agent was deleted; such a channel is never connected. */
   agentId: string | null
-  /** The session that the channel's chats go on in. */
+  /** The session in which the channel's chats continue. */
   sessionId: string | null
   workspace: AgentSessionWorkspaceSource
   config: ChannelConfig
   isActive: boolean
   activeChatIds: string[]
-  /** Null: that of the agent. */
+  /** Null: the agent's own permission mode. */
   permissionMode: string | null
   createdAt: string
   updatedAt: string
@@ -29,7 +29,7 @@ const fields = {
   agentId: z.string().nullable(),
   sessionId: z.string().nullable(),
   workspace: AgentSessionWorkspaceSourceSchema,
-  /** Checked by the service, which knows the type of the channel. */
+  /** Validated by the service, which knows the type of the channel. */
   config: z.record(z.string(), z.unknown()),
   isActive: z.boolean(),
   activeChatIds: z.array(z.string()),

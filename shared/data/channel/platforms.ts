@@ -1,19 +1,19 @@
 import { z } from 'zod'
 
 interface PlatformFacts<Field> {
-  /** What the platform calls itself. */
+  /** Display name of the platform. */
   name: string
-  /** The chats that may talk to the bot. */
+  /** Field with the chats that may talk to the bot. */
   chats: Field
-  /** Which bot it is: another value is another bot. */
+  /** Field that identifies the bot: another value means another bot. */
   bot?: Field
-  /** What nobody may see who doesn't edit the channel. */
+  /** Fields that are masked outside the page that edits the channel. */
   secrets?: readonly Field[]
-  /** People sign in there by a code that they scan with their phone. */
+  /** Whether users sign in by scanning a QR code with their phone. */
   signsInByCode?: boolean
 }
 
-/** A platform with the members of its configuration. */
+/** Defines a platform by the fields of its configuration and the facts about them. */
 const platform = <Fields extends z.ZodRawShape, const Facts extends PlatformFacts<keyof Fields & string>>(
   fields: Fields,
   facts: Facts,
@@ -32,7 +32,7 @@ const rows = {
   ),
   feishu: platform(
     {
-      // Without an app the person makes one, by the code.
+      // Empty when the user has no app yet; signing in by QR code creates one.
       app_id: text.default(''),
       app_secret: text.default(''),
       encrypt_key: text.default(''),
@@ -90,7 +90,7 @@ export const CHANNEL_SECRET_KEYS: readonly ChannelConfigField[] = [
   ...new Set(Object.values(chatPlatforms).flatMap(({ secrets = [] }) => secrets)),
 ]
 
-/** Checks the members of one platform's configuration, and leaves out what belongs to others. */
+/** Validates the configuration of a channel and drops fields of other platforms. */
 export const ChannelConfigSchema = z.discriminatedUnion(
   'type',
   CHANNEL_TYPES.map((type) => z.object({ type: z.literal(type), ...chatPlatforms[type].fields })) as [
@@ -101,11 +101,11 @@ export const ChannelConfigSchema = z.discriminatedUnion(
 const read = (config: ChannelConfig, field: ChannelConfigField | undefined): unknown =>
   field && (config as Partial<Record<ChannelConfigField, unknown>>)[field]
 
-/** The chats that may talk to the bot. */
+/** Ids of the chats that may talk to the bot. */
 export const getAllowedChats = (config: ChannelConfig): readonly string[] =>
   (read(config, chatPlatforms[config.type].chats) ?? []) as readonly string[]
 
-/** Tells the bots of one platform apart; "" where nothing is entered for it. */
+/** Identifies the bot among those of its platform; "" when its field is empty. */
 export const getBotKey = (config: ChannelConfig): string =>
   (read(config, chatPlatforms[config.type].bot) ?? '') as string
 

@@ -1,6 +1,6 @@
 import { CodeCli } from '../preference'
 
-/** The settings files of the coding tools that can be pointed at a model. They belong to the person. */
+/** Settings files, owned by the user, of the coding tools that can be configured to use a model. */
 export const CLI_CONFIG_FILE_SPECS = {
   'claude-settings': { label: 'Claude settings.json', path: '.claude/settings.json', language: 'json' },
   'codex-config': { label: 'Codex config.toml', path: '.codex/config.toml', language: 'toml' },
@@ -17,9 +17,9 @@ export const CLI_CONFIG_FILE_SPECS = {
 } as const satisfies Record<string, CliConfigFileSpec>
 
 interface CliConfigFileSpec {
-  /** Names the file in messages. */
+  /** Name of the file in messages. */
   label: string
-  /** Below the person's home folder. */
+  /** Path below the user's home folder. */
   path: string
   language: 'json' | 'toml' | 'dotenv'
 }
@@ -35,5 +35,5 @@ const TARGETS: Partial<Record<CodeCli, readonly CliConfigTarget[]>> = {
   [CodeCli.KIMI_CODE]: ['kimi-config'],
 }
 
-/** Empty for tools that take no model of ours. */
+/** Settings files of a tool; empty for tools that can't be configured to use a model. */
 export const getCliConfigTargets = (cliTool: CodeCli): readonly CliConfigTarget[] => TARGETS[cliTool] ?? []

@@ -1,14 +1,14 @@
 import { CodeCli } from '../preference'
 
-/** A coding program of somebody else that people work with in a terminal. */
+/** A third-party coding program that people use in a terminal. */
 interface CodeCliToolPreset {
   readonly id: CodeCli
-  /** Its command, and its name in everything that concerns its installation. */
+  /** The command; also the tool's name wherever its installation is concerned. */
   readonly executable: string
   readonly packageName: string
-  /** "registry": mise knows it by the name of its command. */
+  /** "registry": mise's registry lists the tool under its command. */
   readonly install: 'registry' | 'npm'
-  /** What mise installs. */
+  /** The tool key that mise installs. */
   readonly miseTool: string
 }
 

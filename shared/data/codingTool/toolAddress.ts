@@ -1,15 +1,12 @@
 import { CodeCli } from '../preference'
 import { formatApiHost } from '../provider/apiHost'
 
-/** They add the version themselves. */
+/** Tools that append the API version to the address themselves. */
 const ADDS_VERSION: readonly CodeCli[] = [CodeCli.CLAUDE_CODE, CodeCli.GEMINI_CLI]
 
-/**
- * The address of a service, or of the gateway, as a tool wants it in its settings. Also the one to compare with what
- * stands there.
- */
+/** Formats the address of a service or of the gateway for a tool's settings, also to compare it with the stored one. */
 export function toToolAddress(cliTool: CodeCli, baseUrl: string): string {
-  // A server that listens everywhere can't be called by that name.
+  // "0.0.0.0" and "[::]" mean that a server listens on every address; clients can't connect to them.
   const reachable = baseUrl.trim().replace(/^(https?:\/\/)(?:0\.0\.0\.0|\[::\])(?=[:/]|$)/, '$1127.0.0.1')
   if (!ADDS_VERSION.includes(cliTool)) return formatApiHost(reachable)
   return formatApiHost(reachable, false).replace(/\/v\d+(?:alpha|beta)?$/, '')

@@ -1,6 +1,6 @@
 /**
- * The languages that the code editor names and whose files count as text. The first extension is a language's
- * main one; where two languages share an extension, the earlier one has it.
+ * Languages of the code editor; their files count as text. The first extension is a language's main one; where two
+ * languages share an extension, the earlier one has it.
  */
 interface CodeLanguage {
   extensions: readonly string[]

@@ -9,7 +9,7 @@ export interface TreeNodeStats {
   size?: number
 }
 
-/** A node as it travels between the processes. */
+/** A tree node as it is sent between processes. */
 export interface SerializedTreeNode {
   kind: 'file' | 'directory'
   path: string
@@ -34,7 +34,7 @@ abstract class Node {
   stats?: TreeNodeStats
   #path = ''
   #basename = ''
-  /** Weak, so that who keeps one node doesn't keep the whole tree. */
+  /** Weak, so that keeping one node does not keep the whole tree in memory. */
   #parent?: WeakRef<TreeDir>
 
   constructor({ path, stats }: NodeInit) {
@@ -46,7 +46,7 @@ abstract class Node {
     return this.#path
   }
 
-  /** Gives the node and all below it new paths. It stays in its folder: detach and attach it to move it. */
+  /** Changes the paths of the node and everything below it. It stays in its folder: detach and attach it to move it. */
   set path(value: string) {
     const path = toSlashes(value)
     if (path === this.#path) return
@@ -86,7 +86,7 @@ abstract class Node {
     return this.kind === 'directory'
   }
 
-  /** Whether the node stood in a folder, and has left it. */
+  /** Removes the node from its folder; false when it was in none. */
   remove(): boolean {
     const { parent } = this
     if (parent?.children.get(this.basename) !== (this as unknown)) return false
@@ -102,12 +102,12 @@ abstract class Node {
     return this.serialize()
   }
 
-  /** For the folder that takes the node in or lets it go. */
+  /** Called by the folder that adds or removes the node. */
   link(parent: WeakRef<TreeDir> | undefined): void {
     this.#parent = parent
   }
 
-  /** The paths of what is below. */
+  /** Updates the paths of everything below. */
   protected repathChildren(): void {}
 
   #setPath(path: string): void {
@@ -127,9 +127,9 @@ export class TreeFile extends Node {
 
 export class TreeDir extends Node {
   readonly kind = 'directory'
-  /** By basename, in the order in which they are shown. */
+  /** Children by basename, in display order. */
   readonly children = new Map<string, TreeNode>()
-  /** One for all children. */
+  /** Shared by all children. */
   readonly #self = new WeakRef<TreeDir>(this)
 
   get childCount(): number {
@@ -140,7 +140,7 @@ export class TreeDir extends Node {
     return this.children.has(basename)
   }
 
-  /** Takes in a node without a folder. One of the same name loses its place to it. */
+  /** Adds a node that is in no folder. It replaces a child of the same name. */
   attachChild<Child extends TreeNode>(child: Child): Child {
     this.children.get(child.basename)?.link(undefined)
     this.children.set(child.basename, child)
@@ -155,14 +155,14 @@ export class TreeDir extends Node {
     return child
   }
 
-  /** A child has a new name. */
+  /** Updates the map after a child was renamed. */
   repointChild(oldBasename: string, child: TreeNode): void {
     if (this.children.get(oldBasename) !== child) return
     this.children.delete(oldBasename)
     this.attachChild(child)
   }
 
-  /** Takes an absolute path, or one that begins in this folder. */
+  /** Finds a node by its absolute path, or by its path relative to this folder. */
   nodeFromPath(target: string): TreeNode | undefined {
     const path = toSlashes(target)
     if (path === this.path) return this
@@ -178,7 +178,7 @@ export class TreeDir extends Node {
       )
   }
 
-  /** A folder before what it holds. Ends as soon as the callback answers false. */
+  /** Visits a folder before its contents, and stops as soon as the callback returns false. */
   walk(visit: (node: TreeNode, depth: number) => boolean | void): void {
     const walkOn = (node: TreeNode, depth: number): boolean => {
       if (visit(node, depth) === false) return false
@@ -189,7 +189,7 @@ export class TreeDir extends Node {
     walkOn(this, 0)
   }
 
-  /** Folders first, then by name. */
+  /** Sorts folders first, then by name. */
   sortChildren(): void {
     const sorted = [...this.children].sort(
       ([a, one], [b, other]) =>
@@ -239,14 +239,14 @@ function fill<Directory extends TreeDir>(directory: Directory, form: SerializedT
 // ---- watching -------------------------------------------------------------------------------------------------
 
 export const DirectoryTreeOptionsSchema = z.strictObject({
-  /** Only files with one of them, with or without the dot; none: all files. */
+  /** Only files with one of these extensions, with or without the dot; none: all files. */
   extensions: z.array(z.string().min(1)).optional(),
   /** Hides what the folder's ".gitignore" names; default true. */
   respectGitignore: z.boolean().optional(),
   /** Leaves out folders such as "node_modules", whatever the folder's ".gitignore" says. */
   withoutPackages: z.boolean().optional(),
   includeHidden: z.boolean().optional(),
-  /** Nodes tell size and times, and changes to them are reported. */
+  /** Nodes have size and times, and changes to these are reported. */
   withStats: z.boolean().optional(),
   /** 1: only what lies directly in the folder. */
   maxDepth: z.int().positive().optional(),
@@ -264,14 +264,14 @@ export type TreeMutationEvent =
       parentPath: string
       stats?: TreeNodeStats
     }
-  /** With everything below it. */
+  /** Includes everything below the path. */
   | { type: 'removed'; path: string }
   | { type: 'renamed'; oldPath: string; newPath: string; basename: string }
   | { type: 'updated'; path: string; stats: TreeNodeStats }
-  /** The folder can no longer be watched: this was the last word of the tree. A page may ask for a new one. */
+  /** The folder can no longer be watched, so this is the tree's last event. A page may request a new tree. */
   | { type: 'stopped'; message: string }
 
-/** The snapshot is revision 0; each change of the tree has the next number. */
+/** A change with its revision: the snapshot is revision 0, and each change has the next number. */
 export interface TreeMutationPayload {
   treeId: string
   revision: number

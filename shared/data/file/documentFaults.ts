@@ -1,4 +1,7 @@
-/** Why a document gives no text, in the words that models, records and the log get; pages have texts of their own. */
+/**
+ * Why a document's text can't be read, as told to models and written to records and the log; pages have texts of their
+ * own.
+ */
 export const DOCUMENT_FAULTS = {
   locked: 'The document is locked with a password.',
   damaged: 'The document is damaged, or not what its name says.',

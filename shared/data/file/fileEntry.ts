@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { AbsoluteFilePathSchema, SafeExtSchema } from './fileSchemas'
 
-/** The name of an entry, without extension. Renames and copies make file names of it. */
+/** Name of a file entry, without extension. Renames and copies use it as a file name. */
 export const SafeNameSchema = z
   .string()
   .min(1)
@@ -12,8 +12,8 @@ export const SafeNameSchema = z
   .refine((name) => !/^(?:\s+|\.\.?)$/.test(name), 'Name must not be blank, "." or ".."')
 
 /**
- * "manual" stays until the user deletes it; the other goes once nothing refers to it any more. A policy is only
- * ever raised to "manual": somebody asked to keep the file.
+ * When a file is deleted: only by the user ("manual"), or once nothing refers to it any more. A policy only ever
+ * changes to "manual", when somebody asks to keep the file.
  */
 export const CleanupPolicySchema = z.enum(['manual', 'delete_when_unreferenced'])
 export type CleanupPolicy = z.infer<typeof CleanupPolicySchema>
@@ -22,7 +22,7 @@ export type CleanupPolicy = z.infer<typeof CleanupPolicySchema>
 export const ContentHashSchema = z.string().regex(/^[\da-f]{64}$/)
 
 const common = {
-  /** Also names the stored bytes. */
+  /** Also the name under which the content is stored. */
   id: SafeNameSchema,
   name: SafeNameSchema,
   /** Without the dot. */
@@ -40,7 +40,7 @@ export const InternalEntrySchema = z.object({
   size: z.int().nonnegative(),
   /** Null while unknown or while new bytes are being written. */
   contentHash: ContentHashSchema.nullable(),
-  /** Only in the trash. */
+  /** Set only in the trash. */
   deletedAt: z.number().optional(),
 })
 
@@ -54,7 +54,7 @@ const ExternalEntrySchema = z.object({
 export const FileEntrySchema = z.discriminatedUnion('origin', [InternalEntrySchema, ExternalEntrySchema])
 export type FileEntry = z.infer<typeof FileEntrySchema>
 
-/** The file store draws the id of an internal entry, under which it has written the bytes. */
+/** The file store chooses the id of an internal entry, because it has already written the content under it. */
 export const CreateFileEntryRowSchema = z.discriminatedUnion('origin', [
   InternalEntrySchema.omit({ createdAt: true, updatedAt: true, deletedAt: true }).extend({
     contentHash: ContentHashSchema.nullish(),
@@ -69,6 +69,6 @@ export type FileEntrySortKey = z.infer<typeof FileEntrySortKeySchema>
 export interface FileEntryStats {
   activeTotal: number
   trashTotal: number
-  /** Of the files outside the trash. */
+  /** Number of files by extension, without those in the trash. */
   extCounts: { ext: string | null; count: number }[]
 }

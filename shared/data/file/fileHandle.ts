@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { AbsoluteFilePathSchema, type FileVersion } from './fileSchemas'
 
-/** How pages name a file: by its entry in the file store, or by where it lies. */
+/** How pages refer to a file: by its entry in the file store, or by its path. */
 export const FileHandleSchema = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('entry'), entryId: z.string().min(1) }),
   z.strictObject({ kind: z.literal('path'), path: AbsoluteFilePathSchema }),

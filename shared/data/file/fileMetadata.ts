@@ -5,9 +5,9 @@ export interface FileMetadata {
   id: string
   path: string
   name: string
-  /** The name to show. */
+  /** Name for display. */
   origin_name: string
-  /** With its dot. */
+  /** Includes the dot. */
   ext: string
   size: number
   type: FileType

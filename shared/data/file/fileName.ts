@@ -24,14 +24,14 @@ function findFault(name: string, platform: string): string | undefined {
     if (RESERVED_ON_WINDOWS.test(name)) return 'File name is a Windows reserved name.'
     return /[. ]$/.test(name) ? 'File name cannot end with a dot or a space' : undefined
   }
-  // Elsewhere the limit counts bytes: 100 Chinese characters are too many.
+  // On other platforms the limit counts bytes: 100 Chinese characters exceed it.
   if (byteLength(name) > MAX_LENGTH) return 'File name is longer than 255 bytes'
   if (name.includes('/')) return 'File name cannot contain slashes /'
   if (platform === 'darwin' && name.includes(':')) return 'macOS filenames cannot contain a colon :'
   return undefined
 }
 
-/** A name that every platform accepts; the same on each of them. */
+/** Makes a name valid on every platform, with the same result on each of them. */
 export function sanitizeFilename(fileName: string, replacement = '_'): string {
   if (!fileName) return ''
   const trimmed = Array.from(fileName, (char) => (isForbidden(char) ? replacement : char))
@@ -41,13 +41,13 @@ export function sanitizeFilename(fileName: string, replacement = '_'): string {
   return cutToBytes(trimmed, MAX_LENGTH).replace(TRAILING_BLANKS_AND_DOTS, '') || 'untitled'
 }
 
-/** The same with an ending that stays whole: of a name that is too long the rest is cut. */
+/** Like `sanitizeFilename`, but the ending stays whole: a name that is too long is cut before it. */
 export const sanitizeFilenameBefore = (stem: string, ending: string): string =>
   sanitizeFilename(cutToBytes(stem, MAX_LENGTH - byteLength(ending)) + ending)
 
 /**
- * What people call a thing, without the signs that no file may have: "Trip: 9:30 / who?" is "Trip – 9.30 - who". For
- * `sanitizeFilename`, which knows only one sign for all of them.
+ * Replaces characters that file names can't contain by readable ones: "Trip: 9:30 / who?" becomes "Trip – 9.30 - who".
+ * To be called before `sanitizeFilename`, which has one replacement for all of them.
  */
 export function toFileTitle(title: string): string {
   const name = title
@@ -76,7 +76,7 @@ export function cutToBytes(text: string, limit: number): string {
   return text.slice(0, end)
 }
 
-/** The main process knows its platform; a page reads it from its browser. */
+/** Platform as Node.js names it; pages derive it from their browser. */
 function runningPlatform(): string {
   const { process, navigator } = globalThis as {
     process?: { platform?: string }
@@ -89,8 +89,8 @@ function runningPlatform(): string {
 }
 
 /**
- * Parts the last segment of a path into a name and an extension without its dot. What could be none belongs to the
- * name: "Minutes 12.05 final" has no extension, and neither has ".gitignore".
+ * Splits a file name into a name and an extension without its dot. An unlikely extension stays part of the name:
+ * "Minutes 12.05 final" has none, and neither has ".gitignore".
  */
 export function splitFileName(fileName: string): { name: string; ext: string | null } {
   const dot = fileName.lastIndexOf('.')

@@ -1,6 +1,6 @@
 import type { AbsoluteFilePath } from './fileSchemas'
 
-/** One spelling for a path, so that it can serve as a key. It looks at no disk: links stay as they are. */
+/** Normalises a path, so that it can serve as a key. It does not read the disk: links stay as they are. */
 export function canonicalizeAbsolutePath(path: string): AbsoluteFilePath {
   if (path.includes('\0')) throw new Error('canonicalizeAbsolutePath: input contains null byte')
   if (path.startsWith('\\\\')) {

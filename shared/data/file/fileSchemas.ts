@@ -15,7 +15,7 @@ export const Base64StringSchema = z.string().regex(/^data:[^;,]+;base64,[^\r\n]+
 
 export const UrlStringSchema = z.url({ protocol: /^https?$/ }).regex(/^https?:\/\//)
 
-/** A bare extension, as rows keep it: "pdf". */
+/** An extension without its dot, as records store it: "pdf". */
 export const SafeExtSchema = z
   .string()
   .min(1)
@@ -25,7 +25,7 @@ export const SafeExtSchema = z
   .refine((ext) => !ext.includes('.'), 'Extension must be bare (no dots), e.g. "pdf" not ".pdf"')
   .refine((ext) => !/\s/.test(ext), 'Extension must not contain whitespace')
 
-/** What a file must still be for an overwrite to be safe. */
+/** State of a file when it was read; overwriting it is safe only while this still matches. */
 export const FileVersionSchema = z.strictObject({ mtime: z.number(), size: z.number().int().nonnegative() })
 export type FileVersion = z.infer<typeof FileVersionSchema>
 

@@ -5,7 +5,7 @@ import { AbsoluteFilePathSchema, Base64StringSchema, SafeExtSchema, UrlStringSch
 
 const cleanupPolicy = CleanupPolicySchema
 
-/** Where the file store takes the content of a new file from. */
+/** Sources from which the file store can create a file. */
 export const createInternalEntryInputSchema = z.discriminatedUnion('source', [
   z.strictObject({
     source: z.literal('bytes'),

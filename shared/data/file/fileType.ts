@@ -19,15 +19,15 @@ export const imageExts = list('.jpg .jpeg .png .gif .bmp .webp')
 export const videoExts = list('.mp4 .avi .mov .wmv .flv .mkv')
 export const audioExts = list('.mp3 .wav .ogg .flac .aac')
 export const documentExts = list('.pdf .doc .docx .pptx .xlsx .xls .odt .odp .ods')
-/** The documents whose text the program can read; more than those that count as documents. */
+/** Documents whose text can be read; more than the extensions that count as documents. */
 export const readableDocumentExts = list('.pdf .doc .docx .pptx .xlsx .xls .odt .odp .ods .rtf .epub .eml')
 export const archiveExts = list('.zip .rar .7z .tar .gz .tgz .bz2 .xz')
 
-/** What a knowledge base accepts … */
+/** Extensions of files that a knowledge base accepts. */
 export const knowledgeSupportedFileExts = list(
   '.txt .markdown .md .mdx .pdf .html .htm .xlsx .xls .docx .csv .doc .pptx .ppt .odt .ods .odp .rtf .epub .draftsexport',
 )
-/** … and what of it may go through document conversion first. */
+/** Those of them that a document processor can convert first. */
 export const knowledgeFileProcessingExts = list('.pdf .doc .docx .pptx .xlsx .xls')
 
 const customTextExts: ReadonlyMap<string, readonly string[]> = new Map([
@@ -65,15 +65,15 @@ const typeByExtension = new Map(
   EXTENSIONS_BY_TYPE.flatMap(([type, extensions]) => extensions.map((ext) => [bareExtension(ext), type])),
 )
 
-/** With or without the dot, in any letter case; "other" when the extension says nothing. */
+/** Type of a file by its extension, with or without the dot, in any letter case; "other" for unknown extensions. */
 export const getFileTypeByExt = (ext: string): FileType =>
   typeByExtension.get(bareExtension(ext)) ?? FILE_TYPE.OTHER
 
-/** With or without the dot, in any letter case. */
+/** Whether the text of a document can be read, by its extension, with or without the dot, in any letter case. */
 export const isReadableDocument = (ext: string): boolean =>
   readableDocumentExts.includes(`.${bareExtension(ext)}`)
 
-/** Bare, in lower case; for "other" there are none, since it is everything else. */
+/** Extensions of a type, in lower case and without the dot; none for "other", which is everything else. */
 export const getExtensionsOfType = (type: FileType): string[] =>
   [...typeByExtension].filter(([, own]) => own === type).map(([ext]) => ext)
 export const knownExtensions: readonly string[] = [...typeByExtension.keys()]

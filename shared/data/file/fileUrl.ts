@@ -2,7 +2,7 @@ import { type AbsoluteFilePath, AbsoluteFilePathSchema } from './fileSchemas'
 
 const DRIVE = /^[A-Za-z]:$/
 
-/** The folder that holds the path. A root, and a name without any folder, come back as they are. */
+/** The parent folder of a path. A root, and a name without any folder, are returned unchanged. */
 export function dirnameSimple(path: string): AbsoluteFilePath {
   const end = Math.max(path.lastIndexOf('/'), path.lastIndexOf('\\'))
   if (end < 0) return path as AbsoluteFilePath
@@ -11,9 +11,9 @@ export function dirnameSimple(path: string): AbsoluteFilePath {
   return AbsoluteFilePathSchema.parse(end === 0 || DRIVE.test(folder) ? path.slice(0, end + 1) : folder)
 }
 
-/** "C:\a b" is "file:///C:/a%20b", "\\server\share" is "file://server/share". */
+/** Converts a path into a file URL: "C:\a b" is "file:///C:/a%20b", "\\server\share" is "file://server/share". */
 export function toFileUrl(path: string): string {
-  // Elsewhere a backslash is a character like any other, and may stand in a name.
+  // In Unix paths a backslash is an ordinary character.
   const slashed = isUnixPath(path) ? path : path.replaceAll('\\', '/')
   const rooted = /^[A-Za-z]:/.test(slashed) ? `/${slashed}` : slashed
   const encoded = rooted
@@ -25,7 +25,7 @@ export function toFileUrl(path: string): string {
 
 const isUnixPath = (path: string) => path.startsWith('/')
 
-/** Back again, with "/" between the segments on every system. */
+/** Converts a file URL into a path, with "/" between the segments on every system. */
 export function fileUrlToPath(fileUrl: string | URL): string {
   const { protocol, host, pathname } = new URL(fileUrl)
   if (protocol !== 'file:') throw new TypeError('Expected a file:// URL')

@@ -1,8 +1,8 @@
 const PREFIX = 'file-entry:'
 
-/** How a setting names a file of the store, where it could as well hold an emoji or an address. */
+/** Reference to a file in the store, for settings that may also hold an emoji or a URL. */
 export const tagStoredFileRef = (fileEntryId: string): string => PREFIX + fileEntryId
 
-/** The id of the file entry that the text names; nothing for every other text. */
+/** Id of the file entry in such a reference; undefined for any other text. */
 export const avatarStoredId = (text: string): string | undefined =>
   text.startsWith(PREFIX) ? text.slice(PREFIX.length) || undefined : undefined

@@ -1,4 +1,4 @@
-/** In which pictures can be read, by the names that Tesseract has for them. */
+/** Languages of text recognition (OCR): Tesseract's names and their language codes. */
 export const TESSERACT_LANGUAGES = {
   ara: 'ar',
   ces: 'cs',

@@ -11,19 +11,19 @@ type FileProcessorType = (typeof FILE_PROCESSOR_TYPES)[number]
 
 interface FileProcessorCapability {
   feature: FileProcessorFeature
-  /** The kinds of files that it takes. */
+  /** Types of files that the processor accepts. */
   inputs: readonly FileType[]
   apiHost?: string
   modelId?: string
 }
 
 interface FileProcessorPreset {
-  /** "api": a service; "builtin": this computer. */
+  /** "api": an online service; "builtin": runs on this computer. */
   type: FileProcessorType
   capabilities: readonly FileProcessorCapability[]
 }
 
-/** A preset with what the user has changed of it. */
+/** A preset with the user's settings applied. */
 export interface FileProcessorConfig extends FileProcessorPreset {
   id: FileProcessorId
   apiKeys?: readonly string[]
@@ -37,7 +37,7 @@ const readsDocuments = (service: Pick<FileProcessorCapability, 'apiHost' | 'mode
 
 const builtin: FileProcessorPreset = { type: 'builtin', capabilities: [readsPictures()] }
 
-/** The models of the PaddleOCR service; the first is the one that it takes when none is named. */
+/** Models of the PaddleOCR service; it uses the first when none is named. */
 export const PADDLE_OCR_MODELS: Record<FileProcessorFeature, readonly [string, ...string[]]> = {
   image_to_text: ['PP-OCRv6', 'PP-OCRv5'],
   document_to_markdown: ['PaddleOCR-VL-1.6', 'PaddleOCR-VL-1.5', 'PaddleOCR-VL', 'PP-StructureV3'],
@@ -72,7 +72,10 @@ export const PRESETS_FILE_PROCESSORS: Record<FileProcessorId, FileProcessorPrese
 
 type Overrides = Partial<Record<FileProcessorId, FileProcessorOverride>>
 
-/** Only a field that is there takes the place of the preset's; a feature that the preset lacks is never added. */
+/**
+ * Applies the user's settings to a preset. Missing fields keep the preset's values, and features that the preset lacks
+ * are ignored.
+ */
 export function mergeFileProcessor(id: FileProcessorId, overrides: Overrides): FileProcessorConfig {
   const { type, capabilities } = PRESETS_FILE_PROCESSORS[id]
   const { apiKeys, options, capabilities: changed } = overrides[id] ?? {}
@@ -93,11 +96,11 @@ export function mergeFileProcessor(id: FileProcessorId, overrides: Overrides): F
   }
 }
 
-/** Only a server of one's own may do without a key. */
+/** Whether a document processor can be used: all need an API key except a self-hosted server. */
 export const isReadyDocumentReader = ({ id, apiKeys = [] }: FileProcessorConfig): boolean =>
   id === 'open-mineru' || apiKeys.length > 0
 
-/** What reads pictures until somebody chooses: the system, where it can, is quicker and knows more languages. */
+/** The default processor for text in images: the system's own is faster and knows more languages, where it exists. */
 export const getUsualPictureReader = (canSystemRead: boolean): FileProcessorId =>
   canSystemRead ? 'system' : 'tesseract'
 

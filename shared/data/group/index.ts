@@ -6,7 +6,7 @@ const GroupIdSchema = z.uuidv4()
 const GroupNameSchema = z.string().trim().min(1)
 const GROUP_NAME_MAX_LENGTH = 64
 
-/** Holds entities of one type; each of them sits in one group at most. */
+/** A group of entities of one type; each entity is in one group at most. */
 const GroupSchema = z.strictObject({
   id: GroupIdSchema,
   entityType: EntityTypeSchema,

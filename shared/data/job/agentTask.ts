@@ -10,7 +10,7 @@ const AgentTaskTemplateSchema = z.object({
 })
 export type AgentTaskTemplate = z.infer<typeof AgentTaskTemplateSchema>
 
-/** The input template of a schedule of the type "agent.task", read for display; null: it is none. */
+/** Reads the input template of an "agent.task" schedule for display; null when it is invalid. */
 export function normalizeAgentTaskTemplate(template: unknown): AgentTaskTemplate | null {
   return AgentTaskTemplateSchema.safeParse(template).data ?? null
 }

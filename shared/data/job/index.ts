@@ -11,7 +11,7 @@ export type JobStatus = (typeof ACTIVE_JOB_STATUSES)[number] | TerminalJobStatus
 export const isTerminalJobStatus = (status: JobStatus): status is TerminalJobStatus =>
   (TERMINAL_JOB_STATUSES as readonly JobStatus[]).includes(status)
 
-/** The codes of job errors, both those that are thrown and those that a job keeps. */
+/** Codes of job errors, both thrown ones and those stored with a job. */
 export const JOB_ERROR_CODES = {
   UNKNOWN_TYPE: 'JOB_UNKNOWN_TYPE',
   PAYLOAD_TOO_LARGE: 'JOB_PAYLOAD_TOO_LARGE',
@@ -31,16 +31,16 @@ export const JOB_ERROR_CODES = {
   SCHEDULE_NOT_FOUND_BY_NAME: 'JOB_SCHEDULE_NOT_FOUND_BY_NAME',
 } as const
 
-/** `retryable`: asking for the same work again may succeed. */
+/** `retryable`: the same job may succeed when it is started again. */
 export const JobErrorSchema = z.object({ code: z.string(), message: z.string(), retryable: z.boolean() })
 export type JobError = z.infer<typeof JobErrorSchema>
 
-/** One piece of background work. Windows find it in the shared cache under "jobs.state." and its id. */
+/** A background job. Windows find it in the shared cache under "jobs.state." and its id. */
 export type JobSnapshot = {
   id: string
   type: string
   status: JobStatus
-  /** Lower runs first. */
+  /** Lower numbers run first. */
   priority: number
   queue: string
   idempotencyKey: string | null
@@ -48,7 +48,7 @@ export type JobSnapshot = {
   scheduledAt: string
   startedAt: string | null
   finishedAt: string | null
-  /** The runs before the current one. */
+  /** Number of runs before the current one. */
   attempt: number
   maxAttempts: number
   input: unknown
@@ -56,12 +56,12 @@ export type JobSnapshot = {
   error: JobError | null
   parentId: string | null
   cancelRequested: boolean
-  /** What the handler remembers from one run to the next. */
+  /** What the job's handler keeps from one run to the next. */
   metadata: Record<string, unknown>
   timeoutMs: number | null
   createdAt: string
   updatedAt: string
 }
 
-/** With the job's id: the shared-cache key of `{ progress, …details }`. */
+/** Prefix of shared-cache keys for the progress of jobs; the job's id follows. */
 export const JOB_PROGRESS_KEY_PREFIX = 'jobs.progress.'

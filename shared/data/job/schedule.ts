@@ -1,20 +1,20 @@
 import { z } from 'zod'
 
-/** Times are milliseconds since the epoch. */
+/** When a schedule runs. Times are milliseconds since 1970. */
 export const TriggerSchema = z.discriminatedUnion('kind', [
   z.object({
     kind: z.literal('cron'),
-    /** Minute, hour, day of the month, month, day of the week. */
+    /** Cron expression: minute, hour, day of the month, month, day of the week. */
     expr: z.string(),
-    /** Such as "Europe/Berlin"; absent: the computer's own. */
+    /** Such as "Europe/Berlin"; absent: the computer's time zone. */
     timezone: z.string().optional(),
-    /** Ends after so many fires. */
+    /** The schedule ends after this many runs. */
     limit: z.int().positive().optional(),
   }),
   z.object({
     kind: z.literal('interval'),
     ms: z.number().positive(),
-    /** When the first interval begins. */
+    /** Start of the first interval. */
     anchor: z.number().optional(),
   }),
   z.object({ kind: z.literal('once'), at: z.number().positive() }),
@@ -33,19 +33,19 @@ export function triggersEqual(a: Trigger, b: Trigger): boolean {
 }
 
 /**
- * What is shown for a trigger that can't be read. No schedule may have this time, so it is never mistaken for a
- * real one, and it never fires.
+ * Shown for a trigger that can't be read. No schedule may have this time, so it is never mistaken for a real one, and
+ * it never fires.
  */
 export const CORRUPT_TRIGGER: Trigger = { kind: 'once', at: 0 }
 
-/** What the next start does about a run that was due while the program was not running. */
+/** What happens at the next start with a run that was due while the program was closed. */
 export const CatchUpPolicySchema = z.discriminatedUnion('kind', [
   z.object({ kind: z.literal('skip-missed') }),
   z.object({ kind: z.literal('after-startup'), minutes: z.number().nonnegative() }),
 ])
 export type CatchUpPolicy = z.infer<typeof CatchUpPolicySchema>
 
-/** Creates jobs of one type whenever its trigger fires. */
+/** A schedule, which creates a job of its type whenever the trigger fires. */
 export interface JobScheduleSnapshot {
   id: string
   type: string
@@ -57,7 +57,7 @@ export interface JobScheduleSnapshot {
   nextRun: string | null
   lastRun: string | null
   catchUpPolicy: CatchUpPolicy
-  /** The owner's own data. */
+  /** Data of the service that owns the schedule. */
   metadata: Record<string, unknown>
   createdAt: string
   updatedAt: string

@@ -3,23 +3,23 @@ import { z } from 'zod'
 import { AbsoluteFilePathSchema } from '../file/fileSchemas'
 import type { KnowledgeItemType } from './knowledgeItem'
 
-/** The most items that one request names; longer lists go in several. */
+/** Most items in one request; longer lists are sent in several. */
 export const KNOWLEDGE_RUNTIME_ITEMS_MAX = 100
 
 const source = z.string().trim().min(1)
-/** A directory item of the same base. */
+/** Id of the directory item, in the same base, that holds the new one. */
 const groupId = z.string().min(1).nullish()
 
-/** One source for a base. */
+/** A source to add to a knowledge base. */
 export const KnowledgeAddItemInputSchema = z.discriminatedUnion('type', [
   z.strictObject({
     type: z.literal('file'),
     data: z.strictObject({
-      /** Shown as where it comes from. */
+      /** Origin of the file, as the item shows it. */
       source,
-      /** What is copied into the base. */
+      /** File that is copied into the base. */
       path: AbsoluteFilePathSchema,
-      /** Its text as Markdown, when that is there already; it is searched in place of the file. */
+      /** The file's text as Markdown, if it was converted already; it is indexed in place of the file. */
       indexedPath: AbsoluteFilePathSchema.optional(),
     }),
     groupId,
@@ -29,7 +29,7 @@ export const KnowledgeAddItemInputSchema = z.discriminatedUnion('type', [
     data: z.strictObject({
       source,
       url: z.string().trim().min(1),
-      /** The page as Markdown, when it was read already. */
+      /** The page as Markdown, if it was fetched already. */
       snapshotPath: AbsoluteFilePathSchema.optional(),
     }),
     groupId,
@@ -48,8 +48,8 @@ export const KnowledgeAddItemInputSchema = z.discriminatedUnion('type', [
 export type KnowledgeAddItemInput = z.output<typeof KnowledgeAddItemInputSchema>
 
 /**
- * What becomes of a source whose name the base holds already: "detect" adds nothing and says which, "rename" keeps
- * both, "replace" takes the old one out.
+ * What happens with a source whose name the base already contains: "detect" adds nothing and returns the conflicts,
+ * "rename" keeps both, "replace" removes the old one.
  */
 export const KnowledgeAddConflictStrategySchema = z.enum(['detect', 'rename', 'replace'])
 export type KnowledgeAddConflictStrategy = z.infer<typeof KnowledgeAddConflictStrategySchema>

@@ -3,32 +3,32 @@ import { z } from 'zod'
 export const DEFAULT_KNOWLEDGE_BASE_STATUS = 'completed'
 export const DEFAULT_KNOWLEDGE_BASE_CHUNK_SIZE = 1024
 export const DEFAULT_KNOWLEDGE_BASE_CHUNK_OVERLAP = 200
-/** In escaped form, as a person types it: four characters that stand for two line breaks. */
+/** Two line breaks in escaped form, as a user types them into the settings. */
 export const DEFAULT_KNOWLEDGE_CHUNK_SEPARATOR = '\\n\\n'
 
 const uniqueModelId = z.string().min(1)
 
 const configuration = {
-  /** The model that turns texts into vectors; without one, the base is searched by words alone. */
+  /** Model that turns texts into vectors; without one the base is searched by keywords only. */
   embeddingModelId: uniqueModelId.nullable(),
-  /** The width of its vectors. */
+  /** Number of dimensions of the vectors. */
   dimensions: z.int().positive().nullable(),
   rerankModelId: uniqueModelId.nullable(),
-  /** Converts documents to Markdown before they are read. */
+  /** Converts documents to Markdown before they are indexed. */
   fileProcessorId: z.string().min(1).nullable(),
   chunkSize: z.int().positive(),
   chunkOverlap: z.int().nonnegative(),
   chunkStrategy: z.enum(['structured', 'delimiter']),
   chunkSeparator: z.string(),
-  /** The least relevance of a hit. */
+  /** Minimum relevance of a search result. */
   threshold: z.number().min(0).max(1).nullable(),
-  /** How many hits a search gives. */
+  /** Number of results of a search. */
   documentCount: z.int().positive().nullable(),
 }
 const name = z.string().trim().min(1)
 const groupId = z.string().min(1).nullable()
 
-/** A base as it may be stored. */
+/** A knowledge base as it is stored. */
 export const KnowledgeBaseWriteSchema = z
   .object({
     name,
@@ -50,7 +50,7 @@ export interface KnowledgeBase extends Omit<StoredKnowledgeBase, 'threshold' | '
 }
 
 export interface ListedKnowledgeBase extends KnowledgeBase {
-  /** Folders and what is in them alike. */
+  /** Counts folders as well as the items in them. */
   itemCount: number
 }
 
@@ -61,7 +61,7 @@ export const CreateKnowledgeBaseSchema = z
   .superRefine(refineRuntimeConfig)
 export type CreateKnowledgeBase = z.input<typeof CreateKnowledgeBaseSchema>
 
-/** Without a new chunk size, a new overlap is measured by the size that the base has. */
+/** A new overlap without a new chunk size is checked against the stored chunk size. */
 export const UpdateKnowledgeBaseSchema = z
   .strictObject({ name, groupId, ...configuration })
   .partial()

@@ -5,35 +5,35 @@ import { z } from 'zod'
 export const KnowledgeItemTypeSchema = /* @__PURE__ */ z.enum(['file', 'url', 'note', 'directory'])
 export type KnowledgeItemType = z.infer<typeof KnowledgeItemTypeSchema>
 
-/** What can be searched; a directory only holds others. */
+/** Items with text of their own to search; a directory only holds others. */
 export const INDEXABLE_KNOWLEDGE_ITEM_TYPES = ['file', 'url', 'note'] as const
 
-/** Work on them is under way. */
+/** Statuses of items that are being processed. */
 export const KNOWLEDGE_ITEM_IN_FLIGHT_STATUSES = ['preparing', 'processing', 'reading', 'embedding'] as const
 
-/** "preparing" is a directory whose items are still being created, "deleting" is final. */
+/** "preparing": a directory whose items are still being created. "deleting": can't be undone. */
 export type KnowledgeItemStatus =
   | (typeof KNOWLEDGE_ITEM_IN_FLIGHT_STATUSES)[number]
   | 'completed'
   | 'failed'
   | 'deleting'
 
-/** Relative paths lie in the directory of the base and have "/" between their parts. */
+/** Data of an item by its type. Relative paths are relative to the base's directory and use "/". */
 interface DataOf {
   file: {
-    /** Where the user took it from. */
+    /** Where the file came from. */
     source: string
-    /** The copy in the base. */
+    /** Path of the copy in the base. */
     relativePath: string
-    /** Its text as Markdown, when that is searched in its place. */
+    /** Its text as Markdown, if that is indexed in place of the file. */
     indexedRelativePath?: string
-    /** The document processor that has made it; absent where it came with the file. */
+    /** The document processor that made the Markdown; absent when it came with the file. */
     processedBy?: string
   }
   url: {
     source: string
     url: string
-    /** The page as it was read. */
+    /** Path of the page as it was fetched. */
     relativePath?: string
   }
   note: { source: string; content: string; relativePath?: string }
@@ -43,12 +43,12 @@ interface DataOf {
 interface ItemOf<Type extends KnowledgeItemType> {
   id: string
   baseId: string
-  /** The directory that holds it; null at the top. */
+  /** Id of the directory item that holds this one; null at the top level. */
   groupId: string | null
   type: Type
   data: DataOf[Type]
   status: KnowledgeItemStatus
-  /** Only of a failed one. */
+  /** Set only when the status is "failed". */
   error: string | null
   createdAt: string
   updatedAt: string
@@ -56,7 +56,7 @@ interface ItemOf<Type extends KnowledgeItemType> {
 
 export type KnowledgeItem = { [Type in KnowledgeItemType]: ItemOf<Type> }[KnowledgeItemType]
 
-/** Anything that names its source as an item does. */
+/** Type and data of an item, or of a source that is not stored yet. */
 export type KnowledgeSource = {
   [Type in KnowledgeItemType]: Pick<ItemOf<Type>, 'type' | 'data'>
 }[KnowledgeItemType]
@@ -74,7 +74,9 @@ export function getKnowledgeItemDisplayTitle({ type, data }: KnowledgeSource): s
   }
 }
 
-/** Two items of one type with the same key are the same source added twice; an empty key is like no other. */
+/**
+ * Key that detects duplicates: two items of one type with the same key are the same source. An empty key matches none.
+ */
 export function getKnowledgeItemConflictKey({ type, data }: KnowledgeSource): string {
   switch (type) {
     case 'note':
@@ -86,7 +88,7 @@ export function getKnowledgeItemConflictKey({ type, data }: KnowledgeSource): st
   }
 }
 
-/** What a base keeps of a note: its text under the name by which the person knows it. */
+/** Text that a base indexes for a note: it begins with the note's name, so that a search finds it. */
 export function getKnowledgeNoteText(path: string, text: string): string {
   const name = withoutMd(nameOfPath(path))
   const isNamed = text
@@ -96,13 +98,13 @@ export function getKnowledgeNoteText(path: string, text: string): string {
   return isNamed ? text : `${name}\n\n${text}`
 }
 
-/** Saved answers have a title in place of a path. */
+/** File name of a note; "" for saved answers, whose source is a title instead of a path. */
 const nameOfNote = (source: string) =>
   /^(?:\/|[A-Za-z]:[\\/]|\\\\).*\.md$/i.test(source) ? nameOfPath(source) : ''
 
 const withoutMd = (name: string) => name.replace(/\.md$/i, '')
 
-/** The first that holds text. */
+/** The first line with text. */
 const firstLine = (content: string) =>
   content
     .trim()

@@ -1,50 +1,47 @@
 import type { KnowledgeItemType } from './knowledgeItem'
 
-/**
- * What the scores of a search mean. "relevance": how well a passage answers, from 0 to 1. "ranking": they only put the
- * passages in order.
- */
+/** Meaning of search scores. "relevance": how well a chunk answers, from 0 to 1. "ranking": only the order counts. */
 export type KnowledgeScoreKind = 'relevance' | 'ranking'
 
-/** One passage that was found. */
+/** A chunk of a document that a search has found. */
 export interface KnowledgeSearchResult {
   id: string
   pageContent: string
-  /** From 0 to 1, the best first. */
+  /** From 0 to 1; higher is better. */
   score: number
   scoreKind: KnowledgeScoreKind
-  /** From 1; only after a model has put them in order. */
+  /** Position in the results, from 1; only set after reranking by a model. */
   rank?: number
-  /** Names the document within its base: where it lies there. */
+  /** Path of the document within its base, which identifies it. */
   conceptId: string
   title: string
   metadata: {
     itemId: string
     itemType: KnowledgeItemType
-    /** Position of the passage in its document, from 0. */
+    /** Position of the chunk in its document, from 0. */
     chunkIndex: number
-    /** Its span in the text that was read. */
+    /** Start of the chunk in the extracted text, in characters; `charEnd` is its end. */
     charStart: number
     charEnd: number
   }
 }
 
-/** A piece of a document, as it is searched. */
+/** A chunk of a document, the unit that is indexed and searched. */
 export interface KnowledgeChunk {
   id: string
   content: string
   metadata: {
-    /** From 0. */
+    /** Position of the chunk in its document, from 0. */
     chunkIndex: number
     tokenCount: number
-    /** Its span in the text that was read. */
+    /** Start of the chunk in the extracted text, in characters; `charEnd` is its end. */
     charStart: number
     charEnd: number
   }
 }
 
-/** The codes of the errors that the knowledge routes answer with; pages compare them. */
+/** Codes of errors that the knowledge routes return; pages compare them. */
 export const knowledgeErrorCodes = {
-  /** The copy in the base is gone. */
+  /** The copy of the file in the base is missing. */
   SOURCE_PATH_UNAVAILABLE: 'KNOWLEDGE_SOURCE_PATH_UNAVAILABLE',
 } as const

@@ -5,7 +5,7 @@ export const LOCAL_MODEL_KINDS = ['embedding', 'ocr'] as const
 export type LocalModelKind = (typeof LOCAL_MODEL_KINDS)[number]
 const MB = 1024 ** 2
 
-/** Of what is downloaded, in bytes. */
+/** Size of the download in bytes. */
 export const LOCAL_MODEL_SIZES: Readonly<Record<LocalModelKind, number>> = {
   embedding: 710 * MB,
   ocr: 220 * MB,
@@ -16,7 +16,7 @@ type LocalModelErrorCode = 'download_failed' | 'incomplete_cache'
 
 export interface LocalModelStatusInfo {
   status: LocalModelStatus
-  /** Of a download under way. */
+  /** Progress of a running download. */
   percent?: number
   errorCode?: LocalModelErrorCode
 }
@@ -24,5 +24,5 @@ export interface LocalModelStatusInfo {
 export const LOCAL_EMBEDDING_MODEL_ID = 'qwen3-embedding-0.6b'
 export const LOCAL_EMBEDDING_UNIQUE_MODEL_ID = `${LOCAL_EMBEDDING_PROVIDER_ID}::${LOCAL_EMBEDDING_MODEL_ID}`
 export const LOCAL_EMBEDDING_DIMENSIONS = 1024
-/** It would take longer ones, but the memory for them grows with the square of their length. */
+/** Longest input in tokens. The model accepts more, but its memory use grows with the square of the length. */
 export const LOCAL_EMBEDDING_MAX_INPUT_TOKENS = 2048

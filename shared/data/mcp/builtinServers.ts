@@ -1,4 +1,4 @@
-/** The servers that come with the application. Stored records bear these names, so they never change. */
+/** Names of the MCP servers that ship with the application. Stored records contain them, so they never change. */
 export const BuiltinMcpServerNames = {
   flomo: '@zentri/flomo',
   mcpAutoInstall: '@zentri/mcp-auto-install',
@@ -15,7 +15,7 @@ export const BuiltinMcpServerNames = {
 } as const
 export type BuiltinMcpServerName = (typeof BuiltinMcpServerNames)[keyof typeof BuiltinMcpServerNames]
 
-/** The last part of the keys of their texts: "brave_search" for "@zentri/brave-search". */
+/** Last segment of each server's translation keys: "brave_search" for "@zentri/brave-search". */
 const textNames: ReadonlyMap<string, string> = new Map(
   Object.values(BuiltinMcpServerNames).map((name) => [
     name,
@@ -23,10 +23,10 @@ const textNames: ReadonlyMap<string, string> = new Map(
   ]),
 )
 
-/** Any other server stands for itself. */
+/** Translation key of a built-in server's description; for other servers the name itself. */
 export const getBuiltInMcpServerDescriptionLabelKey = (serverName: string): string =>
   textNames.has(serverName) ? `settings.mcp.builtin.${textNames.get(serverName)}` : serverName
 
-/** What people call a server: those of our own bear names for programs. */
+/** Translation key of a built-in server's display name; other servers are shown by their own name. */
 export const getMcpServerTitleKey = (serverName: string): string | undefined =>
   textNames.has(serverName) ? `settings.mcp.builtin_name.${textNames.get(serverName)}` : undefined

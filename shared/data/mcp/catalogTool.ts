@@ -1,8 +1,8 @@
-/** A tool as the catalogue lists it: as its server describes it, and how models call it. */
+/** An MCP tool in the catalogue: the server's description of it, and the name under which models call it. */
 export interface McpCatalogTool {
-  /** How a model calls it: "mcp__server__tool". */
+  /** The name under which models call it: "mcp__server__tool". */
   id: string
-  /** How its server calls it. */
+  /** The name that its server gives it. */
   name: string
   description?: string
   inputSchema: JsonSchemaObject

@@ -3,13 +3,16 @@ import { z } from 'zod'
 import { isRecord } from '../../utils/isRecord'
 import { type CreateMcpServer, CreateMcpServerSchema, McpServerTypeSchema } from './index'
 
-/** The documents in which other programs describe servers: `{ "mcpServers": { "fetch": { "command": "uvx" } } }`. */
+/**
+ * Configuration files in which other programs describe MCP servers: `{ "mcpServers": { "fetch": { "command": "uvx" } }
+ * }`.
+ */
 
-/** Some write numbers and truth values without quotes. */
+/** Accepts numbers and booleans too, since some files write them without quotes. */
 const text = z.union([z.string(), z.number(), z.boolean()]).transform(String)
 
 const ServerConfigSchema = CreateMcpServerSchema.omit({
-  // What only this program can know.
+  // Fields that only this application sets.
   dxtPath: true,
   dxtVersion: true,
   installSource: true,
@@ -39,7 +42,7 @@ const ServerConfigSchema = CreateMcpServerSchema.omit({
   })
 
 export const McpConfigSchema = z.object({
-  /** By the names that the document gives them. */
+  /** By the name that the file gives each server. */
   mcpServers: z.record(z.string(), ServerConfigSchema),
 })
 
@@ -53,11 +56,11 @@ function readType(type: string | undefined, command?: string, baseUrl?: string):
 export const getMcpServerType = (url: string): 'streamableHttp' | 'sse' =>
   url.endsWith('/mcp') ? 'streamableHttp' : 'sse'
 
-/** Ready to be stored, switched off. */
+/** Converts a configuration file into servers that are ready to be stored, disabled at first. */
 export const namedServers = (config: z.output<typeof McpConfigSchema>): CreateMcpServer[] =>
   Object.entries(config.mcpServers).map(([alias, server]) => ({ ...server, name: server.name || alias }))
 
-/** Links carry a document, a list of servers or a single one. */
+/** Reads the servers in a link, which contains a configuration file, a list of servers or a single one. */
 export function readLinkedServers(value: unknown): CreateMcpServer[] {
   const parse = (server: unknown, alias?: string) => {
     if (!isRecord(server)) throw new Error('MCP server config must be an object')

@@ -7,7 +7,7 @@ export * from './policy'
 export const McpServerTypeSchema = z.enum(['stdio', 'sse', 'streamableHttp', 'inMemory'])
 export type McpServerType = z.infer<typeof McpServerTypeSchema>
 
-/** Reached by an address, and no program on this computer. */
+/** Whether the server is reached over the network instead of running on this computer. */
 export const isRemoteMcpType = (type: McpServerType | undefined): boolean =>
   type === 'sse' || type === 'streamableHttp'
 
@@ -17,7 +17,7 @@ const McpInstallSourceSchema = z.enum(['builtin', 'manual', 'protocol', 'unknown
 const texts = z.array(z.string())
 const textMap = z.record(z.string(), z.string())
 
-/** The configuration that a package's documentation proposes. */
+/** Example configuration from a package's documentation. */
 export const McpConfigSampleSchema = z.looseObject({
   command: z.string(),
   args: texts,
@@ -25,26 +25,26 @@ export const McpConfigSampleSchema = z.looseObject({
 })
 
 const fields = {
-  /** Also the first part of the names of its tools. */
+  /** Name of the server; tool names begin with it. */
   name: z.string().min(1),
   /** "inMemory" servers run inside the main process. */
   type: McpServerTypeSchema.optional(),
   description: z.string().optional(),
   baseUrl: z.string().optional(),
   command: z.string().optional(),
-  /** The package registry that the command installs from. */
+  /** Package registry from which the command installs. */
   registryUrl: z.string().optional(),
   args: texts.optional(),
   env: textMap.optional(),
   headers: textMap.optional(),
-  /** Who offers the server. */
+  /** Vendor of the server. */
   provider: z.string().optional(),
   providerUrl: z.string().optional(),
   logoUrl: z.string().optional(),
   tags: texts.optional(),
-  /** Each sign of progress gives a tool call more time. */
+  /** Whether each progress notification extends the timeout of a tool call. */
   longRunning: z.boolean().optional(),
-  /** Of one tool call, in seconds. */
+  /** Timeout of a tool call in seconds. */
   timeout: z.number().optional(),
   dxtVersion: z.string().optional(),
   dxtPath: z.string().optional(),
@@ -52,9 +52,9 @@ const fields = {
   searchKey: z.string().optional(),
   configSample: McpConfigSampleSchema.optional(),
   disabledTools: texts.optional(),
-  /** Calls of these tools always ask the user. */
+  /** Tools whose calls always need the user's approval. */
   disabledAutoApproveTools: texts.optional(),
-  /** It can't run before the user has filled in what its configuration leaves open. */
+  /** The server can't run until the user has completed its configuration. */
   shouldConfig: z.boolean().optional(),
   sortOrder: z.number().optional(),
   installSource: McpInstallSourceSchema.optional(),
@@ -67,7 +67,7 @@ const fields = {
 const McpServerRecordSchema = z.strictObject({
   id: z.uuidv4(),
   ...fields,
-  /** Switched on: it is connected, and chats and agents get its tools. */
+  /** Whether the server is enabled: it is connected, and chats and agents get its tools. */
   isActive: z.boolean(),
   createdAt: z.iso.datetime().optional(),
   updatedAt: z.iso.datetime().optional(),
@@ -77,6 +77,6 @@ export type McpServerRecord = z.infer<typeof McpServerRecordSchema>
 export const CreateMcpServerSchema = z.strictObject({ ...fields, isActive: z.boolean().optional() })
 export type CreateMcpServer = z.infer<typeof CreateMcpServerSchema>
 
-/** A field that is given without a value is cleared. */
+/** A field that is present without a value is cleared. */
 export const UpdateMcpServerSchema = CreateMcpServerSchema.partial()
 export type UpdateMcpServer = z.infer<typeof UpdateMcpServerSchema>

@@ -4,7 +4,7 @@ interface Launch {
   env?: Record<string, string>
 }
 
-/** What a package tells about the server in it. */
+/** Manifest of an MCP package, which describes the server in it. */
 export interface McpPackageManifest {
   name: string
   display_name?: string
@@ -16,14 +16,14 @@ export interface McpPackageManifest {
   icon?: string
   keywords?: string[]
   server: { mcp_config: Launch & { platform_overrides?: Record<string, Partial<Launch>> } }
-  /** What the person has to fill in, by the names that the launch refers to. */
+  /** Settings that the user has to fill in, by the names under which `mcp_config` refers to them. */
   user_config?: Record<
     string,
     {
       title?: string
       description?: string
       required?: boolean
-      /** It is a list, such as several folders. */
+      /** The value is a list, such as several folders. */
       multiple?: boolean
       default?: unknown
     }

@@ -1,21 +1,22 @@
 import type { McpServerRecord } from './index'
 
-/** What a user allows the single tools of a server. */
+/** The fields of a server that say which of its tools may be used, and which need approval. */
 
 type ToolPolicy = Pick<
   McpServerRecord,
   'disabledTools' | 'disabledAutoApproveTools' | 'installSource' | 'isTrusted'
 >
 interface NamedTool {
-  /** As the server calls it. */
+  /** The name that its server gives it. */
   name: string
 }
 
-/** Switched off by the user. */
 export const isToolDisabled = ({ disabledTools = [] }: ToolPolicy, { name }: NamedTool): boolean =>
   disabledTools.includes(name)
 
-/** Each of its calls asks the user; so do all tools of a server that a link has brought, until it is trusted. */
+/**
+ * Whether each call of a tool needs the user's approval. All tools of a server added by a link do, until it is trusted.
+ */
 export const isMcpToolForcePromptBySource = (
   { disabledAutoApproveTools = [], installSource, isTrusted }: ToolPolicy,
   { name }: NamedTool,

@@ -3,12 +3,12 @@ import { z } from 'zod'
 import { isToolUIPart, type MessagePart, type ToolPart } from './parts'
 import { mergeMessageRuntimeStats, type MessageStats, type RuntimeSpan } from './stats'
 
-/** The user's answer to a tool call that asked for consent. */
+/** The user's decision on a tool call that needs approval. */
 export const ApprovalDecisionSchema = z.object({
   approvalId: z.string().min(1),
   approved: z.boolean(),
   reason: z.string().optional(),
-  /** Takes the place of the call's input. */
+  /** Replaces the input of the call. */
   updatedInput: z.unknown().optional(),
 })
 export type ApprovalDecision = z.infer<typeof ApprovalDecisionSchema>
@@ -17,7 +17,7 @@ export function approvalIdOf(part: MessagePart): string | undefined {
   return isToolUIPart(part) ? part.approval?.id : undefined
 }
 
-/** A copy of the list in which the decided calls are answered; calls that no longer wait stay as they are. */
+/** Applies the decisions to a copy of the list; calls that no longer wait stay as they are. */
 export function applyApprovalDecisions(
   parts: readonly MessagePart[],
   decisions: readonly ApprovalDecision[],
@@ -36,7 +36,7 @@ export function applyApprovalDecisions(
   })
 }
 
-/** Ends the wait for an approval in the message's timing; the very same stats when none was open. */
+/** Ends the wait for an approval in the message's timing. Returns the same object when none was open. */
 export function completeApprovalWait(
   stats: MessageStats | undefined,
   approvalId: string,

@@ -9,10 +9,10 @@ import {
   type MessageStatus,
 } from './schemas'
 
-/** What the parts of a message say as a whole. */
+/** In characters. */
 
 const PREVIEW_LENGTH = 50
-/** By characters, so that no emoji is cut in half. */
+/** Counts whole characters, so that no emoji is cut in half. */
 const PREVIEW = new RegExp(`^.{${PREVIEW_LENGTH}}`, 'su')
 
 /** The first text of a message, shortened; "" when it has none. */
@@ -46,7 +46,10 @@ function previewTextOf(part: MessagePart): unknown {
   }
 }
 
-/** The text with the names of its tokens, where the model reads what they stand for: a whole conversation, perhaps. */
+/**
+ * Text of a part as the user sees it: each token is shown by its name, not by the text that the model reads for it,
+ * which may be a whole conversation.
+ */
 export function getShownText(part: TextPart): string {
   const tokens = readZentriMeta(part)?.composer?.tokens ?? []
   let text = ''
@@ -61,7 +64,7 @@ export function getShownText(part: TextPart): string {
   return withoutExternalMarks(text + part.text.slice(end))
 }
 
-/** The knowledge bases in scope for a turn; undefined when its user message names none. */
+/** Ids of the knowledge bases that a turn may search; undefined when its user message selects none. */
 export function getKnowledgeBaseIdsFromParts(parts: readonly MessagePart[]): string[] | undefined {
   for (const part of parts.toReversed()) {
     if (part.type !== KNOWLEDGE_SCOPE_PART_TYPE) continue
@@ -71,7 +74,7 @@ export function getKnowledgeBaseIdsFromParts(parts: readonly MessagePart[]): str
   return undefined
 }
 
-/** A user message that still waits for its text, as a reserved branch does. */
+/** Whether a user message still waits for its text, as in a reserved branch. */
 export function isBlankUserTurn(message: {
   role: string
   status?: MessageStatus
@@ -81,7 +84,7 @@ export function isBlankUserTurn(message: {
   return message.parts.every((part) => part.type === 'text' && !part.text?.trim())
 }
 
-/** The side of the conversation that a stored role belongs to. */
+/** The role of a stored message as content; the hidden root counts as "system". */
 export function toContentRole(role: MessageRole): ContentMessageRole {
   return role === 'root' ? 'system' : role
 }

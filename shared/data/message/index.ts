@@ -31,7 +31,7 @@ export * from './uiMessage'
 export interface Message {
   id: string
   topicId: string
-  /** Null for the root alone. */
+  /** Null only for the root. */
   parentId: string | null
   role: MessageRole
   data: MessageData
@@ -48,7 +48,7 @@ export interface Message {
   updatedAt: string
 }
 
-/** A message as the overview of a whole topic shows it. */
+/** A message in the overview of a whole topic. */
 export interface MessageTreeNode {
   id: string
   parentId: string
@@ -79,11 +79,13 @@ export interface MessageTree {
 
 export interface BranchMessage {
   message: Message
-  /** The other messages of its reply group, when the page was asked for them. */
+  /** The other messages of its reply group, if they were requested. */
   siblingsGroup?: Message[]
 }
 
-/** Part of a branch, oldest first. The first page is the newest part; `nextCursor` leads to older messages. */
+/**
+ * A page of a branch, oldest message first. The first page has the newest messages; `nextCursor` leads to older ones.
+ */
 export interface BranchMessagesPage {
   items: BranchMessage[]
   nextCursor?: string
@@ -108,13 +110,13 @@ export const CreateMessageSchema = z.strictObject({
   siblingsGroupId: z.number().int().nonnegative().optional(),
   modelId: z.string().nullish(),
   messageSnapshot: MessageSnapshotSchema.nullish(),
-  /** Default true: the conversation goes on from here. */
+  /** Default true: the conversation continues after this message. */
   setAsActive: z.boolean().optional(),
 })
 export type CreateMessage = z.infer<typeof CreateMessageSchema>
 
 export const UpdateMessageSchema = z.strictObject({
-  /** The members that are missing stay as they are. */
+  /** Missing members keep their values. */
   data: MessageDataSchema.partial().optional(),
   parentId: z.string().nullish(),
   siblingsGroupId: z.number().int().nonnegative().optional(),

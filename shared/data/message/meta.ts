@@ -4,8 +4,8 @@ import { isRecord } from '../../utils/isRecord'
 import { isToolPartType, type MessagePart } from './parts'
 
 /**
- * What the application notes on a part, in the entry "zentri" of the part's provider metadata. Every field is
- * optional, since parts of all ages are read with these schemas.
+ * The application's metadata of a part, stored as "zentri" in the part's provider metadata. Every field is optional,
+ * since parts of all versions are read with these schemas.
  */
 
 export const ComposerMessageTokenKindSchema = z.enum([
@@ -34,7 +34,7 @@ const ComposerMessageTokenSchema = z.object({
   kind: ComposerMessageTokenKindSchema,
   label: z.string(),
   index: z.number(),
-  /** Where the token stands in the part's text. */
+  /** Position of the token in the part's text. */
   textOffset: z.number(),
   icon: z.string().optional(),
   description: z.string().optional(),
@@ -86,14 +86,14 @@ const ZentriToolMetaSchema = z.object({
 
 const ZentriFileMetaSchema = z.object({
   fileEntryId: z.string().optional(),
-  /** Ties the part to its token in the text. */
+  /** Links the part to its token in the text. */
   fileTokenSourceId: z.string().optional(),
   composerFileKind: z.literal('pasted-text').optional(),
 })
 
 const ZentriErrorMetaSchema = z.object({ diagnosis: DiagnosisResultSchema.optional() })
 
-/** The first entry whose test accepts a part's type gives its schema. */
+/** Metadata schemas by part type; the first entry whose test accepts the type applies. */
 const SCHEMA_BY_PART_TYPE: readonly (readonly [(type: string) => boolean, z.ZodObject])[] = [
   [(type) => type === 'text', ZentriTextMetaSchema],
   [(type) => type === 'reasoning', ZentriReasoningMetaSchema],
@@ -118,10 +118,10 @@ type ZentriMetaOf<Part extends { type: string }> = z.infer<MetaSchemaOf<Part['ty
 
 type Metadata = Record<string, unknown>
 
-/** Checked once: views compare what they get by identity, and ask again on every render. */
+/** Cache of validated metadata, because views read it on every render and compare the results by identity. */
 const checkedMeta = new WeakMap<object, Metadata>()
 
-/** The application's notes on a part; a field in a form that no longer holds is left out, not the rest. */
+/** The application's metadata of a part. Invalid fields are left out; the others stay. */
 export function readZentriMeta<Part extends MessagePart>(part: Part): ZentriMetaOf<Part> | undefined {
   const { providerMetadata, callProviderMetadata } = part as {
     providerMetadata?: Metadata
@@ -138,7 +138,7 @@ export function readZentriMeta<Part extends MessagePart>(part: Part): ZentriMeta
   return checked as ZentriMetaOf<Part>
 }
 
-/** A copy of the part with `patch` noted on it; what else stands in its metadata stays. */
+/** Copies a part and merges `patch` into the application's metadata; other metadata stays. */
 export function withZentriMeta<Part extends MessagePart>(part: Part, patch: ZentriMetaOf<Part>): Part {
   const metadata = (part as { providerMetadata?: Metadata }).providerMetadata
   const earlier = metadata?.['zentri']

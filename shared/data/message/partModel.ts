@@ -7,13 +7,13 @@ import { type FilePart, isToolPartType, type MessagePart } from './parts'
 
 /** How the views of a message read its parts. */
 
-/** A part with its place in the message, which stays the same when others are left out. */
+/** A part with its index in the message, which stays the same when other parts are filtered out. */
 export interface PartEntry<Part extends MessagePart = MessagePart> {
   part: Part
   index: number
 }
 
-/** Also for text that is no part yet: "dynamic-tool", "tool-read". */
+/** Takes only a type, so it also works without a part: "dynamic-tool", "tool-read". */
 export const isToolPart = isToolPartType
 
 const NO_PARTS: MessagePart[] = []
@@ -24,7 +24,7 @@ export const getParts = (message: { parts?: MessagePart[] } | undefined): Messag
 export const isImageFilePart = (part: MessagePart): part is FilePart =>
   part.type === 'file' && part.mediaType.startsWith('image/')
 
-/** The call of a subagent under which the part arose; such parts are shown with that call. */
+/** Id of the subagent's tool call that produced the part; such parts are shown with that call. */
 export function getPartParentToolCallId(part: MessagePart): string | undefined {
   const marked = part as MessagePart & Record<string, unknown>
   const records = METADATA_FIELDS.map((field) => fieldOf(fieldOf(marked, field), 'claude-code'))
@@ -35,7 +35,10 @@ export function getPartParentToolCallId(part: MessagePart): string | undefined {
   return ids.find((id): id is string => typeof id === 'string' && id !== '')
 }
 
-/** The part as the subagent's own conversation shows it; the very same one when it belongs to none. */
+/**
+ * The part without its link to the subagent, for the subagent's own conversation. A part without one is returned
+ * itself.
+ */
 export function stripPartParentToolMetadata(part: MessagePart): MessagePart {
   if (!getPartParentToolCallId(part)) return part
   const stripped = withoutParent(part)
@@ -58,12 +61,12 @@ const METADATA_FIELDS = ['providerMetadata', 'callProviderMetadata', 'resultProv
 const fieldOf = (value: unknown, field: string): unknown =>
   typeof value === 'object' && value !== null ? (value as Record<string, unknown>)[field] : undefined
 
-/** What the message itself says, without the parts of its subagents. */
+/** Parts of the message itself, without those of its subagents. */
 export function getTopLevelPartEntries(parts: readonly MessagePart[]): PartEntry[] {
   return parts.map((part, index) => ({ part, index })).filter(({ part }) => !getPartParentToolCallId(part))
 }
 
-/** Undefined when the part doesn't say where its file is. */
+/** Describes the file of a part; undefined when the part has no valid URL. */
 export function filePartToMetadata(part: FilePart): FileMetadata | undefined {
   const url = parseUrl(part.url)
   if (!url) return undefined
@@ -88,7 +91,7 @@ function parseUrl(url: string): URL | undefined {
   return URL.canParse(url) ? new URL(url) : undefined
 }
 
-/** By the media type where that says enough, else by the extension. */
+/** Type of a file by its media type, or by its extension where the media type is too general. */
 export function fileTypeOf(mediaType: string, ext: string): FileType {
   const [kind] = mediaType.split('/')
   if (kind === 'image' || kind === 'video' || kind === 'audio') return kind

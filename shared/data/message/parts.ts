@@ -2,8 +2,8 @@ import type { DynamicToolUIPart, FileUIPart, ReasoningUIPart, TextUIPart, ToolUI
 import type { UIMessagePart, UITools } from 'ai'
 
 /**
- * One piece of a message: the SDK's own kinds, our data parts, and tool calls with one more state. Stored
- * parts of a kind that we don't know are kept as they are.
+ * A part of a message: the SDK's own types, our data parts, and tool calls with one more state. Stored parts of unknown
+ * types are kept as they are.
  */
 export type MessagePart = UIMessagePart<DataParts, UITools> | CancelledToolPart
 
@@ -13,7 +13,7 @@ export type FilePart = FileUIPart
 export type ToolPart = ToolUIPart | DynamicToolUIPart | CancelledToolPart
 export type ToolPartState = ToolPart['state']
 
-/** A call that was ended before it had a result; the SDK has no such state. */
+/** A tool call that was ended before it had a result; the SDK has no such state. */
 type CancelledToolPart = Pick<
   DynamicToolUIPart,
   'toolCallId' | 'title' | 'providerExecuted' | 'callProviderMetadata'
@@ -27,14 +27,14 @@ type CancelledToolPart = Pick<
   approval?: { id: string; approved?: boolean; reason?: string }
 }
 
-/** What is stored as the error of a call that ended because the person has stopped the answer. */
+/** Stored as the error of a tool call that ended because the user stopped the answer. */
 export const STOPPED_CALL_ERROR = 'Interrupted by user'
 
 export type DataPart<Name extends keyof DataParts = keyof DataParts> = {
   [N in Name]: { type: `data-${N}`; id?: string; data: DataParts[N] }
 }[Name]
 
-/** What a data part holds, by the name after "data-". */
+/** Content of the data parts, by the name after "data-". */
 export type DataParts = {
   /** The context boundary: messages before it are not sent to the model any more. */
   clear: Record<string, never>
@@ -42,11 +42,11 @@ export type DataParts = {
   'knowledge-scope': { baseIds: string[] }
   code: { content: string; language?: string }
   translation: { content: string; targetLanguage: string; sourceLanguage?: string }
-  /** The summary that took the place of older messages. */
+  /** The summary that replaced older messages. */
   compact: { content: string; compactedContent?: string }
   'compaction-anchor': {
     status: 'compacting' | 'done' | 'failed'
-    /** Why it has failed, where somebody said so. */
+    /** Why compaction failed, if that is known. */
     reason?: string
     phase: 'in-loop' | 'agent-session'
     startedAt?: string
@@ -57,12 +57,12 @@ export type DataParts = {
     foldedCount?: number
     trigger?: string
   }
-  /** An MCP server wasn't ready when the answer began. */
+  /** Tells the user that an MCP server was not ready when the answer began. */
   'missing-tools': { serverName: string }
   'conversation-reset': Record<string, never>
   /**
-   * The service has ended the answer before it was complete, an agent has made as many steps as it may, or its program was
-   * cut off.
+   * Why an answer is incomplete: the service ended it, an agent reached its limit of steps, or its program was
+   * interrupted.
    */
   cut: { reason: 'length' | 'content-filter' | 'steps' | 'interrupted' }
   error: { name: string | null; message: string | null; stack: string | null; [field: string]: unknown }
@@ -116,7 +116,7 @@ function isDataUIPart(part: { type: string }): part is DataPart {
   return part.type.startsWith('data-')
 }
 
-/** "tool-read" is called by its type, a dynamic call by its own field. */
+/** Name of the tool: "tool-read" has it in its type, a dynamic call in a field. */
 export function getToolNameFromPart(part: ToolPart): string {
   return part.type === 'dynamic-tool' ? (part.toolName ?? '') : part.type.slice('tool-'.length)
 }
@@ -133,7 +133,7 @@ const SHOWN_DATA_PARTS: ReadonlySet<string> = new Set<DataPart['type']>([
   'data-video',
 ])
 
-/** Parts that tell the application something and the reader nothing; unknown data parts are among them. */
+/** Whether a part has nothing to show to the user; unknown data parts have not. */
 export function isHiddenPart(part: { type: string }): boolean {
   return part.type === 'step-start' || (isDataUIPart(part) && !SHOWN_DATA_PARTS.has(part.type))
 }

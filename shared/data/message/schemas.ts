@@ -4,13 +4,13 @@ import { isMessagePart, type MessagePart } from './parts'
 
 export const ContentMessageRoleSchema = z.enum(['user', 'assistant', 'system'])
 export type ContentMessageRole = z.infer<typeof ContentMessageRoleSchema>
-/** Each topic has one root, which holds its tree together and is never shown. */
+/** Each topic has one root, the top of its message tree, which is never shown. */
 export type MessageRole = ContentMessageRole | 'root'
 
 export const MessageStatusSchema = z.enum(['pending', 'success', 'error', 'paused'])
 export type MessageStatus = z.infer<typeof MessageStatusSchema>
 
-/** A part passes as it is: there are stored ones of every age, and their content is their view's matter. */
+/** Checks only that it is a part: stored ones come from all versions, and views deal with their content. */
 export const MessagePartSchema = z.custom<MessagePart>(isMessagePart, 'must be a message part')
 
 const TurnOptionsSchema = z.object({
@@ -21,12 +21,12 @@ export type TurnOptions = z.infer<typeof TurnOptionsSchema>
 
 export const MessageDataSchema = z.looseObject({
   parts: z.array(MessagePartSchema),
-  /** How the turn was asked for that made this message. */
+  /** Options of the turn that produced this message. */
   turnOptions: TurnOptionsSchema.optional(),
 })
 export type MessageData = z.infer<typeof MessageDataSchema>
 
-/** Who wrote a message, as it was then. */
+/** The assistant and model that wrote a message, as they were at that time. */
 export const MessageSnapshotSchema = z.looseObject({
   id: z.string().optional(),
   name: z.string().optional(),
@@ -42,5 +42,5 @@ export const MessageSnapshotSchema = z.looseObject({
 })
 export type MessageSnapshot = z.infer<typeof MessageSnapshotSchema>
 
-/** No other keys: a scope that says more than we understand must not widen or narrow the search unseen. */
+/** Strict, because unknown keys might widen or narrow the search unnoticed. */
 export const KnowledgeScopePartDataSchema = z.strictObject({ baseIds: z.array(z.string().min(1)) })

@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-/** A stretch of time within an answer, such as a tool at work or a wait for the user's consent. */
+/** A span of time within an answer, such as a running tool or a wait for the user's approval. */
 const RuntimeSpanSchema = z.looseObject({
   id: z.string(),
   kind: z.string(),
@@ -18,8 +18,8 @@ const RuntimeTimingSchema = z.object({
 export type RuntimeTiming = z.infer<typeof RuntimeTimingSchema>
 
 /**
- * What an answer took. Two writers share this value: the runtime brings timing and context size with the
- * message, the usage records bring tokens and costs. Each merges its own part in with a function below.
+ * Timing, tokens and costs of an answer. The runtime writes timing and context size with the message, the usage records
+ * write tokens and costs; each merges only its own fields.
  */
 const MessageStatsSchema = z.looseObject({
   runtimeTiming: RuntimeTimingSchema.optional(),
@@ -94,7 +94,7 @@ export function mergeMessageRuntimeTiming(
   }
 }
 
-/** Spans of different kinds have nothing in common but their id: the stored one stays. */
+/** Merges two reports of a span. If their kinds differ, they only share an id, and the stored one stays. */
 function mergeRuntimeSpan(stored: RuntimeSpan, incoming: RuntimeSpan): RuntimeSpan {
   if (stored.kind !== incoming.kind) return stored
   return { ...stored, ...incoming, ...mergeTimes(stored, incoming) }

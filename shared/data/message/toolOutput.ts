@@ -10,7 +10,7 @@ import type { MessageData } from './schemas'
  * output lives (deferred). The window asks for the whole output when somebody opens it.
  */
 
-/** The start and the end of a text that lies elsewhere. */
+/** Start and end of a text that is stored elsewhere. */
 export interface OutputExcerpt {
   head: string
   tail: string
@@ -34,7 +34,7 @@ export interface PersistedToolOutput {
   $persistedToolOutput: PersistedToolOutputRef
 }
 
-/** Where a deferred output lives. The topic id of an agent session begins with "agent-session:". */
+/** Identifies a deferred output. The topic id of an agent session begins with "agent-session:". */
 export interface ToolOutputAddress {
   topicId: string
   messageId: string
@@ -68,7 +68,7 @@ export function blobRefsOf(ref: PersistedToolOutputRef): PersistedBlobRef[] {
   return [{ key: '', fileEntryId, vfsFilename, head, tail, totalChars, totalLines }]
 }
 
-/** What a view shows until the whole output has arrived. */
+/** The excerpt that a view shows until the whole output has arrived. */
 export function envelopeDisplayExcerpt(ref: PersistedToolOutputRef): OutputExcerpt {
   const blobs = blobRefsOf(ref)
   const sum = (count: (blob: PersistedBlobRef) => number) => blobs.reduce((total, b) => total + count(b), 0)
@@ -89,7 +89,7 @@ const encoder = new TextEncoder()
 
 export function shouldDeferToolOutput(output: unknown): boolean {
   if (output === undefined || output === null || isDeferredToolOutput(output)) return false
-  // An output may have many megabytes, and is asked about for each window.
+  // A quick check first, because an output may have many megabytes and is checked for each window.
   if (holdsMoreThan(DEFER_TOOL_OUTPUT_CHARS, output)) return true
   const text = toJson(output)
   if (text === undefined) return false
@@ -99,7 +99,7 @@ export function shouldDeferToolOutput(output: unknown): boolean {
   return encoder.encode(text).length > DEFER_TOOL_OUTPUT_BYTES
 }
 
-/** The output itself, the very same value, when it may travel; else its placeholder. */
+/** Returns the output itself if it is small enough for a window, else a placeholder. */
 export function deferToolOutput(output: unknown, address: ToolOutputAddress): unknown {
   if (!shouldDeferToolOutput(output)) return output
   const skeleton = skeletonOf(output)
@@ -109,7 +109,9 @@ export function deferToolOutput(output: unknown, address: ToolOutputAddress): un
 const SKELETON_TEXT_CHARS = 200
 const SKELETON_ITEMS = 100
 
-/** Of a list of results, each without its long texts: an answer names them as its sources. */
+/**
+ * A list of results without their long texts, because an answer names them as its sources; undefined for other outputs.
+ */
 function skeletonOf(output: unknown): unknown[] | undefined {
   const list = Array.isArray(output) ? output : listWrittenIn(output)
   if (!list || list.length > SKELETON_ITEMS || !list.every(isRecord)) return undefined
@@ -124,7 +126,7 @@ function skeletonOf(output: unknown): unknown[] | undefined {
   )
 }
 
-/** Agents get the same results as the text of an MCP answer. */
+/** Reads a list of results from the text of an MCP response, which is how agents get them. */
 function listWrittenIn(output: unknown): unknown[] | undefined {
   const [first]: unknown[] = isRecord(output) && Array.isArray(output['content']) ? output['content'] : []
   const text = isRecord(first) ? first['text'] : undefined
@@ -133,7 +135,7 @@ function listWrittenIn(output: unknown): unknown[] | undefined {
   return Array.isArray(list) ? list : undefined
 }
 
-/** The same part when nothing in it is too large. */
+/** Replaces a large tool output by a placeholder. A part without one is returned itself. */
 export function projectMessagePartForRenderer<Part extends MessagePart>(
   part: Part,
   topicId: string,
@@ -147,7 +149,7 @@ export function projectMessagePartForRenderer<Part extends MessagePart>(
   return output === part.output ? part : { ...part, output }
 }
 
-/** The same list when nothing in it is too large. */
+/** Replaces large tool outputs by placeholders. A list without any is returned itself. */
 export function projectMessagePartsForRenderer(
   parts: MessagePart[],
   topicId: string,
@@ -164,7 +166,10 @@ export function projectStreamMessageForRenderer<Message extends { id: string; pa
   return parts === message.parts ? message : { ...message, parts }
 }
 
-/** `messageId` is the message that the stream fills; without one there would be no way back to the output. */
+/**
+ * `messageId` is the message that the stream fills. Without it the window could not request the output later, so the
+ * chunk stays whole.
+ */
 export function projectStreamChunkForRenderer<Chunk extends { type: string }>(
   chunk: Chunk,
   topicId: string,
@@ -177,14 +182,14 @@ export function projectStreamChunkForRenderer<Chunk extends { type: string }>(
 }
 
 /**
- * The way back: a window that edits a message sends placeholders for the outputs it never had. `findParts`
- * gives the stored parts of a message; an output that is nowhere to be found keeps its placeholder.
+ * Replaces the placeholders in a message that a window has edited by the stored outputs. `findParts` returns the stored
+ * parts of a message; an output that can't be found keeps its placeholder.
  */
 export function restoreDeferredOutputs(
   data: MessageData,
   findParts: (messageId: string) => readonly MessagePart[] | undefined,
 ): MessageData {
-  // Many outputs of one message are missing at once, and it takes long to read.
+  // Reading a message is slow, and often several of its outputs are missing.
   const found = new Map<string, readonly MessagePart[] | undefined>()
   const parts = mapChanged(data.parts, (part) => {
     if (!isToolUIPart(part) || !isDeferredToolOutput(part.output)) return part
@@ -206,7 +211,7 @@ function placeholderOf(ref: PersistedToolOutputRef, address: ToolOutputAddress):
   return ref.shape === 'entities' ? { ...placeholder, skeleton: ref.skeleton } : placeholder
 }
 
-/** Whether the texts in a value alone are longer; what lies very deep is not looked at. */
+/** Whether the strings in a value alone are longer than `chars`; very deep levels are skipped. */
 function holdsMoreThan(chars: number, value: unknown, depth = 8): boolean {
   let left = chars
   const look = (member: unknown, levels: number): boolean => {

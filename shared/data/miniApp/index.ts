@@ -15,26 +15,26 @@ export interface MiniApp {
   presetMiniAppId: string | null
   name: string
   url: string
-  /** The key of a built-in logo, or else `logoSrc`, the address of an uploaded one. */
+  /** Key of a built-in logo. An uploaded one has its address in `logoSrc` instead. */
   logo?: string
   logoSrc?: string
   status: MiniAppStatus
   orderKey: string
   createdAt: string
   updatedAt: string
-  // What follows only presets have.
+  // The following fields are only set for presets.
   bordered?: boolean
   background?: string
-  /** Where the app is offered; absent: everywhere. */
+  /** Regions in which the app is offered; absent: everywhere. */
   supportedRegions?: MiniAppRegion[]
   configuration?: unknown
-  /** The translation key of the name. */
+  /** Translation key of the name. */
   nameKey?: string
 }
 
 export const MiniAppUrlSchema = z.url({ protocol: /^https?$/ })
 
-/** The id stands in paths. */
+/** The id is part of URL paths, so it can't contain their separators. */
 export const MiniAppIdSchema = z.string().regex(/^[^/?#\s]+$/)
 
 const fields = { name: z.string().trim().min(1), url: MiniAppUrlSchema, logo: LogoInputSchema }
@@ -46,6 +46,6 @@ export const CreateMiniAppSchema = z.strictObject({
 })
 export type CreateMiniApp = z.infer<typeof CreateMiniAppSchema>
 
-/** A preset's status is all that may change of it. */
+/** Of a preset, only the status can be changed. */
 export const UpdateMiniAppSchema = z.strictObject({ ...fields, status: MiniAppStatusSchema }).partial()
 export type UpdateMiniApp = z.infer<typeof UpdateMiniAppSchema>

@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { toFileTitle } from '../file/fileName'
 
-/** What is remembered of a note or folder beside its file. */
+/** State of a note or folder that its file can't hold. */
 export interface Note {
   rootPath: string
   path: string
@@ -12,12 +12,12 @@ export interface Note {
   updatedAt: string
 }
 
-/** Files whose name begins with a dot are hidden, and a note called ".NET" would be gone. */
+/** File name for a note's title. A leading dot, as in ".NET", is replaced, because it would hide the file. */
 export const toNoteName = (title: string): string => toFileTitle(title.replace(/^\s*\.+/, '_'))
 
 const path = z.string().min(1)
 
-/** Paths are absolute, with "/" on every system. */
+/** Paths are absolute and use "/" on every system. */
 const NotePlaceSchema = z.strictObject({ rootPath: path, path })
 
 export const UpdateNoteSchema = NotePlaceSchema.extend({
@@ -26,7 +26,7 @@ export const UpdateNoteSchema = NotePlaceSchema.extend({
 })
 export type UpdateNote = z.infer<typeof UpdateNoteSchema>
 
-/** With `recursive` all that lies below goes along. */
+/** Whether everything below the path is included. */
 const recursive = z.boolean().default(false)
 
 export const RemoveNoteSchema = NotePlaceSchema.extend({ recursive })

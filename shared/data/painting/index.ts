@@ -1,15 +1,15 @@
 import { z } from 'zod'
 
-/** Ids of file entries, in the order in which they are shown. */
+/** Ids of file entries, in display order. */
 const PaintingFilesSchema = z.strictObject({
-  /** Made by the model. */
+  /** Images made by the model. */
   output: z.array(z.string()),
-  /** Given to the model. */
+  /** Images given to the model. */
   input: z.array(z.string()),
 })
 export type PaintingFiles = z.infer<typeof PaintingFilesSchema>
 
-/** One generation of images. */
+/** A request for images, with its results. */
 export interface Painting {
   id: string
   providerId: string
@@ -28,7 +28,7 @@ const fields = {
   files: PaintingFilesSchema,
 }
 
-/** The page draws the id, under which it already shows its draft. */
+/** The page chooses the id, because it already shows a draft under it. */
 export const CreatePaintingSchema = z.strictObject({
   id: z.string().min(1).optional(),
   ...fields,

@@ -4,10 +4,10 @@ import type { PreferenceSchemas } from './preferenceSchemas'
 export { DefaultPreferences, type PreferenceSchemas } from './preferenceSchemas'
 export * from './preferenceTypes'
 
-/** There is one scope; the table has room for more. */
+/** The only scope of preferences so far; the table has room for more. */
 export const DefaultScope = 'default'
 
-/** Settings that are read before the database opens are reached the same way, under this prefix. */
+/** Prefix of settings from the boot configuration, which is read before the database opens. */
 export const BOOT_CONFIG_PREFIX = 'BootConfig.'
 
 type StoredPreferences = PreferenceSchemas[typeof DefaultScope]
@@ -40,7 +40,7 @@ export const SECRET_PREFERENCE_KEYS: ReadonlySet<string> = new Set<StoredPrefere
   'feature.mcp.unsaved_edits',
 ])
 
-/** Addresses of services: they may hold a key, too, and are then sealed. */
+/** Addresses of services. They may contain a key, and are encrypted then. */
 const ADDRESS_KEYS: readonly StoredPreferenceKey[] = [
   'data.backup.s3.endpoint',
   'data.backup.webdav.host',
@@ -49,7 +49,7 @@ const ADDRESS_KEYS: readonly StoredPreferenceKey[] = [
   'feature.local_models.hub_url',
 ]
 
-/** No page has these that doesn't show them. */
+/** Preferences that are only sent to pages that show them. */
 export const PRIVATE_PREFERENCE_KEYS: ReadonlySet<string> = new Set([
   ...SECRET_PREFERENCE_KEYS,
   ...ADDRESS_KEYS,

@@ -1,6 +1,6 @@
 interface Language {
   flag: string
-  /** As the language calls itself. */
+  /** Name of the language in the language itself. */
   name: string
 }
 
@@ -34,7 +34,7 @@ export const languageNativeNameMap = Object.fromEntries(
 
 export const isAppLanguage = (text: string): text is AppLanguage => Object.hasOwn(languages, text)
 
-/** The language that comes nearest to what a system speaks: German for "de" and "de-AT". */
+/** The application language nearest to a system's locale: German for "de" and "de-AT". */
 export function matchLanguage(locale: string): AppLanguage {
   const [language, ...more] = locale.replaceAll('_', '-').split('-')
   if (language === 'zh') return more.some((part) => /^(?:TW|HK|MO|Hant)$/i.test(part)) ? 'zh-TW' : 'zh-CN'
@@ -43,9 +43,9 @@ export function matchLanguage(locale: string): AppLanguage {
 }
 
 /**
- * How dates and numbers are written beside texts in this language: the system's way, if it speaks the same one. English
- * dates are "2 Jan 2027" in Leeds, and "Jan 2, 2027" in Boston. Whom the program tells in English what it can't say in
- * their own language has dates as in their country, too.
+ * Locale for dates and numbers beside texts in this language: the system's own if it has the same language, since
+ * English dates are "2 Jan 2027" in Leeds and "Jan 2, 2027" in Boston. Where English stands in for a missing
+ * translation, dates follow the system's region too.
  */
 export function matchRegion(language: AppLanguage, systemLocale: string): string {
   const locale = systemLocale.replaceAll('_', '-')
@@ -56,6 +56,6 @@ export function matchRegion(language: AppLanguage, systemLocale: string): string
     if (own!.language === system!.language && own!.script === system!.script) return locale
     return language === defaultLanguage ? `en-${region}` : language
   } catch {
-    return language // Such as "C", which names none.
+    return language // An invalid locale, such as "C".
   }
 }

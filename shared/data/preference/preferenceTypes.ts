@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { UniqueModelId } from '../model/uniqueModelId'
 import type { AppLanguage } from './languages'
 
-/** The values that preferences take. The texts are stored, so they never change. */
+/** Types of preference values. The strings are stored, so they never change. */
 
 export type { AppLanguage, UniqueModelId }
 
@@ -15,7 +15,7 @@ export type ThemeMode = (typeof ThemeMode)[keyof typeof ThemeMode]
 export const UpgradeChannel = { LATEST: 'latest', RC: 'rc', BETA: 'beta' } as const
 export type UpgradeChannel = (typeof UpgradeChannel)[keyof typeof UpgradeChannel]
 
-/** An empty binding means none. */
+/** An empty binding means no shortcut. */
 export type ShortcutPreference = { binding: string[]; enabled: boolean }
 
 export type SendShortcut = 'Enter' | 'Ctrl+Enter' | 'Command+Enter' | 'Alt+Enter' | 'Shift+Enter'
@@ -31,7 +31,7 @@ export type SidebarAppId =
   | 'code_tools'
   | 'notes'
 
-/** Entries of other types are kept as they are. */
+/** Stored entries of other types are preserved. */
 export type SidebarFavorite = { type: 'app' | 'mini_app'; id: string }
 
 export type NotesSortType =
@@ -101,7 +101,7 @@ export const GATEWAY_CAPABLE_CLI_TOOLS: readonly CodeCli[] = [
   CodeCli.KIMI_CODE,
 ]
 
-/** Stand among the providers of a tool, but are none: its own sign-in, and Vorelith's gateway. */
+/** Entries in a tool's list of providers that are not providers: its own login and Vorelith's API gateway. */
 export const CLI_OWN_LOGIN_PROVIDER_ID = 'zentri:cli-own-login'
 export const CLI_API_GATEWAY_PROVIDER_ID = 'zentri:api-gateway'
 export const CLI_API_GATEWAY_PROVIDER_NAME = 'Vorelith API gateway'
@@ -134,7 +134,7 @@ export type CodeToolState = {
 
 export type BinaryToolDefinition = { name: string; tool: string; requestedVersion?: string }
 
-/** Empty texts mean the tools' own sources. */
+/** Empty strings mean the tools' default sources. */
 export type BinaryInstallSettings = {
   githubMirror: string
   npmRegistry: string
@@ -164,7 +164,7 @@ export type WebSearchProviderId = (typeof WEB_SEARCH_PROVIDER_IDS)[number]
 export const WEB_SEARCH_CAPABILITIES = ['searchKeywords', 'fetchUrls'] as const
 export type WebSearchCapability = (typeof WEB_SEARCH_CAPABILITIES)[number]
 
-/** What the user changed of a provider's preset. */
+/** The user's changes to a provider's preset. */
 export type WebSearchProviderOverride = {
   apiKeys?: string[]
   capabilities?: Partial<Record<WebSearchCapability, { apiHost: string }>>
@@ -193,7 +193,7 @@ export const FILE_PROCESSOR_IDS = [
 ] as const
 export type FileProcessorId = (typeof FILE_PROCESSOR_IDS)[number]
 
-/** What the user changed of a processor's preset. */
+/** The user's changes to a processor's preset. */
 export type FileProcessorOverride = {
   apiKeys?: string[]
   capabilities?: Partial<Record<FileProcessorFeature, { apiHost?: string; modelId?: string }>>
@@ -202,11 +202,11 @@ export type FileProcessorOverride = {
 
 // ---- language codes of translations -------------------------------------------------------------------
 
-/** "en", "zh-cn" */
+/** Language code, such as "en" or "zh-cn". */
 export const PersistedLangCodeSchema = z.string().regex(/^[a-z]{2,3}(-[a-z]{2,4})?$/)
 export type LangCode = z.infer<typeof PersistedLangCodeSchema>
 
-/** Detection may find no language; "unknown" is never stored. */
+/** Result of language detection; "unknown" is never stored. */
 export const TranslateLangCodeSchema = z.union([PersistedLangCodeSchema, z.literal('unknown')])
 export type TranslateLangCode = z.infer<typeof TranslateLangCodeSchema>
 

@@ -4,22 +4,22 @@ export interface MiniAppPreset {
   id: string
   name: string
   url: string
-  /** The key of a built-in logo. */
+  /** Key of a built-in logo. */
   logo?: string
   /** Absent: true. */
   bordered?: boolean
   background?: string
-  /** Absent: offered everywhere. */
+  /** Regions in which the app is offered; absent: everywhere. */
   supportedRegions?: MiniAppRegion[]
   nameKey?: string
-  /** A service of our own: a new one goes to the top of the user's list, others to its end. */
+  /** A service of our own. When an update adds it, it goes to the top of the user's list, others to the end. */
   isOwn?: boolean
 }
 
-/** Their accounts need a phone number of the country. */
+/** For apps whose accounts need a Chinese phone number. */
 const supportedRegions: MiniAppRegion[] = ['CN']
 
-/** The web apps that are shipped, in the order in which a new user sees them. */
+/** Mini apps that ship with the application, in the order in which a new user sees them. */
 export const PRESETS_MINI_APPS: readonly MiniAppPreset[] = [
   { id: 'openai', name: 'ChatGPT', url: 'https://chatgpt.com/', logo: 'openai' },
   { id: 'claude', name: 'Claude', url: 'https://claude.ai/', logo: 'claude' },

@@ -3,7 +3,7 @@ import { createUniqueModelId, type EndpointType, type ModelCapability, type Moda
 /** The model service that every profile starts with. */
 export const QUOR_PROVIDER_ID = 'zentriin'
 export const QUOR_PROVIDER_NAME = 'QuorAI'
-/** Set by the build of a distribution that runs the service; until then the user enters an address. */
+/** Set by the build of a distribution that operates the service; otherwise the user enters an address. */
 export const QUOR_API_BASE_URL = ''
 
 export interface QuorModel {

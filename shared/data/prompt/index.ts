@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-/** A text that the user keeps to use again. */
+/** A text that the user has saved for reuse. */
 export interface Prompt {
   id: string
   title: string

@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import type { CursorPage } from '../api/define'
 
-/** Where messages are searched; each source has pages of its own. */
+/** Kinds of messages that can be searched; each has its own pages of results. */
 export const ContentSourceSchema = z.enum(['topic-message', 'session-message'])
 export type ContentSource = z.infer<typeof ContentSourceSchema>
 
@@ -11,7 +11,7 @@ type ContentRole = 'user' | 'assistant' | 'system'
 interface MessageHit {
   messageId: string
   role: ContentRole
-  /** The lines that hold what was searched, shortened. */
+  /** The lines that contain the search terms, shortened. */
   snippet: string
   createdAt: string
 }

@@ -3,10 +3,13 @@ import { foldLetters } from '../../utils/foldText.ts'
 import { JOINED, moveTone, patternOf, TONED_PAIR, writeLetters } from '../../utils/searchPattern.ts'
 import { toKatakana, toOtherWidths, toUsualWidths } from '../../utils/widths.ts'
 
-/** Phrases stand in quotes, whose closing one may be missing; a quote inside a word is part of it. */
+/** Matches words and quoted phrases. The closing quote may be missing; a quote inside a word belongs to it. */
 const TOKEN = /"([^"]*)"?|'([^']*)'?|(\S+)/g
 
-/** What a text must contain to be found, in lower case: `deep "Neural Net"` asks for "deep" and "neural net". */
+/**
+ * Splits a search into terms in lower case, all of which a text must contain: `deep "Neural Net"` gives "deep" and
+ * "neural net".
+ */
 export function splitKeywordsToTerms(keywords: string): string[] {
   return [...keywords.matchAll(TOKEN)]
     .map(([, doubleQuoted, singleQuoted, word]) => (doubleQuoted ?? singleQuoted ?? word ?? '').trim())
@@ -14,17 +17,20 @@ export function splitKeywordsToTerms(keywords: string): string[] {
     .map(toLowerCase)
 }
 
-/** Turkish has an "i" with a dot and one without, each with a capital of its own: "i" finds all four. */
+/** Turkish has a dotted and a dotless "i", each with its own capital; folding them lets "i" find all four. */
 const toLowerCase = (term: string): string =>
   toUsualWidths(term)
     .normalize()
     .toLowerCase()
     .replaceAll(/i\u0307|ı/g, 'i')
 
-// Keyboards have neither the apostrophes nor the "œ" of printed texts, and some systems write a letter and its accents as
-// signs of their own.
+// Keyboards lack the typographic apostrophes and the "œ" of printed texts, and some systems store a letter and its
+// accents as separate characters.
 
-/** A pattern for a term, however a text writes it. A letter typed without its accent finds it with any, not the other way round. */
+/**
+ * Regular expression that matches a term in all its spellings. A letter typed without an accent also matches accented
+ * ones, but not vice versa.
+ */
 export const termPattern = (term: string): string =>
   writeLetters(term, (letter) => {
     if (/^['‘’ʼ]$/.test(letter)) return "['‘’ʼ]"
@@ -35,7 +41,9 @@ export const termPattern = (term: string): string =>
 
 export const isPlain = (letter: string): boolean => foldLetters(letter) === letter.toLowerCase()
 
-/** The ways in which texts write a term mostly, apart from accents that it lacks. */
+/**
+ * The most common spellings of a term, to look up in the search index. Accents that the term lacks are not added here.
+ */
 export function spellingsOfTerm(term: string): string[] {
   const pairs = Object.entries(JOINED)
   const letters = pairs.reduce(
@@ -46,7 +54,7 @@ export function spellingsOfTerm(term: string): string[] {
   const printed = [plain, plain.replaceAll("'", '’')].flatMap((text) => [
     text,
     ...pairs.map(([apart, one]) => text.replaceAll(apart, one)),
-    // Such as "Schlossstraße".
+    // As in "Schlossstraße".
     text.replace(/ss(?!.*ss)/, 'ß'),
     text.replaceAll(TONED_PAIR, moveTone),
   ])

@@ -1,4 +1,4 @@
-/** Where selected text can be looked up; the text goes to the end of the address. */
+/** Search engines for selected text, which is appended to the address. */
 export const SEARCH_ENGINES = {
   google: { name: 'Google', address: 'https://www.google.com/search?q=' },
   bing: { name: 'Bing', address: 'https://www.bing.com/search?q=' },
@@ -9,6 +9,6 @@ type SearchEngineId = keyof typeof SEARCH_ENGINES
 
 const DEFAULT_SEARCH_ENGINE: SearchEngineId = 'google'
 
-/** The engine of a search action; one that nobody knows any more counts as the default. */
+/** The engine of a search action; the default for one that no longer exists. */
 export const searchEngineOf = (id?: string): SearchEngineId =>
   id && Object.hasOwn(SEARCH_ENGINES, id) ? (id as SearchEngineId) : DEFAULT_SEARCH_ENGINE

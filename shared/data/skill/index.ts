@@ -1,11 +1,11 @@
 export type SkillSource = 'marketplace' | 'zip' | 'local' | 'system' | 'builtin'
 
-/** A skill of the library that all agents share. */
+/** A skill in the library that all agents share. */
 export interface Skill {
   id: string
   name: string
   description: string | null
-  /** Its folder in the library. */
+  /** Name of its folder in the library. */
   folderName: string
   source: SkillSource
   sourceUrl: string | null
@@ -14,7 +14,7 @@ export interface Skill {
   version: string | null
   sourceTags: string[]
   contentHash: string
-  /** Of the agent that was asked for, else of the library. */
+  /** Whether the requested agent uses it; without an agent, whether the library has it enabled. */
   isEnabled: boolean
   createdAt: string
   updatedAt: string

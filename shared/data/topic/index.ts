@@ -1,6 +1,6 @@
 import { z } from 'zod'
 
-/** One conversation. */
+/** A conversation with a model. */
 export interface Topic {
   id: string
   /** May be empty. */
@@ -8,7 +8,7 @@ export interface Topic {
   /** True once a person chose the name; such a topic is not named automatically any more. */
   isNameManuallyEdited: boolean
   assistantId: string | null
-  /** The message from which the conversation goes on. */
+  /** The message after which the conversation continues. */
   activeNodeId: string | null
   traceId: string | null
   orderKey: string
@@ -31,7 +31,7 @@ export const UpdateTopicSchema = z.strictObject({
 export type UpdateTopic = z.infer<typeof UpdateTopicSchema>
 
 export const DuplicateTopicSchema = z.strictObject({
-  /** The last message of the copy. */
+  /** Last message to copy. */
   nodeId: z.string(),
   name: z.string().optional(),
 })

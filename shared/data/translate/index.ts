@@ -7,7 +7,7 @@ export * from './languages'
 /** A language that texts can be translated into. */
 export interface TranslateLanguage {
   langCode: LangCode
-  /** Its name, which also stands in the prompt. */
+  /** Name of the language, which is also inserted into the prompt. */
   value: string
   emoji: string
   createdAt: string
@@ -24,12 +24,12 @@ export type CreateTranslateLanguage = z.input<typeof CreateTranslateLanguageSche
 export const UpdateTranslateLanguageSchema = CreateTranslateLanguageSchema.omit({ langCode: true }).partial()
 export type UpdateTranslateLanguage = z.infer<typeof UpdateTranslateLanguageSchema>
 
-/** A translation that the user made. */
+/** An entry in the history of translations. */
 export interface TranslateHistory {
   id: string
   sourceText: string
   targetText: string
-  /** Null: not determined. */
+  /** Null: not detected. */
   sourceLanguage: LangCode | null
   targetLanguage: LangCode | null
   star: boolean

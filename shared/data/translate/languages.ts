@@ -12,7 +12,7 @@ const language = (langCode: LangCode, value: string, emoji: string): BuiltinLang
   emoji,
 })
 
-/** The languages that every profile starts with, in the order in which they are offered. */
+/** Languages that every profile starts with, in the order in which they are offered. */
 export const BUILTIN_LANGUAGE = {
   zhCN: language('zh-cn', 'Chinese (Simplified)', '🇨🇳'),
   zhTW: language('zh-tw', 'Chinese (Traditional)', '🇭🇰'),
@@ -41,5 +41,5 @@ export const BUILTIN_LANG_CODES: ReadonlySet<LangCode> = new Set(
   Object.values(BUILTIN_LANGUAGE).map(({ langCode }) => langCode),
 )
 
-/** Of a text whose language nobody knows; it is never stored. */
+/** Code for a text whose language could not be detected; it is never stored. */
 export const UNKNOWN_LANG_CODE = 'unknown'

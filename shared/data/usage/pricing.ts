@@ -5,8 +5,8 @@ import type { ModelPricing } from '../model/pricing'
 import type { CredentialReceipt } from '../provider/provider'
 
 /**
- * Prices change, so a request takes a copy of those in force when it starts, and its cost is reckoned from
- * that copy. A cost is whole or not known: a call with one unpriced part has none.
+ * Prices change, so each request copies the current ones when it starts, and its cost is computed from that copy. A
+ * cost is complete or unknown: a call with one unpriced part has none.
  */
 
 const price = z.number().nonnegative()
@@ -24,7 +24,7 @@ export type AiUsagePricingSnapshot = Readonly<z.infer<typeof AiUsagePricingSnaps
 
 type Pricing = Partial<ModelPricing>
 
-/** The one currency of all token prices; none when they differ. */
+/** The currency that all token prices share; undefined when they differ. */
 function pricingCurrency({ input, output, cacheRead, cacheWrite }: Pricing): string | undefined {
   const currencies = new Set(
     [input, output, cacheRead, cacheWrite].flatMap((tier) => (tier ? [tier.currency] : [])),
@@ -50,7 +50,7 @@ export function createAiUsagePricingSnapshot(
   })
 }
 
-/** An invalid snapshot is none. */
+/** Validates and freezes a snapshot; an invalid one becomes null. */
 function sealSnapshot(snapshot: unknown): AiUsagePricingSnapshot | null {
   const checked = AiUsagePricingSnapshotSchema.safeParse(withoutAbsent(snapshot ?? {}))
   return checked.success ? deepFreeze(checked.data) : null
@@ -73,7 +73,7 @@ export interface AiUsageMessageRef {
 export interface AiUsageCaptureContext {
   readonly providerId: string
   readonly providerName: string | null
-  /** The id sent on the wire. */
+  /** The id sent to the service. */
   readonly modelId: string
   readonly modelName: string | null
   readonly pricingSnapshot: AiUsagePricingSnapshot | null
@@ -173,7 +173,7 @@ function uncachedTokens({ inputTokens, inputTokenDetails = {} }: LanguageUsage):
   return Math.max(0, inputTokens - cacheReadTokens - cacheWriteTokens)
 }
 
-/** A provider's own breakdown counts only when it adds up to the provider's amount. */
+/** The provider's own cost breakdown, if it adds up to the provider's amount; otherwise null. */
 export function completeProviderBreakdown(
   amount: number,
   breakdown: Record<string, number> | null | undefined,

@@ -8,7 +8,7 @@ import type {
   UsageModality,
 } from './pricing'
 
-/** Tokens as the service reported them; a count that it left out stays out. */
+/** Token counts as the service reported them; counts that it omitted stay absent. */
 export interface UsageCounts {
   inputTokens?: number
   outputTokens?: number
@@ -27,11 +27,11 @@ export interface UsageTimes {
 
 type OrNull<Record> = { [Field in keyof Record]-?: Exclude<Record[Field], undefined> | null }
 
-/** One call of a model, as it was recorded: names, prices and key are those of that moment. */
+/** Record of one model call. Names, prices and API key are those at the time of the call. */
 export interface AiUsageRecord extends OrNull<UsageCounts>, OrNull<UsageTimes> {
   id: string
   requestId: string
-  /** A "legacy-aggregate" stands for all calls of a message from before there were records. */
+  /** "legacy-aggregate": all calls of a message that is older than the usage records. */
   recordKind: 'invocation' | 'legacy-aggregate'
   requestCount: number
   messageKind: AiUsageMessageRef['kind'] | null
@@ -56,24 +56,24 @@ export interface AiUsageRecord extends OrNull<UsageCounts>, OrNull<UsageTimes> {
   costSource: 'provider' | 'computed' | null
   costBreakdown: Record<string, number> | null
   pricingSnapshot: AiUsagePricingSnapshot | null
-  /** When the call was complete. */
+  /** When the call ended. */
   createdAt: string
 }
 
-/** What a caller reports of a call. */
+/** A model call as its caller reports it. */
 export interface UsageInvocation {
   requestId: string
   context: AiUsageCaptureContext
   modality: UsageModality
   usage?: UsageCounts
   imageCount?: number
-  /** What the service itself says the call cost. */
+  /** Cost of the call as reported by the service. */
   providerCost?: { amount: number; currency?: string | null; breakdown?: Record<string, number> }
   metrics?: UsageTimes
   completedAt: number
 }
 
-/** What is known of all calls of an old message together. */
+/** Combined usage of all calls of a message that is older than the usage records. */
 export interface LegacyUsage {
   requestId: string
   requestCount: number
@@ -95,7 +95,7 @@ export interface LegacyUsage {
   createdAt: number
 }
 
-/** Output tokens in a second of generation; the wait for the first one doesn't count. */
+/** Output tokens per second of generation; the wait for the first token is left out. */
 export function getTokensPerSecond(record: {
   outputTokens?: number | null
   timeFirstTokenMs?: number | null
@@ -132,10 +132,10 @@ const PROJECTED = [
 ] as const satisfies (keyof MessageStats)[]
 export type MessageUsageProjection = Pick<MessageStats, (typeof PROJECTED)[number]>
 
-/** Members from before there were records. */
+/** Fields from before there were usage records. */
 const RECORD_OWNED = ['cost', 'costCurrency', 'costSource', 'costBreakdown', 'pricingSnapshot']
 
-/** Replaces what the stats say of tokens and costs; timing and context size are the runtime's. */
+/** Replaces token counts and costs in a message's stats; timing and context size stay as the runtime measured them. */
 export function mergeMessageUsageProjection(
   stored: MessageStats | null | undefined,
   projection: MessageUsageProjection,

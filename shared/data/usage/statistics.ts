@@ -1,11 +1,11 @@
 import type { AiUsageRecord } from './records'
 
-/** What to split usage by … */
+/** Criterion by which usage is grouped. */
 export type UsageGrouping = 'provider' | 'apiKey' | 'model' | 'source'
-/** … and what ranks the groups. */
+/** Metric by which the groups are sorted. */
 export type UsageMetric = 'totalCost' | 'totalTokens' | 'requestCount'
 
-/** Says which group a bucket stands for; only the members of its grouping are there. */
+/** Identifies the group of a bucket; only the fields of its grouping are set. */
 export type UsageGroupIdentity = Partial<
   Pick<
     AiUsageRecord,
@@ -25,7 +25,7 @@ export type UsageGroupIdentity = Partial<
 >
 
 export interface UsageMetrics {
-  /** Costs in other currencies are left out of `totalCost`. */
+  /** Currency of `totalCost`, which leaves out costs in others. */
   costCurrency: string | null
   totalCost: number
   totalInputTokens: number
@@ -36,9 +36,9 @@ export interface UsageMetrics {
   totalCacheWriteTokens: number
   recordCount: number
   requestCount: number
-  /** Of these the number was only estimated. */
+  /** Requests whose token counts are estimates. */
   estimatedRequestCount: number
-  /** Nobody knows what these cost. */
+  /** Requests whose cost is unknown. */
   unpricedRequestCount: number
 }
 
@@ -47,12 +47,12 @@ export interface UsageBucket extends UsageMetrics, UsageGroupIdentity {
 }
 
 export interface UsageStatistics {
-  /** The greatest first. */
+  /** The largest first. */
   buckets: UsageBucket[]
   totals: UsageMetrics
-  /** What the buckets leave over. */
+  /** Usage of the groups that are not among the buckets. */
   other: UsageMetrics
-  /** All currencies in which something was priced, the most frequent first. */
+  /** All currencies of recorded costs, the most frequent first. */
   currencies: string[]
 }
 
@@ -60,6 +60,6 @@ export interface UsageStatistics {
 export interface UsageTimelinePoint extends UsageMetrics, UsageGroupIdentity {
   /** "2024-03-06" */
   date: string
-  /** All groups together that are not among the greatest. */
+  /** Set on the sum of all groups that are not among the largest. */
   isOther?: true
 }

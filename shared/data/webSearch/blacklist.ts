@@ -1,6 +1,6 @@
 /**
- * Which websites stay out of search results: match patterns as browser extensions write them, or /regular expressions/.
- * The settings page judges entries by the same rules by which the search applies them.
+ * Websites that are excluded from search results: match patterns as in browser extensions, or /regular expressions/.
+ * The settings page validates entries with the same rules that the search applies.
  */
 
 export type BlacklistRule = (url: URL) => boolean
@@ -22,7 +22,7 @@ function parseMatchPattern(text: string): MatchPattern | null {
   return { allURLs: false, scheme: found[1]!.toLowerCase(), host: found[2]!.toLowerCase(), path: found[3]! }
 }
 
-/** Fails with the reason where an entry is none. */
+/** Compiles an entry; throws an error with the reason when it is invalid. */
 export function compileBlacklistEntry(entry: string): BlacklistRule {
   const text = entry.trim()
   if (text.startsWith('/') && text.endsWith('/')) {
@@ -56,7 +56,7 @@ function testHost(pattern: string, host: string): boolean {
   return host === pattern.slice(2) || host.endsWith(pattern.slice(1))
 }
 
-/** Each piece between the stars must come after the one before. */
+/** Matches a path with "*" wildcards: the parts between them must occur in this order. */
 function testPath(pattern: string, path: string): boolean {
   const [first = '', ...pieces] = pattern.split('*')
   const last = pieces.pop()

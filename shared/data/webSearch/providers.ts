@@ -8,7 +8,7 @@ import type {
 
 interface WebSearchCapabilityRecord {
   feature: WebSearchCapability
-  /** Present only where the user may choose another. */
+  /** Address of the service; present only where the user may choose another. */
   apiHost?: string
   requiresApiKey: boolean
   requiresApiHost: boolean
@@ -21,7 +21,7 @@ interface WebSearchPreset {
   capabilities: WebSearchCapabilityRecord[]
 }
 
-/** A preset with what the user has set up. */
+/** A preset with the user's settings applied. */
 export interface WebSearchProvider extends WebSearchPreset {
   apiKeys: string[]
   engines: string[]
@@ -38,7 +38,10 @@ const search = (apiHost: string, requiresApiKey: boolean): WebSearchCapabilityRe
   requiresApiHost: true,
 })
 
-/** Every service that can search the web or read pages, in the order in which it is offered: first one without a key. */
+/**
+ * Every service that can search the web or read pages, in the order in which they are offered: first one without an API
+ * key.
+ */
 export const PRESETS_WEB_SEARCH_PROVIDERS: readonly WebSearchPreset[] = [
   { id: 'exa-mcp', name: 'Exa MCP', type: 'mcp', capabilities: [search('https://mcp.exa.ai/mcp', false)] },
   { id: 'tavily', name: 'Tavily', type: 'api', capabilities: [search('https://api.tavily.com', true)] },
@@ -115,13 +118,13 @@ function mergeWebSearchProviderPreset(
 
 const trimAll = (texts: readonly string[] = []) => texts.map((text) => text.trim())
 
-/** It is the same account. */
+/** Exa MCP uses the API keys of Exa when it has none, since both belong to the same account. */
 function inheritExaMcpApiKeys(provider: WebSearchProvider, overrides: WebSearchOverrides): WebSearchProvider {
   const isWithoutKey = provider.id === 'exa-mcp' && provider.apiKeys.length === 0
   return isWithoutKey ? { ...provider, apiKeys: trimAll(overrides.exa?.apiKeys) } : provider
 }
 
-/** Whether it could do its work with what is set up. */
+/** Whether the service is configured sufficiently for a capability. */
 export function isWebSearchProviderReady(
   provider: WebSearchProvider | undefined,
   capability: WebSearchCapability,
