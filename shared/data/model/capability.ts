@@ -21,7 +21,7 @@ export const MODEL_CAPABILITY = {
 export const ModelCapabilitySchema = /* @__PURE__ */ z.enum(MODEL_CAPABILITY)
 export type ModelCapability = z.infer<typeof ModelCapabilitySchema>
 
-/** What a model takes in or gives out. */
+/** Kinds of content that a model reads or produces. */
 export const MODALITY = {
   TEXT: 'text',
   IMAGE: 'image',

@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { ModelCapability } from './capability'
 import type { ReasoningFormatType } from './reasoning'
 
-/** The wire API of a call. Its row in ENDPOINTS says the rest. */
+/** API format of the requests to a model service; `ENDPOINTS` has the details. */
 export const ENDPOINT_TYPE = {
   ANTHROPIC_MESSAGES: 'anthropic-messages',
   GOOGLE_GENERATE_CONTENT: 'google-generate-content',
@@ -26,27 +26,27 @@ export type EndpointType = z.infer<typeof EndpointTypeSchema>
 
 interface EndpointTraits {
   labelKey: string
-  /** What the program does over it. Nothing yet where it is missing, and then nobody can choose it. */
+  /** What the program uses the API for. Types without a use can't be chosen yet. */
   use?: 'chat' | 'embedding' | 'rerank' | 'image'
-  /** The extension that speaks it (`main/ai/providers/extensions/`) … */
+  /** Provider extension that implements the API (`main/ai/providers/extensions/`). */
   adapterFamily: string
-  /** … and the variant of that extension, if it has one of this name. */
+  /** Variant of that extension, if it has one of this name. */
   variant?: 'chat' | 'responses'
-  /** What follows the host in its addresses, where that isn't "v1" … */
+  /** Version segment after the host in its URLs; absent: "v1". */
   apiVersion?: string
-  /** … and what follows that where somebody is talked to. Settings show it. */
+  /** Path of the requests below that, as shown in the settings. */
   path?: string
-  /** How a model is told to think. */
+  /** Format of the reasoning settings in requests. */
   reasoningFormat?: ReasoningFormatType
-  /** Under which name gateways take options for the models that they serve over it. */
+  /** Key under which gateways accept provider options for the models that they serve over this API. */
   gatewayOptionsKey?: string
-  /** Less than this many tokens for an answer are refused. */
+  /** Smallest limit of output tokens that the API accepts. */
   leastOutputTokens?: number
-  /** What a model must be able to do that is called in this way first of all. */
+  /** Capability that a model must have when this is its first endpoint type. */
   impliedCapability?: ModelCapability
 }
 
-/** Everything that the program knows of a wire API, in the order in which lists offer them. */
+/** Everything that the program knows of each API format, in the order in which lists offer them. */
 const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
   'openai-chat-completions': {
     labelKey: 'endpoint_type.openai_chat_completions',
@@ -143,7 +143,7 @@ const ENDPOINTS: Readonly<Record<EndpointType, EndpointTraits>> = {
   },
 }
 
-/** Nothing of a type that is missing, or that only a later version of the program knows. */
+/** Details of an endpoint type; empty when it is missing, or known only to a later version of the program. */
 export const traitsOf = (type: EndpointType | undefined): Partial<EndpointTraits> =>
   (type && (ENDPOINTS as Partial<typeof ENDPOINTS>)[type]) ?? {}
 
@@ -151,7 +151,7 @@ export const endpointLabelKey = (type: EndpointType): string => traitsOf(type).l
 
 const allTypes = Object.keys(ENDPOINTS) as EndpointType[]
 
-/** Those that somebody can choose for a model. */
+/** Endpoint types that users can choose for a model. */
 export const USED_ENDPOINT_TYPES: readonly EndpointType[] = allTypes.filter((type) => ENDPOINTS[type].use)
 
 export const CHAT_ENDPOINT_TYPES: readonly EndpointType[] = allTypes.filter(
@@ -161,7 +161,7 @@ export const CHAT_ENDPOINT_TYPES: readonly EndpointType[] = allTypes.filter(
 export const isModelChatEndpointType = (type: string | undefined): type is EndpointType =>
   CHAT_ENDPOINT_TYPES.some((chat) => chat === type)
 
-/** Those over which models can be told how to think. */
+/** Endpoint types with settings for reasoning. */
 export const REASONING_ENDPOINT_TYPES: readonly EndpointType[] = allTypes.filter(
   (type) => ENDPOINTS[type].reasoningFormat,
 )

@@ -1,8 +1,8 @@
 import { z } from 'zod'
 
 /**
- * Every image parameter has one name here, whatever a vendor calls it. A model's support record says which of
- * them it takes, per mode and within which bounds.
+ * Image parameters, each under one name, whatever a vendor calls it. A model's support record says which of them it
+ * accepts, per mode and within which bounds.
  */
 
 const blankToAbsent = (value: unknown) => (value === '' || value === null ? undefined : value)
@@ -78,7 +78,7 @@ const ImageParamSpecSchema = z.discriminatedUnion('type', [
     type: z.literal('enum'),
     options: z.array(z.string()),
     default: z.string().optional(),
-    /** As buttons, so many in a row, instead of a list. */
+    /** Shows the options as buttons, with this many `columns`, instead of a list. */
     render: z.string().optional(),
     columns: z.int().positive().optional(),
   }),
@@ -93,7 +93,7 @@ const ImageParamSpecSchema = z.discriminatedUnion('type', [
     type: z.literal('size'),
     minSide: z.number(),
     maxSide: z.number(),
-    /** The parameter under which a chosen size is passed on. */
+    /** Parameter in which the chosen size is sent. */
     pairedEnumKey: z.string().optional(),
   }),
   z.object({ type: z.literal('switch'), default: z.boolean().optional() }),
@@ -117,7 +117,7 @@ export type ImageGenerationSupport = z.infer<typeof ImageGenerationSupportSchema
 
 export function applyConstraints(schema: z.ZodType, spec: ImageParamSpec): z.ZodType {
   if (spec.type === 'enum') {
-    // "custom" hands over to free width and height fields.
+    // "custom" means that the size is in separate width and height fields.
     const isOffered = (value: unknown) =>
       value == null || value === 'custom' || spec.options.includes(String(value as string | number))
     return schema.refine(isOffered, 'value not in supported options')
@@ -131,7 +131,7 @@ export function applyConstraints(schema: z.ZodType, spec: ImageParamSpec): z.Zod
 }
 
 /**
- * The parameters of one model and mode. Parsing never fails on a value: what the model doesn't take is
+ * Schema for the parameters of one model and mode. Parsing never fails on a value: what the model doesn't accept is
  * dropped, what the catalogue doesn't know is kept.
  */
 export function buildParamsSchema(support?: ImageGenerationSupport | null, mode = 'generate') {

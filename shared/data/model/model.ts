@@ -8,7 +8,7 @@ import { ModelPricingSchema } from './pricing'
 import { RuntimeReasoningSchema } from './reasoning'
 import { UniqueModelIdSchema } from './uniqueModelId'
 
-/** Sampling parameters that a model refuses are false here. */
+/** Sampling parameters that a model accepts; false for those that it refuses. */
 export const ParameterSupportSchema = z.object({
   temperature: z.boolean().optional(),
   topP: z.boolean().optional(),
@@ -57,14 +57,14 @@ const ModelSchema = z.object({
 })
 export type Model = z.infer<typeof ModelSchema>
 
-/** What the model reads and writes at most. */
+/** Token limits of a model. */
 export type TokenLimits = Pick<Model, 'contextWindow' | 'maxInputTokens' | 'maxOutputTokens'>
 
-/** Only those that are known, so that they can be laid over others. */
+/** Only the limits that are known, so that they can be merged over others. */
 export const tokenLimitsOf = ({ contextWindow, maxInputTokens, maxOutputTokens }: TokenLimits): TokenLimits =>
   withoutAbsent({ contextWindow, maxInputTokens, maxOutputTokens })
 
-/** What a prompt may fill: some models take in less than their window holds. */
+/** Longest prompt in tokens: some models accept less than their context window. */
 export function resolveInputWindow({ contextWindow, maxInputTokens }: TokenLimits): number | undefined {
   return contextWindow && maxInputTokens
     ? Math.min(contextWindow, maxInputTokens)
@@ -81,7 +81,7 @@ export type CreateModelDto = z.infer<typeof CreateModelSchema>
 
 export const UpdateModelSchema = z.strictObject({
   ...editableFields,
-  // Null: what is shipped counts again, or nothing.
+  // Null restores the shipped value, if there is one.
   contextWindow: editableFields.contextWindow.nullable(),
   maxInputTokens: editableFields.maxInputTokens.nullable(),
   maxOutputTokens: editableFields.maxOutputTokens.nullable(),
@@ -93,7 +93,7 @@ export const UpdateModelSchema = z.strictObject({
 })
 export type UpdateModelDto = z.infer<typeof UpdateModelSchema>
 
-/** What the data API takes at once. */
+/** Most items in one request to the data API. */
 export const MODELS_CREATE_MAX_ITEMS = 500
 export const MODELS_BULK_UPDATE_MAX_ITEMS = 1000
 export const MODELS_DELETE_MAX_IDS = 1000

@@ -37,7 +37,7 @@ const OWNERS: readonly [RegExp, string][] = [
   [/^(?:internlm|intern-|internvl)/, 'internlm'],
 ]
 
-/** The maker of a model, as far as its id tells. */
+/** Guesses the maker of a model from its id. */
 export function inferReasoningOwnedBy(modelId: string): string | undefined {
   const name = getFamilyName(modelId)
   return OWNERS.find(([pattern]) => pattern.test(name))?.[1]

@@ -3,7 +3,7 @@
  * "qwen3:8b-fp16". The rules here take the wrapping off, so that spellings can be compared.
  */
 
-/** A longer prefix stands before any shorter one that begins it. */
+/** A longer prefix comes before any shorter one that it begins with. */
 const COMMON_AGGREGATOR_PREFIXES = [
   'aihubmix-',
   'aihub-',
@@ -106,11 +106,11 @@ interface VariantSuffixOptions {
   colonSuffixes?: readonly string[]
   hyphenSuffixes?: readonly string[]
   parenSuffixes?: readonly string[]
-  /** Ids whose ending belongs to the name. */
+  /** Ids whose suffix belongs to the name and is kept. */
   officialModelsWithSuffix?: ReadonlySet<string>
 }
 
-/** Removes at most one variant suffix; case counts. */
+/** Removes at most one variant suffix; case-sensitive. */
 export function stripVariantSuffixes(modelId: string, options: VariantSuffixOptions = {}): string {
   if (options.officialModelsWithSuffix?.has(modelId)) return modelId
 
@@ -138,7 +138,7 @@ export function stripVariantSuffixes(modelId: string, options: VariantSuffixOpti
  *     normalizeModelId('qwen3:8b-fp16', { keepParameterSize: true })   → 'qwen3-8b'
  */
 export function normalizeModelId(modelId: string, { keepParameterSize = false } = {}): string {
-  // Replacing "_" or "." can bring out another prefix or date, hence until nothing changes.
+  // Replacing "_" or "." can reveal another prefix or date, so this repeats until nothing changes.
   return untilStable(modelId, (id) => {
     let base = stripVendorWrapping(lastSegment(id, '/').toLowerCase())
     base = keepSomething(base, base.replace(BEDROCK_REVISION_PATTERN, ''))
@@ -157,8 +157,8 @@ export function normalizeModelId(modelId: string, { keepParameterSize = false } 
 }
 
 /**
- * "azure-gpt-4o" → "gpt-4o", "us.anthropic.claude-sonnet-4" → "claude-sonnet-4", "claude-opus-5@default" (Vertex AI) →
- * "claude-opus-5"; expects lower case.
+ * Removes what vendors add around a model name: "azure-gpt-4o" → "gpt-4o", "us.anthropic.claude-sonnet-4" →
+ * "claude-sonnet-4", "claude-opus-5@default" (Vertex AI) → "claude-opus-5". Expects lower case.
  */
 const stripVendorWrapping = (baseName: string): string =>
   untilStable(baseName.replace(/(?<=.)@default$/, ''), (name) => {
@@ -197,7 +197,7 @@ const SINGLE_WORD_GROUP_PROVIDERS = ['aihubmix', 'silicon', 'ocoolai', 'o3', 'dm
 
 /** The group of a new model: "qwen/qwen3-8b" → "qwen", "gpt-4o-mini" → "gpt-4o". */
 export function getDefaultGroupName(modelId: string, providerId?: string): string {
-  // Servers on Windows name a model by its file.
+  // Servers on Windows use the path of the model's file as its id.
   const id = modelId.toLowerCase().split('\\').at(-1)!
   const takesOneWord = SINGLE_WORD_GROUP_PROVIDERS.includes(providerId?.toLowerCase() ?? '')
   for (const delimiter of takesOneWord ? ['/', ' ', '-', '_', ':'] : ['/', ' ', ':']) {
@@ -213,12 +213,12 @@ export function getDefaultGroupName(modelId: string, providerId?: string): strin
 const colonVariantTagToHyphen = (name: string) =>
   name.replace(/:(.+)$/, (all, tag: string) => (COLON_VARIANT_TAG_PATTERN.test(tag) ? `-${tag}` : all))
 
-/** "claude-3.5" and "claude-3_5" are "claude-3-5". */
+/** Unifies version numbers: "claude-3.5" and "claude-3_5" become "claude-3-5". */
 const normalizeVersionSeparators = (name: string) => name.replace(/(?<=\d)[._](?=\d)/g, '-')
 
 const lastSegment = (id: string, delimiter: string) => id.split(delimiter).at(-1)!
 
-/** A name that is nothing but wrapping stays as it is. */
+/** Keeps a name of which nothing would be left. */
 const keepSomething = (before: string, after: string) => after || before
 
 function untilStable(value: string, step: (value: string) => string): string {

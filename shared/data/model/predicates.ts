@@ -5,8 +5,8 @@ import type { ThinkingOption } from './reasoning'
 import { isUniqueModelId, parseUniqueModelId } from './uniqueModelId'
 
 /**
- * What models are and what their makers' APIs refuse. Capabilities come first; where no record can know
- * (sampling limits, series), the family is read from the id.
+ * Questions about models and what their makers' APIs refuse. Capabilities come first; where no record can tell
+ * (sampling limits, series), the model family is read from the id.
  */
 
 type Capable = Pick<Model, 'capabilities'>
@@ -38,7 +38,7 @@ export const isSpeechToTextModel = (model: Pick<Model, 'capabilities' | 'endpoin
 const servesChat = (model: Pick<Model, 'endpointTypes'>) =>
   model.endpointTypes?.some(isModelChatEndpointType) ?? false
 
-/** Makes pictures and nothing else; a chat model that also draws is none. */
+/** Whether a model only generates images; a chat model that also does is not meant. */
 export const isTextToImageModel = (model: Served): boolean =>
   isGenerateImageModel(model) && !servesChat(model) && !model.outputModalities?.includes('text')
 
@@ -76,13 +76,15 @@ export const isGPT5FamilyModel = isNamed(/^gpt-5/)
 export const isGPT5SeriesModel = isNamed(/^gpt-5(?![.-]\d(?!\d))/)
 export const isGPT51SeriesModel = isNamed(/^gpt-5[.-]1(?!\d)/)
 const isGPT52SeriesModel = isNamed(/^gpt-5[.-]2(?!\d)/)
-/** From GPT 5.4 on, OpenAI refuses tools over Chat Completions while the model thinks. */
+/** From GPT 5.4 on, OpenAI refuses tools over Chat Completions while the model reasons. */
 export const callsToolsOverResponses = isNamed(/^gpt-(?:5[.-][4-9]|[6-9])(?!.*chat)/)
 export const isOpenAIDeepResearchModel = isNamed(/^o\d.*deep-research/)
-/** These search by themselves, and only over Chat Completions. */
+/** OpenAI models that search the web by themselves, and only over Chat Completions. */
 export const isOpenAIWebSearchChatCompletionOnlyModel = isNamed(/^gpt-.*search-preview|^gpt-5-search-api/)
 
-/** 3.7 for "claude-3-7-sonnet-20250219", 4 for "claude-opus-4-20250514"; 0 for other makers' models. */
+/**
+ * Version of a Claude model: 3.7 for "claude-3-7-sonnet-20250219", 4 for "claude-opus-4-20250514"; 0 for other models.
+ */
 function claudeVersion(model: Named): number {
   const match = /^claude-(?:[a-z]+-)?(\d)(?:[.-](\d)(?!\d))?/.exec(getFamilyName(getRawModelId(model)))
   return match ? Number(`${match[1]}.${match[2] ?? 0}`) : 0
@@ -93,7 +95,7 @@ export const isClaude4SeriesModel = (model: Named): boolean => Math.floor(claude
 export const isClaude45ReasoningModel = (model: Named): boolean => claudeVersion(model) === 4.5
 /** From 4.7 on, sampling parameters are refused. */
 export const isClaude47SeriesModel = (model: Named): boolean => claudeVersion(model) >= 4.7
-/** From 5.1 on, a thought holds only behind the very words that it was thought on. */
+/** From 5.1 on, reasoning is only accepted back after the unchanged messages that it was based on. */
 export const isClaude51SeriesModel = (model: Named): boolean => claudeVersion(model) >= 5.1
 
 // Reasoning and sampling
@@ -106,9 +108,9 @@ export const isSupportedReasoningEffortModel = (model: Reasoning): boolean =>
   hasControl(model, 'effort') || (!model.reasoning?.controls && !!model.reasoning?.supportedEfforts?.length)
 export const isSupportedThinkingTokenModel = (model: Reasoning): boolean =>
   hasControl(model, 'budget', 'toggle') || model.reasoning?.thinkingTokenLimits !== undefined
-/** While these think, their services refuse requests that name the tool to call. */
+/** Models whose services refuse to be told which tool to call while the model reasons. */
 export const choosesToolsWhileThinking = isNamed(/^(?:deepseek|qw|kimi|glm)/)
-/** Thinks on every request and takes no setting for it. */
+/** Whether a model reasons on every request and has no setting for it. */
 export const isFixedReasoningModel = (model: Reasoning): boolean =>
   isReasoningModel(model) && !isSupportedReasoningEffortModel(model) && !isSupportedThinkingTokenModel(model)
 
@@ -125,7 +127,7 @@ export const isSupportVerbosityModel = isGPT5FamilyModel
 
 export type Verbosity = 'low' | 'medium' | 'high'
 
-/** The first entry stands for "not sent", which a level outside the list falls back to. */
+/** Verbosity levels that a model accepts. The first entry means that none is sent, as for a level outside the list. */
 export function getModelSupportedVerbosity(model?: Named): (Verbosity | null | undefined)[] {
   if (!model || !isSupportVerbosityModel(model) || !isGPT5FamilyModel(model)) return [undefined]
   const id = getLowerBaseModelName(getRawModelId(model))

@@ -3,8 +3,8 @@ import { z } from 'zod'
 import { REASONING_ENDPOINT_TYPES } from './endpointType'
 
 /**
- * What a model offers for its thinking (controls), and how an endpoint is told (wire profiles): which request
- * fields switch thinking off, leave it to the model, or set an effort or a token budget.
+ * Reasoning settings of models (controls), and how requests to an endpoint express them (wire profiles): which fields
+ * switch reasoning off, leave it to the model, or set an effort or a token budget.
  */
 
 const REASONING_EFFORT = {
@@ -47,12 +47,12 @@ export const ReasoningSupportSchema = z.object({
   supportedEfforts: z.array(ReasoningEffortSchema).optional(),
   thinkingTokenLimits: TokenLimitsSchema.optional(),
   defaultEffort: ReasoningEffortSchema.optional(),
-  /** Which form of a format with two forms the model understands. */
+  /** Which form the model understands, where the format has two. */
   wireDialect: z.enum(['effort', 'budget']).optional(),
 })
 export type ReasoningSupport = z.infer<typeof ReasoningSupportSchema>
 
-/** The reasoning of a model record. */
+/** Reasoning settings in a model record, with the efforts that users can choose. */
 export const RuntimeReasoningSchema = ReasoningSupportSchema.extend({
   selectableEfforts: z.array(ReasoningEffortSchema).default([]),
 })
@@ -93,7 +93,7 @@ const WireProfileSchema = z.union([
   z.strictObject({ disabled: z.literal(true) }),
   z.strictObject({
     off: WireModeSchema.optional(),
-    /** For models that can't be told not to think: what comes nearest. Absent: their lowest effort. */
+    /** For models whose reasoning can't be switched off: the nearest setting. Absent: their lowest effort. */
     least: WireModeSchema.optional(),
     auto: WireModeSchema.optional(),
     effort: WireModeSchema.optional(),
@@ -114,12 +114,12 @@ export type ReasoningFormatType = z.infer<typeof ReasoningFormatTypeSchema>
 export const ReasoningFormatSchema = z.object({
   type: ReasoningFormatTypeSchema,
   wire: WireProfileSchema.optional(),
-  /** A pattern of the models that take it, where the service refuses it for others. */
+  /** Pattern for the ids of models that accept it, where the service refuses it for others. */
   models: z.string().optional(),
 })
 export type ReasoningFormat = z.infer<typeof ReasoningFormatSchema>
 
-/** How one provider's endpoint departs from what a model and its format say. */
+/** Exceptions of one provider's endpoint from what a model and its format specify. */
 export const ProviderModelReasoningContractSchema = z
   .object({ support: ReasoningSupportSchema.optional(), wire: WireProfileSchema.optional() })
   .refine((contract) => contract.support || contract.wire, {

@@ -10,15 +10,15 @@ import {
 } from './reasoning'
 import { DEFAULT_WIRE } from './reasoningProfile'
 
-/** From least to most; "none" and "auto" have no place. */
+/** Efforts in ascending order, without "none" and "auto". */
 const EFFORT_ORDER: readonly ThinkingOption[] = ['minimal', 'low', 'medium', 'high', 'xhigh', 'max']
 
-/** Where between a model's smallest and largest budget an effort lies. */
+/** Position of each effort between a model's smallest and largest token budget. */
 const EFFORT_RATIO = { minimal: 0.05, low: 0.2, medium: 0.5, high: 0.8, xhigh: 0.95, max: 1 } as const
 type BudgetEffort = keyof typeof EFFORT_RATIO
 const BUDGET_EFFORTS = Object.keys(EFFORT_RATIO) as BudgetEffort[]
 
-/** The efforts a user may pick: what the model has and the endpoint can be told. */
+/** Efforts that users can choose: those that the model supports and the endpoint can express. */
 export function deriveSelectableEfforts(
   reasoning: ReasoningSupport,
   wire: WireProfile = DEFAULT_WIRE,
@@ -28,7 +28,7 @@ export function deriveSelectableEfforts(
   const offered = intrinsicEfforts(reasoning).flatMap((effort): ReasoningEffort[] => {
     if (effort === 'none') return off ? [effort] : []
     if (levels) return [effort]
-    // All that such an endpoint can be told is that the model shall think.
+    // Such an endpoint can only switch reasoning on.
     return auto ? ['auto'] : []
   })
   return [...new Set(offered)]
@@ -52,7 +52,7 @@ export const projectRuntimeReasoning = (
   wire: WireProfile = DEFAULT_WIRE,
 ): RuntimeReasoning => ({ ...support, selectableEfforts: deriveSelectableEfforts(support, wire) })
 
-/** What the thinking menu of a model offers; nothing for a model that leaves no choice. */
+/** Options of a model's reasoning menu; undefined when there is no choice. */
 export function deriveThinkingOptions(
   model: Pick<Model, 'capabilities' | 'reasoning'>,
 ): ThinkingOption[] | undefined {
@@ -79,11 +79,11 @@ export function nearestThinkingOption(
     const closer = nearest ? Math.abs(nearest.place - place) - Math.abs(candidate.place - place) : 1
     if (closer > 0 || (closer === 0 && candidate.place > nearest!.place)) nearest = candidate
   }
-  // Whoever wants some thinking gets it, also where it can only be switched on.
+  // A wanted effort at least switches reasoning on, where the model has no levels.
   return nearest?.option ?? selectable.find((option) => option === 'auto') ?? selectable[0]
 }
 
-/** The effort that a budget stands for; nothing where no budget is wanted. */
+/** The effort that determines the token budget; undefined when no budget is wanted. */
 export function resolveBudgetEffort(
   selection: ThinkingOption,
   reasoning: Pick<ReasoningSupport, 'defaultEffort'>,

@@ -10,8 +10,8 @@ import { projectRuntimeReasoning } from './reasoningEffort'
 import { deriveLegacyReasoningFields } from './reasoningProfile'
 
 /**
- * Reasoning of models that no preset describes, read from their ids. A rule without efforts, toggle or budget
- * names models that always think and take no setting.
+ * Guesses the reasoning settings of models without a preset from their ids. A rule without efforts, toggle or budget is
+ * for models that always reason and have no setting.
  */
 interface ReasoningRule {
   pattern: RegExp
@@ -23,7 +23,7 @@ interface ReasoningRule {
 const LOW_TO_HIGH = ['low', 'medium', 'high'] as const
 const LOW_TO_MAX = [...LOW_TO_HIGH, 'xhigh', 'max'] as const
 
-/** The first rule that fits wins, so the narrower one stands first. */
+/** The first matching rule wins, so narrower ones come first. */
 const REASONING_RULES: readonly ReasoningRule[] = [
   { pattern: /^(?:o1(?!-mini|-preview)|o3|o4-mini)(?!.*deep-research)(?=-|$)/, efforts: LOW_TO_HIGH },
   { pattern: /^gpt-oss/, efforts: LOW_TO_HIGH },
@@ -80,7 +80,7 @@ const REASONING_RULES: readonly ReasoningRule[] = [
   { pattern: /^sonar-deep-research/, efforts: LOW_TO_HIGH },
 ]
 
-/** Kinds of models whose names may look like a thinking one's. */
+/** Models that don't reason, though their names may look like it. */
 const NON_REASONING_GUARD = /embed|rerank|tts|whisper|image|ocr|moderation|non-reasoning|no-?think/
 const GENERIC_REASONING_SHAPES = [/(?:^|-)(?:think|thinking|reasoner|reasoning|r1|o[1-9])(?:-|$)/]
 

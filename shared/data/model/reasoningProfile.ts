@@ -86,7 +86,7 @@ export const REASONING_FORMAT_PROFILES: Record<
       },
     },
   },
-  // Many of its versions refuse a level for models that have none by name.
+  // Many versions of Ollama refuse effort levels for models other than gpt-oss.
   ollama: {
     wire: { off: { operations: [set('think', false)] }, auto: { operations: [set('think', true)] } },
     gptOssWire: {
@@ -99,7 +99,7 @@ export const REASONING_FORMAT_PROFILES: Record<
 
 export const DEFAULT_WIRE = REASONING_FORMAT_PROFILES['openai-chat'].wire
 
-/** Where a model has several, the one that says most. */
+/** Endpoint types by precedence for models with several: those with the most detailed reasoning settings first. */
 const CHAT_REASONING_ENDPOINT_PRIORITY: ReadonlySet<EndpointType> = new Set([
   ENDPOINT_TYPE.OPENAI_RESPONSES,
   ENDPOINT_TYPE.ANTHROPIC_MESSAGES,
@@ -107,7 +107,7 @@ const CHAT_REASONING_ENDPOINT_PRIORITY: ReadonlySet<EndpointType> = new Set([
   ...REASONING_ENDPOINT_TYPES,
 ])
 
-/** The endpoint whose format and contract hold for a model. */
+/** Endpoint type whose reasoning format applies to a model. */
 export function resolveReasoningEndpointType(
   endpointTypes: readonly EndpointType[] = [],
   defaultChatEndpoint?: EndpointType,
@@ -147,7 +147,7 @@ export function resolveReasoningProfileFromRegistry(source: {
   }
 }
 
-/** What the contract says holds over the preset, field by field. */
+/** Merges two descriptions of reasoning, field by field; the provider's contract overrides the preset. */
 export function mergeReasoningSupport(
   preset?: ReasoningSupport,
   contract?: ReasoningSupport,
@@ -162,14 +162,17 @@ export function mergeReasoningSupport(
   }
 }
 
-/** A model that only takes a budget needs the budget form even where nothing names it. */
+/**
+ * Form of reasoning settings that a model understands. One that only accepts a budget needs the budget form, even where
+ * none is specified.
+ */
 export function wireDialectOf(support: ReasoningSupport | undefined): ReasoningSupport['wireDialect'] {
   if (!support || support.wireDialect) return support?.wireDialect
   const kinds = support.controls?.map((control) => control.kind) ?? []
   return kinds.includes('budget') && !kinds.includes('effort') ? 'budget' : undefined
 }
 
-/** The older, flat description of the same controls, which parts of the application still read. */
+/** Converts controls into the older, flat fields that parts of the application still read. */
 export function deriveLegacyReasoningFields(
   controls: readonly ReasoningControl[],
 ): Pick<ReasoningSupport, 'supportedEfforts' | 'thinkingTokenLimits' | 'defaultEffort'> {

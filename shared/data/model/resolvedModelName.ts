@@ -30,7 +30,7 @@ export function deriveResolvedModelName(
   return [...namespaces, name].join(': ')
 }
 
-/** "claude-sonnet-4-20250514-v1:0" → "20250514-v1:0" */
+/** Date and variant at the end of an id: "claude-sonnet-4-20250514-v1:0" → "20250514-v1:0" */
 function trailingRemainder(tail: string): string {
   const lower = tail.toLowerCase()
   const base = stripVariantQuantDateSuffixes(
@@ -48,7 +48,7 @@ const BRANDS: Readonly<Record<string, string>> = {
   xai: 'xAI',
 }
 
-/** "claude-opus-4-1" → "Claude Opus 4.1"; letters that the id writes large stay large. */
+/** Readable form of an id: "claude-opus-4-1" → "Claude Opus 4.1"; capitals are kept. */
 const prettifyIdSegment = (segment: string) =>
   segment
     .replace(/(?<=[-_]\d{1,2})[-_](?=\d{1,2}(?:[-_]|$))/g, '.')

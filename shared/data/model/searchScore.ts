@@ -3,13 +3,13 @@ import { foldText } from '../../utils/foldText'
 /** Ranking of models and providers in every search box: lower is better, null is no match. */
 export interface SearchField {
   readonly value?: string
-  /** 0 is the strongest. */
+  /** 0 ranks highest. */
   weight: number
-  /** "g4m" may find "GPT-4o mini". */
+  /** Whether initials and gaps may match: "g4m" finds "GPT-4o mini". */
   allowAbbreviation: boolean
 }
 
-/** "GPT-4o mini" and "gpt4omini" are the same to someone who types. */
+/** Removes spaces and punctuation, so that "GPT-4o mini" and "gpt4omini" match. */
 const normalizeSegment = (text: string) => foldText(text).replace(/[^\p{L}\p{N}]+/gu, '')
 
 /** "Claude Sonnet 4" → "cs4" */
@@ -27,7 +27,10 @@ interface SearchForms {
   initials: string
 }
 
-/** Lists keep their fields while someone types, so their texts are taken apart only once; the strongest stand first. */
+/**
+ * Cache of the prepared texts of each list of fields, which stays the same object while the user types. The
+ * highest-ranking fields come first.
+ */
 const formsByFields = new WeakMap<readonly SearchField[], readonly SearchForms[]>()
 
 function formsOf(fields: readonly SearchField[]): readonly SearchForms[] {
@@ -43,7 +46,7 @@ function formsOf(fields: readonly SearchField[]): readonly SearchForms[] {
       }))
       .filter(({ segment }) => segment)
       .sort((a, b) => a.weight - b.weight)
-      // The id of a service is often its name as well.
+      // The id of a service is often its name as well, so a repeated text is dropped.
       .filter(({ lower, allowAbbreviation }, index, all) => {
         const first = all.findIndex((form) => form.lower === lower)
         return first === index || (allowAbbreviation && !all[first]!.allowAbbreviation)
@@ -53,7 +56,7 @@ function formsOf(fields: readonly SearchField[]): readonly SearchForms[] {
   return forms
 }
 
-/** How far the keyword's characters, met in order, spread over the text. */
+/** Length of the part of a text that contains the keyword's characters in order; null when they don't occur. */
 function getOrderedCharacterMatchSpan(keyword: string, text: string): number | null {
   let matched = 0
   let start = 0
@@ -71,7 +74,7 @@ interface Keyword {
   segment: string
 }
 
-/** What somebody types is looked for in thousands of entries, and taken apart only once. */
+/** Cache of the latest query, because it is compared with thousands of entries. */
 let typed: { text: string; keywords: readonly Keyword[] } = { text: '', keywords: [] }
 
 const splitWords = (text: string) => foldText(text).split(/\s+/).filter(Boolean)
@@ -91,7 +94,7 @@ function getKeywordMatchScore(keyword: Keyword, fields: readonly SearchForms[]):
   let best = Infinity
   for (const { weight, allowAbbreviation, lower, segment, initials } of fields) {
     const base = weight * 100
-    // What can't be better any more isn't looked for.
+    // Neither this field nor the next ones can improve the score any more.
     if (best <= base) break
     let position = lower.indexOf(keyword.lower)
     if (position >= 0) best = Math.min(best, base + position)
@@ -108,7 +111,7 @@ function getKeywordMatchScore(keyword: Keyword, fields: readonly SearchForms[]):
   return best === Infinity ? null : best
 }
 
-/** Every keyword must match somewhere. */
+/** Score of an entry for a query; null unless every keyword matches some field. */
 export function getSearchMatchScore(keywords: string, fields: readonly SearchField[]): number | null {
   let total = 0
   const forms = formsOf(fields)
@@ -128,15 +131,15 @@ interface Find {
 const finds = new WeakMap<readonly object[], readonly Find[]>()
 
 /**
- * The entries that match, in their order, with their scores. Keep the identity of the list, and always ask with the same
- * fields: then each letter looks only among those that the ones before it have left.
+ * Finds the matching entries, in their order, with their scores. Always pass the same list object and the same fields:
+ * then each further character only searches the previous matches.
  */
 export function findMatches<Entry extends object>(
   entries: readonly Entry[],
   fieldsOf: (entry: Entry) => readonly SearchField[],
   text: string,
 ): ReadonlyMap<Entry, number> {
-  // Names are taken apart only once somebody looks for one.
+  // Without a query everything matches, and no texts have to be prepared.
   if (!text.trim()) return new Map(entries.map((entry) => [entry, 0]))
 
   const earlier = finds.get(entries) ?? []
@@ -148,12 +151,12 @@ export function findMatches<Entry extends object>(
     const score = getSearchMatchScore(text, fieldsOf(entry))
     if (score !== null) matches.set(entry, score)
   }
-  // First letters are few, and come again.
+  // Matches for single characters are kept: there are few of them, and they are needed again.
   finds.set(entries, [...earlier.filter((find) => find.text.length === 1), { text, matches }])
   return matches
 }
 
-/** True when nothing matches the longer text that doesn't match what was typed before it. */
+/** Whether a longer query can only match entries that the earlier one matched. */
 export function isNarrowerSearch(longer: string, before: string): boolean {
   const words = takeApart(longer)
   return splitWords(before).every(

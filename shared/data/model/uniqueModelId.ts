@@ -1,14 +1,14 @@
 import { z } from 'zod'
 
 /**
- * "<provider id>::<model id>": the one name of a configured model, in rows, pins, preferences and paths.
- * A provider id never holds "::", so the first one separates; a model id may hold "/", ":" and "::".
+ * "<provider id>::<model id>": the unique id of a configured model, in records, pins, preferences and paths. A provider
+ * id never contains "::", so the first one separates; a model id may contain "/", ":" and "::".
  */
 export type UniqueModelId = `${string}::${string}`
 
 const SEPARATOR = '::'
 
-/** The id stands unescaped in the path "/models/:uniqueModelId*"; these would end or garble it. */
+/** Characters that model ids can't contain, because the id is used unescaped in the path "/models/:uniqueModelId*". */
 const RESERVED_UNIQUE_MODEL_ID_ROUTE_CHARS = ['?', '#', '%'] as const
 
 export function createUniqueModelId(providerId: string, modelId: string): UniqueModelId {
@@ -20,7 +20,7 @@ export function createUniqueModelId(providerId: string, modelId: string): Unique
   return `${providerId}${SEPARATOR}${modelId}`
 }
 
-/** For lists from outside: one odd id must not cost the others. */
+/** Whether an id in a provider's list of models can be used; a single bad one must not spoil the list. */
 export const isUsableModelId = (modelId: string): boolean => modelId !== '' && !findReservedChar(modelId)
 
 const findReservedChar = (modelId: string) =>

@@ -1,6 +1,6 @@
 /**
- * Pages of model services where people sign in, top up their account and see its bills. They open as windows of the
- * application: the first kind hands a key back to the page that opened it.
+ * Pages of model services where users sign in, top up their account and see its bills. They open as windows of the
+ * application, since the sign-in page returns an API key to the page that opened it.
  */
 export const ACCOUNT_PAGES = {
   silicon: {

@@ -13,7 +13,7 @@ export function formatApiHost(host: string, supportApiVersion = true, apiVersion
   return `${trimmed}/${apiVersion}`
 }
 
-/** Ollama's own API stands at "/api", whichever of its addresses the user entered. */
+/** Address of Ollama's own API, which ends in "/api", whichever of its addresses the user entered. */
 export function formatOllamaApiHost(host: string): string {
   const server = ['/', '/chat', '/v1', '/api'].reduce(
     (rest, suffix) => (rest.endsWith(suffix) ? rest.slice(0, -suffix.length) : rest),

@@ -1,6 +1,6 @@
 /**
- * "My relay" becomes "my-relay-7f3a". People meet the id of a service of their own: other programs name its models by it
- * at the gateway.
+ * Creates a readable id for a provider that the user adds: "My relay" becomes "my-relay-7f3a". Other programs use it at
+ * the gateway to name the provider's models.
  */
 export function createProviderId(name: string): string {
   const words = name

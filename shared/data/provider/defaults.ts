@@ -1,6 +1,6 @@
 import type { ApiFeatures, ProviderSettings } from './provider'
 
-/** What holds where neither the preset nor the user says otherwise. */
+/** Defaults for what neither the preset nor the user specifies. */
 export const DEFAULT_API_FEATURES: Readonly<ApiFeatures> = {
   arrayContent: true,
   streamOptions: true,

@@ -1,6 +1,6 @@
 import { SystemProviderIds } from './systemProviders'
 
-/** Further ids under which providers were, are or may be stored. */
+/** Ids of further providers that may be stored and have a translated name. */
 const OTHER_IDS = [
   'zentriai',
   'claude-code',

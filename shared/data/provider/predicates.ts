@@ -13,7 +13,7 @@ import { ZENTRIAI_PROVIDER_ID } from './zentriai'
 
 type ProviderIdentity = Pick<Provider, 'id' | 'presetProviderId'>
 
-/** The provider is the given preset, or was made from it. */
+/** Whether the provider is the given preset, or was made from it. */
 export const matchesPreset = (provider: ProviderIdentity, presetId: SystemProviderId): boolean =>
   provider.id === presetId || provider.presetProviderId === presetId
 
@@ -28,12 +28,12 @@ export const isNewApiProvider = isOf('new-api')
 export const isOllamaProvider = isOf('ollama')
 export const isVertexProvider = isOf('vertexai')
 
-/** OpenAI's own service, reached over the Responses API … */
+/** Whether this is OpenAI's own service, used over the Responses API. */
 export const isOpenAIProvider = (
   provider: ProviderIdentity & Pick<Provider, 'defaultChatEndpoint'>,
 ): boolean => matchesPreset(provider, 'openai') && !isOpenAIChatProvider(provider)
 
-/** … or over Chat Completions. */
+/** Whether this is OpenAI's own service, used over Chat Completions. */
 export const isOpenAIChatProvider = (
   provider: ProviderIdentity & Pick<Provider, 'defaultChatEndpoint'>,
 ): boolean =>
@@ -42,7 +42,7 @@ export const isOpenAIChatProvider = (
 export const isSystemProvider = (provider: Pick<Provider, 'id'>): boolean =>
   isSystemProviderId(provider.id) || isZentriAIProvider(provider)
 
-/** The preset itself rather than a further instance of it. */
+/** Whether this is the preset itself rather than a further instance of it. */
 export const isCanonicalPresetProvider = (provider: ProviderIdentity): boolean =>
   provider.id === provider.presetProviderId
 
@@ -56,15 +56,15 @@ export const isClaudeCodeProviderId = (id: string): boolean => id === CLAUDE_COD
 export const isCodexProviderId = (id: string): boolean => id === OPENAI_CODEX_PROVIDER_ID
 export const isGrokCliProviderId = (id: string): boolean => id === GROK_CLI_PROVIDER_ID
 
-/** The provider is used by signing in; there is no key to enter. */
+/** Whether the provider is used by signing in, without an API key. */
 export const isLoginBasedProvider = ({ authMethods = [] }: Pick<Provider, 'authMethods'>): boolean =>
   authMethods.length > 0 && authMethods.every((method) => method === 'oauth' || method === 'external-cli')
 
-/** Works only through another program's own login, so it serves agents and no plain text. */
+/** Whether the provider works only through another program's login, so that it serves agents but no chats. */
 export const isExternalCliProvider = ({ authMethods = [] }: Pick<Provider, 'authMethods'>): boolean =>
   authMethods.length > 0 && authMethods.every((method) => method === 'external-cli')
 
-/** Services whose web page hands a key back after signing in. */
+/** Whether the provider's website returns an API key after signing in. */
 export const isProviderSupportAuth = ({ id }: Pick<Provider, 'id'>): boolean =>
   ['silicon', 'aihubmix', 'ppio', '302ai', 'aionly'].includes(id)
 
@@ -93,17 +93,17 @@ export const isSupportServiceTierProvider = (provider: Pick<Provider, 'apiFeatur
 export const isSupportVerbosityProvider = (provider: Pick<Provider, 'apiFeatures'>): boolean =>
   provider.apiFeatures.verbosity
 
-/** The provider sells a faster lane, and the model runs on it. */
+/** Whether the provider offers faster processing, and the model supports it. */
 export const isSupportFastMode = (
   provider: Pick<Provider, 'fastMode'>,
   model: Pick<Model, 'supportsFastMode'>,
 ): boolean => provider.fastMode !== undefined && model.supportsFastMode === true
 
-/** Gemini's own search and URL tools run here; they don't mix with function tools. */
+/** Whether Gemini's own search and URL tools are available; they can't be combined with function tools. */
 export const servesGeminiNativeWebTools = (provider: Endpoints): boolean =>
   getPrimaryEndpoint(provider) === ENDPOINT_TYPE.GOOGLE_GENERATE_CONTENT
 
-/** Where an endpoint is asked. */
+/** Address to which requests of an endpoint are sent. */
 export const getEndpointUrl = (config: EndpointConfig | undefined): string | undefined =>
   config?.movedUrl ?? config?.baseUrl
 
@@ -125,10 +125,10 @@ export function getProviderHostTopology(provider: Endpoints = {}): ProviderHostT
   }
 }
 
-/** Some presets come without one, until their sign-in or the user gives it. */
+/** Whether the provider has an address. Some presets have none until a sign-in or the user provides it. */
 export const hasAddress = (provider: Endpoints): boolean =>
   getProviderHostTopology(provider).primaryBaseUrl !== ''
 
-/** Whether there is a way to its models, whatever they answer. */
+/** Whether requests can be sent to the provider, whatever it answers. */
 export const isReachable = (provider: Endpoints & Pick<Provider, 'id' | 'authMethods'>): boolean =>
   hasAddress(provider) || isLoginBasedProvider(provider) || provider.id === LOCAL_EMBEDDING_PROVIDER_ID

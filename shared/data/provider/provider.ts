@@ -4,11 +4,11 @@ import { EndpointTypeSchema } from '../model/endpointType'
 import { SERVER_TOOL } from './serverTools'
 
 export const EndpointConfigSchema = z.object({
-  /** As the preset or the user has it. */
+  /** Address from the preset or the user. */
   baseUrl: z.string().optional(),
-  /** Where it is instead, since the user has moved the usual endpoint and said nothing of this one. Never stored. */
+  /** Address used instead, when the user has changed the main endpoint's address but not this one. Never stored. */
   movedUrl: z.string().optional(),
-  /** Where the provider lists its models, by kind. */
+  /** Addresses of the provider's lists of models, by kind of model. */
   modelsApiUrls: z.record(z.string(), z.string()).optional(),
   /** The SDK adapter that speaks to this endpoint. */
   adapterFamily: z.string().optional(),
@@ -26,7 +26,7 @@ export const ApiKeyEntrySchema = z.object({
 })
 export type ApiKeyEntry = z.infer<typeof ApiKeyEntrySchema>
 
-/** How calls are authorised when a plain API key doesn't do. */
+/** How requests are authenticated when an API key alone is not enough. */
 const AuthConfigSchema = z.discriminatedUnion('type', [
   z.object({ type: z.literal('api-key') }),
   z.object({ type: z.literal('api-key-aws'), region: z.string() }),
@@ -40,7 +40,7 @@ const AuthConfigSchema = z.discriminatedUnion('type', [
     type: z.literal('iam-gcp'),
     project: z.string(),
     location: z.string(),
-    /** A service account; its file spells the members private_key and client_email. */
+    /** A service account; in its file the members are called private_key and client_email. */
     credentials: z.record(z.string(), z.string()).optional(),
   }),
   z.object({ type: z.literal('iam-azure'), apiVersion: z.string() }),
@@ -61,7 +61,7 @@ export const ApiFeaturesSchema = z.object({
   developerRole: z.boolean(),
   serviceTier: z.boolean(),
   verbosity: z.boolean(),
-  /** The cost that the provider reports with an answer can be trusted. */
+  /** Whether the cost that the provider reports with an answer can be trusted. */
   reportsActualCost: z.boolean(),
 })
 export type ApiFeatures = z.infer<typeof ApiFeaturesSchema>
@@ -89,16 +89,16 @@ export type ProviderSettings = z.infer<typeof ProviderSettingsSchema>
 
 const ServerToolSchema = z.object({
   kind: z.enum(SERVER_TOOL),
-  /** Makers of the models it serves; all when absent. */
+  /** Makers of the models that can use the tool; absent: all. */
   vendors: z.array(z.string()).optional(),
   endpoints: z.array(EndpointTypeSchema).optional(),
-  /** "eligible": only models that know the tool. */
+  /** "eligible": only models that support the tool. */
   modelScope: z.enum(['all-chat', 'eligible']),
 })
 export type ServerTool = z.infer<typeof ServerToolSchema>
 export type ServerToolKind = ServerTool['kind']
 
-/** What a provider's preset says of it and no user changes. */
+/** Facts about a provider from its preset, which users can't change. */
 export const ProviderDisplayMetadataSchema = z.object({
   description: z.string().optional(),
   websites: z
@@ -118,13 +118,13 @@ export const ProviderDisplayMetadataSchema = z.object({
   fastMode: z.object({ transport: z.string() }).optional(),
 })
 
-/** A configured provider as every reader sees it. It never carries the text of a key. */
+/** A configured provider: the stored record merged with its preset. It never contains API keys. */
 const ProviderSchema = ProviderDisplayMetadataSchema.extend({
   id: z.string(),
-  /** Absent for a provider of the user's own making. */
+  /** Absent for a provider that the user added. */
   presetProviderId: z.string().optional(),
   name: z.string(),
-  /** The key of a built-in logo, or else `logoSrc`, the address of an uploaded one. */
+  /** Key of a built-in logo. An uploaded one has its address in `logoSrc` instead. */
   logo: z.string().optional(),
   logoSrc: z.string().optional(),
   endpointConfigs: EndpointConfigsSchema.optional(),
@@ -145,7 +145,7 @@ export const LogoInputSchema = z.discriminatedUnion('kind', [
 ])
 export type LogoInput = z.infer<typeof LogoInputSchema>
 
-/** An entry that a page hands back without its text keeps the stored one. */
+/** An entry that is sent back without its key keeps the stored one. */
 export const ApiKeyInputSchema = ApiKeyEntrySchema.partial({ key: true })
 export type ApiKeyInput = z.infer<typeof ApiKeyInputSchema>
 
@@ -159,7 +159,7 @@ const writableFields = {
 }
 
 export const CreateProviderSchema = z.object({
-  /** It stands in paths, and before the "::" of a unique model id. */
+  /** Part of paths and of unique model ids, so it can't contain their separators. */
   providerId: z
     .string()
     .min(1)
@@ -178,7 +178,7 @@ export const UpdateProviderSchema = z.object({
 })
 export type UpdateProviderDto = z.infer<typeof UpdateProviderSchema>
 
-/** How a call was authorised: enough to sum usage by key, never the key itself. */
+/** How a request was authenticated: enough to group usage by API key, never the key itself. */
 export type CredentialReceipt =
   | { attribution: 'explicit' | 'matched'; id: string; label?: string; masked: string }
   | { attribution: 'auth'; method: string }

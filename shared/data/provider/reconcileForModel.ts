@@ -4,7 +4,7 @@ import type { ThinkingOption } from '../model/reasoning'
 import type { Provider } from './provider'
 import { resolveWebToolRoutes } from './webToolRoutes'
 
-/** What an assistant's settings must change when it gets another model; nothing when they fit. */
+/** Changes to an assistant's settings when it gets another model; undefined when they fit. */
 
 export function reconcileReasoningEffortForModel(
   model: Model,
@@ -22,12 +22,12 @@ export function reconcileWebSearchForModel(
   provider?: Provider,
 ): { enableWebSearch: false } | undefined {
   if (!settings.enableWebSearch) return undefined
-  // Whether a search service is set up may change any day; whether the model can use one doesn't.
+  // Assumes that a search service is set up, since that may change any day; what the model supports doesn't.
   const routes = findWebToolRoutes(model, provider, true)
   return routes.webSearch === 'none' && routes.webFetch === 'none' ? { enableWebSearch: false } : undefined
 }
 
-/** Whether anybody searches for the model: its own provider, or the search service that the user has set up. */
+/** Whether a model can search the web: through its provider, or through the search service that the user has set up. */
 export const hasWebSearch = (model: Model, provider: Provider | undefined, hasService: boolean): boolean =>
   findWebToolRoutes(model, provider, hasService).webSearch !== 'none'
 

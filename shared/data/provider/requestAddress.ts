@@ -5,8 +5,8 @@ import type { Provider } from './provider'
 import { ZENTRIAI_PROVIDER_ID } from './zentriai'
 
 /**
- * Where the requests of an endpoint go. The user types a host, and the version of the API is added to it; a host
- * that ends in "#" is taken as it stands, and may name the endpoint's path as well.
+ * Address for the requests of an endpoint. The user enters a host, and the API version is added to it; a host that ends
+ * in "#" is used as it is, and may contain the endpoint's path as well.
  */
 export function resolveBaseURL(
   baseUrl: string,
@@ -17,7 +17,7 @@ export function resolveBaseURL(
     return { baseURL: formatBaseURL(withoutEndpointPath(baseUrl), provider, endpointType), endpoint: '' }
   }
   const { baseURL, endpoint } = routeToEndpoint(baseUrl)
-  // Gemini's address names the model before the method, and the SDK puts the called one there.
+  // Gemini's URLs contain the model before the method, and the SDK inserts the requested one.
   return {
     baseURL: endpoint.endsWith('Content') ? baseURL.replace(/\/models\/[^/]+$/, '') : baseURL,
     endpoint,
@@ -26,7 +26,10 @@ export function resolveBaseURL(
 
 type ProviderIdentity = Pick<Provider, 'id' | 'presetProviderId'>
 
-/** People also paste the whole address of an endpoint: "https://host/v1/chat/completions" is "https://host/v1". */
+/**
+ * Removes the path of an endpoint, since users also paste whole URLs: "https://host/v1/chat/completions" becomes
+ * "https://host/v1".
+ */
 export const withoutEndpointPath = (baseUrl: string): string =>
   withoutTrailingSlashes(baseUrl.trim()).replace(
     /(?<=[^/])\/(?:(?:chat\/)?completions|responses|messages|embeddings|rerank|images\/(?:generations|edits)|models\/[^/]+:\w+)$/,
@@ -41,7 +44,7 @@ const UNVERSIONED = new Set([
   ZENTRIAI_PROVIDER_ID,
   'perplexity',
   'azure-openai',
-  // Bedrock's addresses name the model right after the host.
+  // Bedrock's URLs have the model right after the host.
   'aws-bedrock',
 ])
 
@@ -62,20 +65,23 @@ export function formatBaseURL(
   return formatApiHost(baseUrl, isVersioned)
 }
 
-/** The user types one host, with or without a version; APIs have versions of their own. */
+/**
+ * Address of a New API server. The user enters one host, with or without a version, but each API has a version of its
+ * own.
+ */
 export function formatNewApiHost(baseUrl: string, endpointType?: EndpointType): string {
   const host = baseUrl.trim().replace(/(?:\/v1(?:beta)?)?\/*$/, '')
   return formatApiHost(host, true, traitsOf(endpointType).apiVersion)
 }
 
-/** People copy the address of their resource, or any of the longer ones that the portal shows. */
+/** Address of an Azure resource, from any of the longer ones that the portal shows. */
 export function formatAzureBaseURL(baseURL: string, isAnthropic: boolean): string {
   const resource = baseURL.replace(/(?:\/openai|\/anthropic)?(?:\/v1)?\/*$/, '')
   if (!resource) return ''
   return isAnthropic ? `${resource}/anthropic/v1` : `${resource}/openai`
 }
 
-/** Of every endpoint that has an address. */
+/** Addresses of all endpoints that have one. */
 export const buildEndpointBaseURLs = (
   provider: ProviderIdentity & Pick<Provider, 'endpointConfigs'>,
 ): Partial<Record<EndpointType, string>> =>
@@ -96,7 +102,7 @@ const ENDPOINT_PATHS = [
   'predict',
 ]
 
-/** A host that ends in "#" is used as typed, with the path of its endpoint. */
+/** Splits an address into base URL and endpoint path. Only one that ends in "#" may contain a path. */
 export function routeToEndpoint(apiHost: string): { baseURL: string; endpoint: string } {
   const host = apiHost.trim()
   const typed = host.endsWith('#') ? host.slice(0, -1) : undefined

@@ -1,7 +1,7 @@
-/** A key as it may be shown and recorded: enough to tell two apart, never enough to use. */
+/** Masks an API key for display and logs: enough to tell two apart, never enough to use. */
 export const maskApiKey = (key: string): string =>
   key.length < 16 ? '****' : `${key.slice(0, 4)}****${key.slice(-4)}`
 
-/** What to store when a page hands a secret back: the one it was shown masked, or not at all, stays. */
+/** The secret to store after a page has sent one back. A missing or masked one keeps the stored secret. */
 export const keepStoredSecret = (given: string | undefined, stored: string | undefined): string | undefined =>
   given === undefined || (stored !== undefined && given === maskApiKey(stored)) ? stored : given

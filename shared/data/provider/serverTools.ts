@@ -6,7 +6,7 @@ import { getRawModelId } from '../model/predicates'
 import { getPrimaryEndpoint } from './predicates'
 import type { Provider, ServerTool, ServerToolKind } from './provider'
 
-/** Search and reading of pages that run at the provider: who offers them, and to which models. */
+/** Web search and page reading that run at the provider. */
 export const SERVER_TOOL = { WEB_SEARCH: 'web-search', URL_CONTEXT: 'url-context' } as const
 
 export const getServerTool = (
@@ -28,7 +28,7 @@ export const resolveServerToolEndpoint = (
 export const serverToolServesEndpoint = (tool: ServerTool, endpoint: EndpointType): boolean =>
   !tool.endpoints || tool.endpoints.includes(endpoint)
 
-/** Models that know a tool, by maker: the published lists, as patterns that later versions fit too. */
+/** Models that support a tool, by maker. The patterns follow the published lists, and match later versions too. */
 const CLAUDE = /^claude-(?:3[.-][57]|[a-z]+-[4-9])/
 const ELIGIBLE: Record<ServerToolKind, readonly RegExp[]> = {
   'web-search': [
@@ -40,7 +40,7 @@ const ELIGIBLE: Record<ServerToolKind, readonly RegExp[]> = {
     /^(?:doubao|seed)-/,
   ],
   'url-context': [
-    // Anthropic leaves Opus 5 out, though not what came after it.
+    // Anthropic excludes Opus 5, though not its successors.
     /^claude-(?!opus-5(?:-\d{8})?$)(?:3[.-][57]|[a-z]+-[4-9])/,
     /^gemini-(?:2\.5|[3-9]|[a-z]+-latest)(?!.*(?:image|tts|live|audio|embedding))/,
     /^qwen3-max/,

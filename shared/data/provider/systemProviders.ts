@@ -71,7 +71,7 @@ export const SystemProviderIds = Object.fromEntries(IDS.map((id) => [id, id])) a
 
 export const isSystemProviderId = (id: string): id is SystemProviderId => Object.hasOwn(SystemProviderIds, id)
 
-/** Providers that sign in instead of taking a key, and the embedding model of this machine. */
+/** Ids of providers that are used by signing in, and of the embedding model on this computer. */
 export const CLAUDE_CODE_PROVIDER_ID = 'claude-code'
 export const OPENAI_CODEX_PROVIDER_ID = 'openai-codex'
 export const GROK_CLI_PROVIDER_ID = 'grok-cli'

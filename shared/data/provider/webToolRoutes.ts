@@ -26,8 +26,8 @@ import {
 } from './serverTools'
 
 /**
- * Who searches the web and reads pages for a request: the application's own tools ("client"), the provider's
- * ("server"), or nobody, with the reason.
+ * Where web search and page reading run for a request: in the application ("client"), at the provider ("server"), or
+ * nowhere, with the reason.
  */
 type WebToolSide = 'client' | 'server' | 'none'
 type WebFetchReason = 'gemini-function-tool-conflict' | 'model-unsupported' | 'no-backend'
@@ -36,7 +36,7 @@ type WebSearchReason = WebFetchReason | 'openai-minimal-reasoning'
 export interface WebToolRoutes {
   webSearch: WebToolSide
   webFetch: WebToolSide
-  /** For each route that is "none". */
+  /** Reasons for the routes that are "none". */
   reasons?: { webSearch?: WebSearchReason; webFetch?: WebFetchReason }
 }
 
@@ -48,7 +48,7 @@ export interface WebToolRouteOptions {
   clientFetchAvailable: boolean
   clientToolsPreferred: boolean
   endpointType?: EndpointType
-  /** The request carries function tools. */
+  /** Whether the request contains function tools. */
   hasFunctionToolSignals: boolean
   reasoningEffort?: ThinkingOption
 }
@@ -98,13 +98,14 @@ export function resolveWebToolRoutes(
     webFetch: eligible.webFetch && !hasGeminiConflict,
   }
 
-  // Both tools stand on one side: results of the two would cite in two ways.
+  // Both tools run on the same side, because each side has its own form of citations.
   const sides = [
     { side: 'server', tools: server },
     { side: 'client', tools: client },
   ] as const
   const ranked = options.clientToolsPreferred ? sides.toReversed() : sides
-  // Reading pages needs no search service, so the application can nearly always do that: it must not win by it.
+  // Search decides first: the application can nearly always read pages, since that needs no search service, and would
+  // win by it.
   const chosen = ranked.find(({ tools }) => tools.webSearch) ?? ranked.find(({ tools }) => tools.webFetch)
   const webSearch = chosen?.tools.webSearch ? chosen.side : 'none'
   const webFetch = chosen?.tools.webFetch ? chosen.side : 'none'
@@ -128,7 +129,10 @@ export function resolveWebToolRoutes(
   }
 }
 
-/** Once the request's tools are known: a Gemini model that got functions loses the provider's tools. */
+/**
+ * Corrects the routes once the request's tools are known: a Gemini model with function tools loses the provider's
+ * tools.
+ */
 export function finalizeWebToolRoutes(
   routes: WebToolRoutes,
   model: Model,

@@ -1,6 +1,6 @@
 /**
- * The managed provider: the application sets it up and keeps it, so its keys, its place and its default model
- * are not the user's to change.
+ * The managed provider: the application sets it up and maintains it, so users can't change its keys, its position or
+ * its default model.
  */
 export const ZENTRIAI_PROVIDER_ID = 'zentriai'
 
