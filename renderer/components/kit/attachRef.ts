@@ -1,6 +1,6 @@
 import type { Ref } from 'react'
 
-/** Gives an element to a caller's ref of either form; the result takes it back. */
+/** Sets a ref to an element, be it a function or an object. The returned function clears it. */
 export function attachRef<T>(ref: Ref<T> | undefined, element: T): () => void {
   if (typeof ref === 'function') {
     const detach = ref(element)

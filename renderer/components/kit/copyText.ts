@@ -5,15 +5,15 @@ import { say } from './say'
 import { toast } from './toast/toast'
 
 interface CopyOptions {
-  /** What is said when it is there; null for whoever shows that in another way. */
+  /** Text of the toast after copying. null shows none, for callers with a feedback of their own. */
   successMessage?: string | null
 }
 
-/** Puts a text on the clipboard and says how that went; answers whether it did. */
+/** Copies a text to the clipboard and shows a toast with the result. Resolves to whether it worked. */
 export const copyText = (text: string, options?: CopyOptions): Promise<boolean> =>
   copyBy(() => navigator.clipboard.writeText(text), options)
 
-/** The same for what comes in other forms, or must be made first. */
+/** Like `copyText`, for other formats than plain text and for content that has to be produced first. */
 export async function copyBy(
   write: () => Promise<unknown>,
   { successMessage }: CopyOptions = {},
@@ -21,7 +21,7 @@ export async function copyBy(
   try {
     await write()
   } catch (error) {
-    // Browsers refuse without saying more than that.
+    // When the browser refuses, its DOMException contains no reason worth showing.
     const reason = error instanceof DOMException ? undefined : error
     await tellFailure(reason, 'message.copy.failed', `Failed to copy: ${String(error)}`)
     return false

@@ -16,7 +16,7 @@ import { generateColorFromChar, getForegroundColor } from '../color'
 import { Avatar, AvatarFallback, AvatarImage } from '../status/Avatar'
 
 interface LogoAvatarProps {
-  /** From a logo catalogue, or the address of a picture. */
+  /** An icon of the logo catalogue, or the URL of an image. */
   logo?: IconObject | string | null | undefined
   size?: number
   shape?: 'rounded' | 'circle'
@@ -58,7 +58,7 @@ export function ModelAvatar({ model, size, className }: ModelAvatarProps) {
 interface ProviderAvatarProps {
   providerId: string
   providerName?: string
-  /** From the logo catalogue, the address of a picture, or "icon:" and a key of the catalogue. */
+  /** An icon of the logo catalogue, its key after "icon:", or the URL of an image. */
   logo?: IconObject | string | null | undefined
   logoSrc?: string | null | undefined
   size?: number
@@ -69,7 +69,7 @@ interface ProviderAvatarProps {
 
 const ICON = 'icon:'
 
-/** The logo that a provider has, or its first letter on a colour of its own. */
+/** The logo of a provider; without one, the first letter of its name on a colour derived from that letter. */
 export function ProviderAvatarPrimitive({
   providerId,
   providerName,

@@ -74,9 +74,9 @@ const spinnerSizes: Partial<Record<ButtonSize, number>> = {
 export interface ButtonProps extends ComponentProps<'button'> {
   variant?: ButtonVariant
   size?: ButtonSize
-  /** Dresses the single child instead of drawing a button. */
+  /** Gives the single child the look and props of the button instead of rendering a `<button>`. */
   asChild?: boolean
-  /** Shows a spinner before the label and takes no presses. */
+  /** Shows a spinner before the label and disables the button. */
   loading?: boolean
   loadingIcon?: ReactElement
   loadingIconClassName?: string
@@ -105,7 +105,7 @@ export function Button({
     ...mergeUiProps(rest, 'part:button'),
   }
   if (asChild) {
-    // A link knows no disabled attribute, but is read out and styled as disabled by this one.
+    // Links have no `disabled` attribute; `aria-disabled` styles them and is announced by screen readers.
     return (
       <Slot.Root aria-disabled={inactive || undefined} {...shared}>
         {children}
@@ -133,15 +133,15 @@ export function Button({
 }
 
 /**
- * The browser takes the focus from a button that is disabled, a moment after this. It comes back when the work is done,
- * unless it has gone somewhere else.
+ * Restores the focus of a button that was disabled while loading, since the browser removes it then. A focus that has
+ * moved elsewhere meanwhile stays there.
  */
 function KeptFocus() {
   useLayoutEffect(() => {
     const button = document.activeElement
     if (!button?.matches('button:disabled')) return undefined
     return () => {
-      // The button itself is changed only after what was in it.
+      // React runs this cleanup before it enables the button again.
       queueMicrotask(() => {
         if (document.activeElement === document.body) (button as HTMLElement).focus({ preventScroll: true })
       })

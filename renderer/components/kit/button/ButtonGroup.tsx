@@ -28,7 +28,7 @@ const looks = cva('inline-flex w-fit items-center', {
 
 interface ButtonGroupLook {
   orientation?: 'horizontal' | 'vertical' | undefined
-  /** Joins the members into one bar. */
+  /** Joins the buttons into one bar, without gaps. */
   attached?: boolean | undefined
   className?: ClassInput
 }

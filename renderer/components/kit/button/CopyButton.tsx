@@ -10,15 +10,15 @@ import { mergeUiProps } from '../uiProps'
 
 interface CopyButtonProps extends Omit<ComponentProps<'button'>, 'children' | 'color'> {
   textToCopy: string
-  /** For a text that is to arrive in other forms, too. */
+  /** Writes to the clipboard, for callers that copy other formats beside plain text. */
   write?: (text: string) => Promise<void>
   tooltip?: string
-  /** A caption after the glyph. */
+  /** Text after the icon. */
   label?: string
   color?: string
   hoverColor?: string
   size?: number
-  /** "icon" turns the glyph into a check mark for a moment instead of showing a toast. */
+  /** "icon" turns the icon into a check mark for a moment instead of showing a toast. */
   successFeedback?: 'toast' | 'icon'
 }
 

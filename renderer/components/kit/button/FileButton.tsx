@@ -5,12 +5,12 @@ import { Button, type ButtonProps } from './Button'
 interface FileButtonProps extends Omit<ButtonProps, 'onClick' | 'children'> {
   'data-ui'?: string
   label: string
-  /** As `<input type="file">` takes it. */
+  /** File types, in the format of the `accept` attribute. */
   accept: string
   onFile: (file: File) => void
 }
 
-/** Lets the person choose a file. */
+/** A button that opens the system's file chooser. */
 export function FileButton({ 'data-ui': name, label, accept, onFile, ...rest }: FileButtonProps) {
   const input = useRef<HTMLInputElement>(null)
   return (
@@ -24,7 +24,7 @@ export function FileButton({ 'data-ui': name, label, accept, onFile, ...rest }: 
         className="hidden"
         onChange={({ target }) => {
           const file = target.files?.[0]
-          target.value = '' // Choosing the same file again is a change, too.
+          target.value = '' // Otherwise choosing the same file again would fire no change event.
           if (file) onFile(file)
         }}
       />

@@ -7,7 +7,7 @@ interface ChipProps {
   onRemove: () => void
 }
 
-/** A chosen value that can be taken back. */
+/** A selected value in a combobox, with a button that removes it. */
 export function Chip({ label, removeLabel, disabled, onRemove }: ChipProps) {
   return (
     <span className="flex h-6 max-w-full items-center gap-0.5 rounded-md bg-secondary pr-0.5 pl-2 text-xs text-secondary-foreground">
@@ -17,10 +17,10 @@ export function Chip({ label, removeLabel, disabled, onRemove }: ChipProps) {
         aria-label={removeLabel}
         disabled={disabled}
         className="flex size-5 shrink-0 items-center justify-center rounded-sm hover:bg-accent"
-        // The field around it opens the list by the same press and the same keys.
+        // Events stop here, because the combobox around the button opens its list on the same clicks and keys.
         onClick={(event) => {
           event.stopPropagation()
-          // The button goes with the value, and would take the focus along.
+          // The button disappears with the value, and the focus would be lost with it.
           event.currentTarget.closest<HTMLElement>('[role=combobox]')?.focus()
           onRemove()
         }}

@@ -42,7 +42,7 @@ interface SharedProps<Option extends ComboboxOption> extends Pick<
 > {
   options: readonly Option[]
   searchable?: boolean
-  /** Where the search is typed: at the top of the list, or in the closed field itself (one value only). */
+  /** Position of the search field: at the top of the list, or in the closed field itself (single values only). */
   searchPlacement?: 'content' | 'trigger'
   placeholder?: string
   searchPlaceholder?: string
@@ -79,7 +79,7 @@ interface ManyValuesProps<Option> {
 export type ComboboxProps<Option extends ComboboxOption = ComboboxOption> = SharedProps<Option> &
   (OneValueProps<Option> | ManyValuesProps<Option>)
 
-/** One or several values from a list that can be searched. */
+/** A select field for one or several values, with a searchable list. */
 export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: ComboboxProps<Option>) {
   const {
     options,
@@ -116,7 +116,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
 
   const changeOpen = (next: boolean) => {
     if (disabled || next === open) return
-    // While it closes, the list stays as it was: screen readers would say other rows.
+    // The search resets on opening, not on closing: screen readers would announce the rows that change meanwhile.
     if (next) {
       setSearch('')
       setHighlighted(chosenOptions[0]?.value ?? options.find((option) => !option.disabled)?.value ?? '')
@@ -126,7 +126,8 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
   }
 
   const changeSearch = (text: string) => {
-    // Above the field a list that gets shorter would take the search along, or come down.
+    // A list above the field keeps its height while it is filtered: if it shrank, it would move its search field or
+    // flip below.
     const above = list.current?.closest('[data-side=top]') && list.current
     if (above && !search) above.style.minHeight = `${above.offsetHeight}px`
     setSearch(text)
@@ -315,7 +316,7 @@ export function Combobox<Option extends ComboboxOption = ComboboxOption>(props: 
   )
 }
 
-/** Takes the focus of a list without a search, so that its rows are walked and read out all the same. */
+/** Hidden input that holds the focus of a list without a search, for arrow keys and screen readers. */
 function KeyboardHolder({ onPick }: { onPick: () => void }) {
   return (
     <CommandPrimitive.Input

@@ -56,7 +56,7 @@ function renderLanguage({ icon, content }: LanguageOption): ReactNode {
   )
 }
 
-/** The language to translate from or to. */
+/** A select field for the language to translate from or to. */
 export function LanguageSelect({
   languages,
   onChange,

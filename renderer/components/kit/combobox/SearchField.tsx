@@ -12,11 +12,11 @@ interface SearchFieldProps extends ComponentProps<'input'> {
   chosenLabel: string | undefined
   onOpenChange: (open: boolean) => void
   onSearch: (text: string) => void
-  /** Takes the highlighted option; false when there is none to take. */
+  /** Selects the highlighted option. Returns false when there is none. */
   onPick: () => boolean
 }
 
-/** A closed choice field that is searched by typing into it. */
+/** The closed field of a combobox as a text input: typing in it searches the list. */
 export function SearchField({
   open,
   search,
@@ -61,7 +61,7 @@ export function SearchField({
             onKeyDown={handleKey}
             onChange={(event) => {
               hasMoved.current = false
-              // The closed field shows the choice; only what was typed into it is searched.
+              // The closed field contains the selected label, so only the newly typed text is searched for.
               const typed = (event.nativeEvent as InputEvent).data ?? ''
               if (!open) onOpenChange(true)
               onSearch(open ? event.target.value : typed)
@@ -71,7 +71,7 @@ export function SearchField({
             size={16}
             aria-hidden
             className={cn(
-              // Over the end of the input, however wide the caller makes it.
+              // Overlaps the end of the input, whatever width the caller gives it.
               'pointer-events-none -ml-7 shrink-0 opacity-50 transition-transform',
               open && 'rotate-180',
             )}

@@ -11,7 +11,7 @@ export interface ComboboxOption {
 
 const normalize = (text: string) => foldText(text.trim())
 
-/** Every word of the search must stand somewhere in the option's texts. */
+/** Whether label and description of an option contain every word of the search. */
 function matches(option: ComboboxOption, search: string): boolean {
   const text = normalize(`${option.label} ${option.description ?? ''}`)
   return normalize(search)

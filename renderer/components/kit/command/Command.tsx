@@ -6,14 +6,15 @@ import { cn } from '../classes'
 import { rowLook } from '../looks'
 import { mergeUiProps } from '../uiProps'
 
-/** A list that is searched by typing and walked by the arrow keys. */
+/** A searchable list with arrow key navigation (command palette). */
 export function Command({ className, ...rest }: ComponentProps<typeof Primitive>) {
   return (
     <Primitive
       data-slot="command"
       className={cn(
         'flex w-full flex-col overflow-hidden rounded-[inherit]',
-        // Names the list as well when it isn't drawn; placed out of sight, it would lengthen the page.
+        // The label names the list for screen readers even when hidden. cmdk only moves it out of view, which would
+        // lengthen the page.
         '*:[[cmdk-label]]:hidden',
         className,
       )}

@@ -16,7 +16,7 @@ interface CalendarProps {
 
 const YEARS_AROUND = 10
 
-/** The month grid; loaded with the first date that is chosen in a window. */
+/** Month view of the date picker, loaded when a picker is first opened. */
 export default function Calendar({ selected, onSelect }: CalendarProps) {
   const { t } = useTranslation()
   const write = (options: Intl.DateTimeFormatOptions) => {
@@ -47,7 +47,7 @@ export default function Calendar({ selected, onSelect }: CalendarProps) {
       formatters={{
         formatCaption: write({ month: 'long', year: 'numeric' }),
         formatMonthDropdown: write({ month: 'long' }),
-        // Portuguese has none that are short: "segunda" would run into "terça".
+        // Portuguese has no short weekday names: "segunda" would run into "terça".
         formatWeekdayName: (day) => write({ weekday: 'short' })(day).replace(/^(\p{L}{3})\p{L}+$/u, '$1'),
       }}
       labels={{

@@ -26,7 +26,10 @@ function nextFullHour(): Date {
   return date
 }
 
-/** What typing leaves behind, digit by digit: "23" and a "1" is 1, since 31 is no hour. */
+/**
+ * Parses an hour or minute while it is typed: its last two digits, or the last one if two are too many. "23" and then
+ * "1" is 1, since 31 is no hour.
+ */
 function readTimePart(text: string, max: number): number {
   const digits = text.replace(/\D/g, '')
   const twoDigits = Number(digits.slice(-2))
@@ -71,7 +74,7 @@ export function DateTimePicker({
         aria-label={label}
         align="start"
         className="w-auto p-3"
-        // The calendar takes the focus itself, as soon as it is there.
+        // The calendar focuses itself once it has loaded.
         onOpenAutoFocus={(event) => event.preventDefault()}
       >
         <Suspense fallback={<div aria-busy className="h-[19.5rem] w-[15.75rem]" />}>
@@ -86,7 +89,7 @@ export function DateTimePicker({
           className="mt-2 flex items-center gap-1 border-t pt-3"
           onSubmit={(event) => {
             event.preventDefault()
-            event.stopPropagation() // There may be a form around the field, seen from React.
+            event.stopPropagation() // React passes the event through the portal, to a form around the field.
             setOpen(false)
           }}
         >

@@ -22,7 +22,7 @@ interface CalendarDropdownProps {
   'aria-label'?: string | undefined
 }
 
-/** The month or the year of a calendar, in the library's own select. */
+/** Dropdown for the month or year of a calendar, made of the kit's own `Select`. */
 export function CalendarDropdown({
   value,
   onChange,
@@ -84,14 +84,14 @@ interface TimeInputProps {
   label: string
   value: number | string
   max: number
-  /** Gets the text as it was typed; what it means and whether it is too much is the caller's. */
+  /** Called with the text as typed; the caller parses it and enforces the maximum. */
   onChange: (text: string) => void
   disabled?: boolean
 }
 
 const padTimeValue = (value: number | string) => String(value).padStart(2, '0')
 
-/** The hours or the minutes of a time. */
+/** Number input for the hours or minutes of a time. */
 export function TimeInput({ label, value, max, onChange, disabled }: TimeInputProps) {
   return (
     <label data-ui="ui.time-input">

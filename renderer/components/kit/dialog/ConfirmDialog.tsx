@@ -22,7 +22,7 @@ export interface ConfirmDialogProps {
   onOpenChange: (open: boolean) => void
   title?: ReactNode
   description?: ReactNode
-  /** Stands between the texts and the buttons. */
+  /** Further content between the description and the buttons. */
   content?: ReactNode
   confirmText?: ReactNode
   cancelText?: ReactNode

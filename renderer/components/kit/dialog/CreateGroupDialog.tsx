@@ -18,7 +18,7 @@ interface CreateGroupDialogProps {
   /** Rejects when the group was not created; the caller closes the dialog otherwise. */
   onCreate: (name: string) => Promise<unknown>
   isSubmitting?: boolean
-  /** Stands before what a failure says. */
+  /** Prefix of the error message when creating the group fails. */
   errorMessage?: string
   namePlaceholder?: string
   nameRequiredMessage?: string
@@ -38,7 +38,7 @@ export function CreateGroupDialog({ open, onOpenChange, title, ...form }: Create
   )
 }
 
-/** Mounted with each opening, so that nothing is left of the last one. */
+/** The form of the dialog. It is mounted at each opening, so that it always starts empty. */
 function NameForm({
   submitLabel,
   onCreate,

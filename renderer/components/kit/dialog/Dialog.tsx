@@ -38,7 +38,7 @@ import { UnsavedInputContext } from './UnsavedInput'
 
 /** How long the closing animation runs. */
 export const DIALOG_CLOSE_DURATION_MS = 200
-/** Another dialog may take the place of the one that closes, and then has the keyboard by now. */
+/** Delay before a closing dialog returns the focus; a dialog that replaces it has taken it by then. */
 const SUCCESSOR_MS = 0
 
 export function Dialog({ onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
@@ -82,8 +82,8 @@ export function DialogPortal({ container, ...rest }: ComponentProps<typeof Primi
 }
 
 /**
- * Ends a press for the components that own the dialog, but not for the document: open menus and popovers
- * listen there for the press that closes them.
+ * Stops a pointer event for the React components around the dialog, but not for the document: open menus and popovers
+ * listen there for the click that closes them.
  */
 function endPressHere(event: PointerEvent): void {
   event.isPropagationStopped = () => true
@@ -94,7 +94,7 @@ export function DialogOverlay({
   onPointerDown,
   ...rest
 }: ComponentProps<typeof Primitive.Overlay>) {
-  // The primitive draws none for a dialog that leaves the rest of the window in use.
+  // Radix renders no overlay for dialogs that aren't modal, as those in tabs are.
   const Overlay = useTabPageElement() ? 'div' : Primitive.Overlay
   return (
     <Overlay
@@ -118,12 +118,12 @@ const widths = {
 
 interface DialogContentProps extends ComponentProps<typeof Primitive.Content> {
   size?: keyof typeof widths
-  /** false: a press beside the panel leaves the dialog open. */
+  /** false keeps the dialog open when the user clicks outside of it. */
   closeOnOverlayClick?: boolean
   showCloseButton?: boolean
   motion?: 'directional' | 'fade-scale'
   overlayClassName?: string
-  /** The stacking level of overlay and panel. */
+  /** The z-index of overlay and panel. */
   layer?: number
   ref?: Ref<HTMLDivElement>
 }
@@ -171,7 +171,7 @@ export function DialogContent({
             className={overlayClassName}
             style={{ zIndex: level }}
             onClick={(event: MouseEvent) => {
-              // The second half of a double click would close what the first has opened.
+              // The second click of a double click would close the dialog that the first one has opened.
               if (!closeOnOverlayClick || event.detail > 1) event.preventDefault()
             }}
           />
@@ -200,14 +200,14 @@ export function DialogContent({
         }}
         onPointerDownOutside={(event) => {
           onPointerDownOutside?.(event)
-          // The overlay closes it.
+          // Not closed here, but by a click on the overlay.
           event.preventDefault()
         }}
         onInteractOutside={(event) => {
           onInteractOutside?.(event)
           if (panel && isClosing(panel)) event.preventDefault()
           const target = event.target as Element
-          // Whoever goes to another tab finds the dialog there when coming back.
+          // The dialog of a tab stays open when the user switches to another tab.
           const isElsewhere = page && !page.contains(target) && !container?.contains(target)
           if (isElsewhere || isOfLaterDialog(target, panel)) event.preventDefault()
         }}
@@ -217,7 +217,7 @@ export function DialogContent({
         }}
         onCloseAutoFocus={(event) => {
           onCloseAutoFocus?.(event)
-          // The primitive knows the way back only to a trigger of its own.
+          // Radix returns the focus only to a trigger of its own.
           returnKeyboard(event)
         }}
       >
@@ -242,17 +242,20 @@ export function DialogContent({
   )
 }
 
-/** One that was opened over it, perhaps by somebody else. */
+/** Whether an element belongs to a dialog that was opened on top of this one, perhaps by other code. */
 function isOfLaterDialog(target: Element, panel: HTMLElement | null): boolean {
   const part = target.closest('[data-slot=dialog-content], [data-slot=dialog-overlay]')
   return Boolean(part && panel && panel.compareDocumentPosition(part) & Node.DOCUMENT_POSITION_FOLLOWING)
 }
 
-/** Whether there was one where Escape was pressed: it then means the search, and not the dialog. */
+/**
+ * Clears the search field in which Escape was pressed. Returns true if there was a search, since Escape then must not
+ * close the dialog.
+ */
 function endSearch(target: Element): boolean {
   if (target instanceof HTMLInputElement && target.type === 'search' && target.value) {
     target.select()
-    document.execCommand('delete') // As if it was typed: its owner hears of it.
+    document.execCommand('delete') // Fires an input event like typing, so that React notices.
     return true
   }
   // A code editor closes its search by itself.
@@ -262,7 +265,10 @@ function endSearch(target: Element): boolean {
 interface OpenLayerProps {
   level: number
   panel: HTMLElement
-  /** The keyboard goes back while the panel fades: nothing that is typed is lost, and screen readers say where it is. */
+  /**
+   * Returns the focus while the panel still fades out, so that no typed text is lost and screen readers announce the
+   * new focus.
+   */
   leavesEarly: boolean
 }
 
@@ -274,7 +280,7 @@ function OpenLayer({ level, panel, leavesEarly }: OpenLayerProps) {
   useOpenDialogLayer(level, page !== null)
   useInertPage(isPageFree ? null : page)
   useLateHiding(page === null)
-  // The panel of the dialog that this one was opened from; elsewhere both are the same.
+  // `around` is the panel of the dialog from which this one was opened; without such a dialog, it equals `root`.
   const [around, root] = [usePortalContainer(), useDialogPortalContainer()]
   useInertPage(around === root || isPageFree ? null : around)
   useEffect(() => {
@@ -307,7 +313,7 @@ function markOverflow(panel: HTMLElement): () => void {
   const mark = () => panel.toggleAttribute('data-overflowing', panel.scrollHeight > panel.clientHeight + 1)
   const observer = new ResizeObserver(mark)
   observer.observe(panel)
-  // What unfolds goes on growing when the panel is as high as it gets.
+  // Content that unfolds goes on growing once the panel has its full height, which the ResizeObserver doesn't notice.
   panel.addEventListener('animationend', mark)
   return () => {
     observer.disconnect()

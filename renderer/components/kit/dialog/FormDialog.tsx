@@ -10,26 +10,26 @@ interface FormDialogProps extends Omit<ComponentProps<typeof DialogContent>, 'ti
   open?: boolean
   title: ReactNode
   description?: ReactNode
-  /** Why it can't be done. */
+  /** Error message above the buttons. */
   error?: ReactNode
-  /** Stands beside the buttons. */
+  /** Content beside the buttons. */
   note?: ReactNode
   submitLabel?: ReactNode
-  /** null: there is no such button. */
+  /** null hides the cancel button. */
   cancelLabel?: ReactNode
   canSubmit?: boolean
-  /** Nothing is there to fill in first and nothing can be lost: Enter does it. */
+  /** Focuses the submit button, so that Enter submits. Only for dialogs with nothing to fill in and nothing to lose. */
   isReady?: boolean
-  /** The work is under way. Until it ends the dialog stays, unless it goes on without it. */
+  /** The submitted work is running. Until it ends, the dialog can't be closed unless `canLeave` is set. */
   isBusy?: boolean
   canLeave?: boolean
   onSubmit: () => unknown
   onClose: () => unknown
-  /** Where the button does more than closing; it then works as long as the work does. */
+  /** Replaces `onClose` for the cancel button, which then works also while the dialog is busy. */
   onCancel?: () => unknown
 }
 
-/** Something to fill in or to agree to, with one button that does it. Buttons in it need `type="button"`. */
+/** A dialog with a form and a submit button. Other buttons in it need `type="button"`. */
 export function FormDialog({
   open = true,
   title,
@@ -62,10 +62,11 @@ export function FormDialog({
           data-ui={content['data-ui'] && `${content['data-ui']}.action.submit`}
           onSubmit={(event) => {
             event.preventDefault()
-            event.stopPropagation() // There may be a form around the dialog, seen from React.
+            event.stopPropagation() // React passes the event through the portal, to a form around the dialog.
             if (!canSubmit || isBusy) return
             void onSubmit()
-            // What is missing may be out of sight, and nothing would seem to happen.
+            // Focuses the first invalid field, which may be scrolled out of view: otherwise nothing would seem to
+            // happen.
             const form = event.currentTarget
             queueMicrotask(() => form.querySelector<HTMLElement>('[aria-invalid=true]')?.focus())
           }}

@@ -13,7 +13,7 @@ export interface DropzoneProps extends FileRules {
   /** The files that were chosen already. */
   src?: File[]
   onDrop?: (files: File[], rejections: FileRejection[], event: FileEvent) => void
-  /** Gets the first reason when any file was refused; none of them is handed on then. */
+  /** Called with the first reason when any file is rejected; `onDrop` gets none of the files then. */
   onError?: (error: Error) => void
   disabled?: boolean
   className?: string
@@ -30,10 +30,10 @@ export function useDropzoneContext(): DropzoneSettings {
   return settings
 }
 
-/** Takes files by dropping them on it or by the system's file chooser. */
+/** An area that takes files by drag and drop or through the system's file chooser. */
 export function Dropzone({ src, accept, maxFiles = 1, maxSize, minSize, ...rest }: DropzoneProps) {
   const settings = { src, accept, maxFiles, maxSize, minSize }
-  // Other files mean a fresh start, also for a drag that was going on.
+  // Other files remount the area, which also resets a drag in progress.
   const key = src?.map(({ name, size, lastModified }) => `${name}:${size}:${lastModified}`).join('|')
   return (
     <DropzoneContext key={key} value={settings}>
@@ -87,7 +87,7 @@ function DropArea({
         disabled={disabled}
         multiple={rules.maxFiles !== 1}
         accept={rules.accept && Object.entries(rules.accept).flat(2).join(',')}
-        // Opening the chooser presses this input, and the press must not reach the button again.
+        // Opening the chooser clicks this input. Bubbling up to the button, the click would open it again.
         onClick={(event) => event.stopPropagation()}
         onChange={(event) => {
           take(event.target.files, event)
@@ -105,7 +105,7 @@ interface DropzoneEmptyStateProps {
   className?: string
 }
 
-/** Says what to do and which files are taken, until there are some. */
+/** Hint on how to add files and which types are accepted, shown until there are some. */
 export function DropzoneEmptyState({ children, className }: DropzoneEmptyStateProps) {
   const { t } = useTranslation()
   const { src, ...rules } = useDropzoneContext()

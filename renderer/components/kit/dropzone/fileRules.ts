@@ -1,6 +1,6 @@
 import { formatFileSize } from '@renderer/i18n/formats'
 
-/** Media type (such as "image/png" or "image/*") to the file name endings that stand for it. */
+/** Accepted file extensions, keyed by media type, such as "image/png" or "image/*". */
 type AcceptedTypes = Record<string, readonly string[]>
 
 export interface FileRules {
@@ -52,7 +52,7 @@ export function sortFiles(
   }
 }
 
-/** Says which files are taken, such as "Accepts image/png and image/jpeg less than 5.0 MB". */
+/** Describes the accepted files, as in "Accepts image/png and image/jpeg less than 5.0 MB". */
 export function describeRules({ accept, maxSize, minSize }: FileRules): string {
   const types = accept ? `Accepts ${listInEnglish.format(Object.keys(accept))}` : ''
   if (minSize && maxSize) return `${types} between ${formatFileSize(minSize)} and ${formatFileSize(maxSize)}`
