@@ -1,6 +1,6 @@
 /**
- * Every named channel between the pages and the main process. The text that travels is the key itself.
- * Typed routes and the data API need no channel of their own: each has one for all its requests.
+ * Names of the channels between the pages and the main process. Typed routes and the data API need no channel per
+ * request: each uses a single one for all.
  */
 export const IpcChannel = {
   // ---- core

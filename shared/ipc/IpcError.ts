@@ -1,7 +1,7 @@
 import { describeFailure } from '../errors/failureKinds'
 import { getErrorMessage } from '../utils/errorMessage'
 
-/** The codes of the protocol itself; domains add their own, beginning with the domain's word. */
+/** Error codes of the protocol itself; domains add their own, which begin with the domain's name. */
 export const IpcErrorCode = {
   ROUTE_NOT_FOUND: 'ROUTE_NOT_FOUND',
   VALIDATION_FAILED: 'VALIDATION_FAILED',
@@ -10,17 +10,17 @@ export const IpcErrorCode = {
 } as const
 export type IpcErrorCode = (typeof IpcErrorCode)[keyof typeof IpcErrorCode]
 
-/** An `IpcError` on its way between the processes. */
+/** An `IpcError` as it is sent between processes. */
 interface SerializedIpcError {
   code: string
   message: string
   data?: unknown
 }
 
-/** What every typed route answers. */
+/** Response of every typed route. */
 export type IpcReply<Data = unknown> = { ok: true; data?: Data } | { ok: false; error: SerializedIpcError }
 
-/** A failure that reaches the page as it is; pages compare `code`. */
+/** An error that reaches the page unchanged; pages compare `code`. */
 export class IpcError extends Error {
   override readonly name = 'IpcError'
 
@@ -41,7 +41,7 @@ export class IpcError extends Error {
     return new IpcError(code, message, data)
   }
 
-  /** Of another error its kind goes along, where there is something to say of it. */
+  /** Wraps other errors, with their kind where they have a known one. */
   static from(failure: unknown): IpcError {
     if (failure instanceof IpcError) return failure
     const facts = failure instanceof Error ? describeFailure(failure) : undefined

@@ -10,10 +10,10 @@ const AgentTaskFormSchema = z.strictObject({
   prompt: z.string(),
   trigger: TriggerSchema,
   workspace: AgentSessionWorkspaceSourceSchema,
-  /** Of one run. Null: none. Absent: two minutes. */
+  /** Time limit of one run. Null: none. Absent: two minutes. */
   timeoutMinutes: z.number().positive().nullish(),
   channelIds: z.array(z.string()).optional(),
-  /** All runs go on in one session. */
+  /** Whether all runs continue the same session. */
   reuseSession: z.boolean().optional(),
 })
 export type AgentTaskForm = z.infer<typeof AgentTaskFormSchema>
@@ -24,7 +24,7 @@ export type AgentTaskPatch = z.infer<typeof AgentTaskPatchSchema>
 const TaskSchema = z.strictObject({ agentId: z.string().min(1), taskId: z.string().min(1) })
 const task = z.custom<AgentTask | null>()
 
-/** Reading is up to the data API. Null and false: the agent has no such task. */
+/** Changes to the tasks of agents; the data API reads them. Null and false mean that the agent has no such task. */
 export const agentTaskRoutes = {
   'ai.agent.task.create': defineRoute({
     input: AgentTaskFormSchema.extend({ agentId: z.string().min(1) }),

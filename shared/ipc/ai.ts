@@ -4,7 +4,7 @@ import type { Model } from '../data/model'
 import { UniqueModelIdSchema } from '../data/model/uniqueModelId'
 import { defineRoute } from './define'
 
-/** A model or its service failed; `data` is the `SerializedError` of it. */
+/** Error code for a failed request to a model or its service; `data` is the `SerializedError`. */
 export const AI_REQUEST_FAILED = 'AI_REQUEST_FAILED'
 
 export const aiRoutes = {
@@ -13,7 +13,7 @@ export const aiRoutes = {
       uniqueModelId: UniqueModelIdSchema,
       system: z.string().optional(),
       prompt: z.string().min(1),
-      /** For small tasks, which would wait for thoughts that they don't need. */
+      /** For small tasks, which reasoning would only delay. */
       reasoningEffort: z.literal('none').optional(),
     }),
     output: z.object({ text: z.string() }),
@@ -22,12 +22,12 @@ export const aiRoutes = {
     input: z.object({ uniqueModelId: UniqueModelIdSchema, values: z.array(z.string()) }),
     output: z.object({ embeddings: z.array(z.array(z.number())) }),
   }),
-  /** What the provider's service offers now. */
+  /** Lists the models that the provider's service offers now. */
   'ai.provider.model.list': defineRoute({
     input: z.object({ providerId: z.string().min(1), throwOnError: z.boolean().optional() }),
     output: z.custom<Model[]>(),
   }),
-  /** Whether a model answers; with `apiKey`, whether it does so for that key, which is stored nowhere. */
+  /** Checks whether a model answers; with `apiKey`, whether it does so for that key, which is not stored. */
   'ai.provider.model.check': defineRoute({
     input: z.object({
       uniqueModelId: UniqueModelIdSchema,

@@ -7,7 +7,7 @@ import { defineRoute, nothing } from './define'
 const dataUrl = z.string().startsWith('data:image/')
 
 export const aiImageRoutes = {
-  /** Pictures stand among the kept files, also when the window that asked has gone meanwhile. */
+  /** Generates images. They are saved to the file store, even if the window has closed meanwhile. */
   'ai.image.generate': defineRoute({
     input: z.object({
       requestId: z.string().min(1),

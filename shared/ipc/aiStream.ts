@@ -12,46 +12,51 @@ import type { FailureKind } from '../errors/failureKinds'
 import { defineRoute, nothing } from './define'
 
 /**
- * How answers reach a window.
+ * How answers are streamed to a window.
  *
- * A turn is one round of answers in a topic; each model that answers is an execution, named by the model's unique id,
- * and fills one message, its anchor. A new turn has a new `turnId`, also when it goes on with the same message. The
- * pieces of an execution are numbered by the main process: `seq` is 1, 2, 3 … in each turn.
+ * A turn is one round of answers in a topic. Each model that answers is an execution, identified by the model's unique
+ * id, and fills one message, its anchor. A new turn has a new `turnId`, even if it continues the same message. The main
+ * process numbers the chunks of an execution: `seq` is 1, 2, 3 … in each turn.
  *
  * To follow a topic:
  *
- * 1. Listen to the three events, then ask "ai.stream.attach". Keep events back until it answers.
- * 2. "attached" brings all that there was: for each execution the parts that its message began with (start from
- *    these, not from the stored message, which may be ahead) and, in `bufferedChunks`, its pieces, neighbours joined.
- *    An execution with an `end` says no more; its end is not announced again.
- * 3. Go on with the events, those kept back first. Leave out chunks whose `seq` is not above the execution's `seq` in
- *    the answer: they are in it.
- * 4. An event or a status record (shared cache, "topic.stream.statuses.<topic id>") with another `turnId` begins a new
- *    turn: forget how executions ended and go back to 1, for the new beginning.
+ * 1. Listen to the three events, then request "ai.stream.attach". Hold events back until it returns.
+ * 2. "attached" contains everything so far: for each execution the parts that its message began with (start from these,
+ *    not from the stored message, which may be ahead) and, in `bufferedChunks`, its chunks, with adjacent ones joined.
+ *    An execution with an `end` is over; its end is not announced again.
+ * 3. Continue with the events, those held back first. Skip chunks whose `seq` is not above the execution's `seq` in the
+ *    response: it contains them.
+ * 4. An event or a status record (shared cache, "topic.stream.statuses.<topic id>") with another `turnId` starts a new
+ *    turn: forget how executions ended and go back to 1, to attach again.
  *
- * Streams that fill no message, such as translations, belong to the window that asked for them: it listens, and never
+ * Streams that fill no message, such as translations, belong to the window that requested them: it listens, and never
  * attaches.
  *
- * Events say that an answer has ended, not that it is stored. It is when the status record no longer holds it in
- * `activeExecutions`, when the record's status is a final one, or when a new turn has begun. Then the stored message takes the
- * place of the live one. Attaching later than that gives "done", "paused" or "error" for a while, then "not-found".
+ * Events say that an answer has ended, not that it is stored. It is stored when the status record no longer lists it in
+ * `activeExecutions`, when the record's status is a final one, or when a new turn has started. Then the stored message
+ * replaces the streamed one. Attaching later than that returns "done", "paused" or "error" for a while, then "not-found".
  */
 
 const TopicSchema = z.strictObject({
-  /** A topic's id, "agent-session:" and a session's id, or the id of a one-time stream. */
+  /** Id of a topic, "agent-session:" and the id of a session, or the id of a one-time stream. */
   topicId: z.string().min(1),
 })
 
 export const aiStreamRoutes = {
-  /** A new turn, followed by the calling window. "steer-continuation" and the like are the main process's own. */
+  /**
+   * Starts a turn, which the calling window then follows. Other triggers, such as "steer-continuation", are reserved
+   * for the main process.
+   */
   'ai.stream.open': defineRoute({
     input: TopicSchema.extend({
       /** Answer a new message of the user, or answer an old one again. */
       trigger: z.enum(['submit-message', 'regenerate-message']),
-      /** Submit: the message below which the new one goes; absent: the topic's active one. Regenerate: the question. */
+      /**
+       * Submit: the message below which the new one is added; absent: the topic's active one. Regenerate: the question.
+       */
       parentAnchorId: z.string().min(1).optional(),
       userMessageParts: z.array(MessagePartSchema).min(1).optional(),
-      /** Who answers; absent or empty: the model of the topic's assistant. */
+      /** Models that answer; absent or empty: the model of the topic's assistant. */
       mentionedModelIds: z.array(UniqueModelIdSchema).optional(),
       reasoningEffort: z.enum(['default', ...ReasoningEffortSchema.options]).optional(),
       fastMode: z.boolean().optional(),
@@ -60,19 +65,19 @@ export const aiStreamRoutes = {
   }),
   'ai.stream.attach': defineRoute({ input: TopicSchema, output: z.custom<AttachResult>() }),
   'ai.stream.detach': defineRoute({ input: TopicSchema, output: nothing }),
-  /** Ends the turn and keeps what was said. Calls that wait for consent count as refused. */
+  /** Ends the turn and keeps the text so far. Tool calls that wait for approval count as denied. */
   'ai.stream.abort': defineRoute({ input: TopicSchema, output: nothing }),
 
-  /** A tool output that was too large to come with its piece or message. */
+  /** Returns a tool output that was too large to be sent with its chunk or message. */
   'ai.tool.get_result': defineRoute({
     input: TopicSchema.extend({ messageId: z.string().min(1), toolCallId: z.string().min(1) }),
     output: z.custom<{ found: false } | { found: true; output: unknown }>(),
   }),
-  /** `ok` false: the tool does not run; the same answer may be given again. */
+  /** `ok` false: the tool does not run, and the same decision may be sent again. */
   'ai.tool.respond_approval': defineRoute({
     input: ApprovalDecisionSchema.extend({
       topicId: z.string().min(1).optional(),
-      /** The message that holds the call. */
+      /** The message that contains the tool call. */
       anchorId: z.string().min(1).optional(),
     }),
     output: z.object({ ok: z.boolean() }),
@@ -86,7 +91,7 @@ export interface AiStreamEvents {
   'ai.stream.error': StreamEnd & { executionId?: string; error: SerializedError }
   'ai.topic.auto_renamed': { topicId: string }
   'ai.agent.session.auto_renamed': { sessionId: string }
-  /** To main windows alone. */
+  /** Sent to main windows only. */
   'ai.topic.naming_failed': { message: string; kind?: FailureKind }
 }
 
@@ -94,12 +99,12 @@ export interface AiStreamEvents {
 export type StreamAcknowledgement =
   | {
       mode: 'started' | 'injected'
-      /** When several models answer. */
+      /** Set when several models answer. */
       executionIds?: string[]
       userMessageId?: string
-      /** What was stored for the turn, to be shown at once: the user's message and the empty answers. */
+      /** Messages that were stored for the turn, to be shown at once: the user's message and the empty answers. */
       reservedMessages?: StoredUIMessage[]
-      /** The messages that the answers fill. */
+      /** Ids of the messages that the answers fill. */
       placeholderIds?: string[]
     }
   | {
@@ -115,7 +120,7 @@ export interface StreamChunkPayload {
   executionId: string
   /** Absent in streams that fill no message, such as translations. */
   anchorMessageId?: string
-  /** Of pieces that were joined, the last. */
+  /** For joined chunks, the number of the last one. */
   seq: number
   chunk: ChatChunk
 }
@@ -124,7 +129,7 @@ interface StreamEnd {
   topicId: string
   turnId: string
   anchorMessageId?: string
-  /** No execution of the turn is left, and nothing follows it by itself. */
+  /** Whether the turn is over: no execution is left, and none will follow by itself. */
   isTopicDone: boolean
 }
 
@@ -136,7 +141,7 @@ export type AttachResult =
       executions: AttachedExecution[]
       bufferedChunks: StreamChunkPayload[]
     }
-  /** Over and stored. `finalMessages` goes by execution. */
+  /** The turn is over and stored. `finalMessages` is keyed by execution. */
   | {
       status: 'done' | 'paused'
       turnId: string
@@ -148,9 +153,9 @@ export type AttachResult =
 export interface AttachedExecution {
   executionId: string
   anchorMessageId?: string
-  /** What the message held before this turn; empty unless the turn goes on with it. */
+  /** Parts that the message had before this turn; empty unless the turn continues the message. */
   parts: MessagePart[]
-  /** The last piece in `bufferedChunks`; 0 when there was none yet. */
+  /** Number of the last chunk in `bufferedChunks`; 0 when there is none yet. */
   seq: number
   end?: 'success' | 'paused' | 'error'
   error?: SerializedError

@@ -4,7 +4,7 @@ import type { SpanEntity } from '../ai/spanEntity'
 import { defineRoute } from './define'
 
 export const aiTraceRoutes = {
-  /** What is known of a conversation's trace, turns under way included; nothing unless developer mode was on. */
+  /** Spans of a conversation's trace, including those of running turns; empty unless developer mode was on. */
   'ai.trace.get_spans': defineRoute({
     input: z.object({ topicId: z.string().min(1), traceId: z.string().regex(/^[0-9a-f]{32}$/) }),
     output: z.custom<SpanEntity[]>(),

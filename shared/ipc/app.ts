@@ -9,18 +9,18 @@ export const appRoutes = {
     output: z.object({
       version: z.string(),
       isPackaged: z.boolean(),
-      /** The processor, such as "x64". */
+      /** Processor architecture, such as "x64". */
       arch: z.string(),
       /** The user-data folder. */
       appDataPath: z.string(),
       installPath: z.string(),
       homePath: z.string(),
-      /** The catalogues and templates that ship with the program. */
+      /** Folder of the catalogues and templates that ship with the program. */
       resourcesPath: z.string(),
       /** The default notes folder. */
       notesPath: z.string(),
     }),
   }),
-  /** Whether the program starts when the user logs in. */
+  /** Sets whether the program starts when the user logs in. */
   'app.set_launch_on_boot': defineRoute({ input: z.boolean(), output: nothing }),
 }

@@ -12,18 +12,18 @@ const releaseInfoSchema = z.object({
 export type ReleaseInfo = z.infer<typeof releaseInfoSchema>
 
 export const appUpdaterRoutes = {
-  /** False where nothing can be updated, as in a checkout. */
+  /** False where updates are impossible, as in a source checkout. */
   'app.updater.is_available': defineRoute({ input: nothing, output: z.boolean() }),
-  /** Answers when it is known whether there is a newer version, and never fails; events tell the rest. */
+  /** Returns once it is known whether there is a newer version, and never fails. Events report the rest. */
   'app.updater.check': defineRoute({
     input: nothing,
     output: z.object({ currentVersion: z.string(), updateInfo: releaseInfoSchema.nullable() }),
   }),
-  /** Ends the program in good order and starts the version that has been downloaded. */
+  /** Shuts the program down properly and starts the version that was downloaded. */
   'app.updater.quit_and_install': defineRoute({ input: nothing, output: nothing }),
 }
 
-/** To main windows, and to tabs in windows of their own. */
+/** Sent to main windows, and to tabs in windows of their own. */
 export interface AppUpdaterEvents {
   'app.updater.available': ReleaseInfo
   'app.updater.not_available': undefined

@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { defineRoute } from './define'
 
-/** Where people share files that a program may read. Each serves them as they are, without a detour. */
+/** Hosts on which people share files of assistants. Each serves them directly, without redirects. */
 export const ASSISTANT_FILE_HOSTS = [
   'raw.githubusercontent.com',
   'gist.githubusercontent.com',
@@ -19,7 +19,7 @@ const DownloadSchema = z.union([
 ])
 export type AssistantFileDownload = z.infer<typeof DownloadSchema>
 
-/** Files of assistants that others share on the web. */
+/** Downloads files of assistants that others share on the web. */
 export const assistantFileRoutes = {
   'assistant_file.download': defineRoute({ input: z.object({ url: z.string() }), output: DownloadSchema }),
 }

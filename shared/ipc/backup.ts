@@ -2,13 +2,13 @@ import { z } from 'zod'
 
 import { defineRoute, nothing } from './define'
 
-/** Where backups go. What each needs to be reached stands in the settings "data.backup.<target>.…". */
+/** Places where backups are stored. Their settings are under "data.backup.<target>.…". */
 export const backupTargetSchema = z.enum(['webdav', 's3', 'local', 'nutstore'])
 export type BackupTarget = z.infer<typeof backupTargetSchema>
 
 const backupFileSchema = z.object({
   fileName: z.string(),
-  /** As the target tells it; `new Date` reads it. Empty when it doesn't say. */
+  /** In the target's own format, which `new Date` can parse; empty when unknown. */
   modifiedTime: z.string(),
   size: z.number(),
 })
@@ -21,15 +21,15 @@ export interface BackupProgressEvent {
   total: 100
 }
 
-/** Why a backup or a restore has failed, where pages explain it in the person's language. */
+/** Codes of failed backups and restores that pages explain in the user's language. */
 export const backupErrorCodes = {
   BUSY: 'BACKUP_BUSY',
   NOT_FOUND: 'BACKUP_NOT_FOUND',
   NOT_THIS_APP: 'BACKUP_NOT_THIS_APP',
   UNSUPPORTED_VERSION: 'BACKUP_UNSUPPORTED_VERSION',
-  /** The archive is cut off, or its bytes are others. */
+  /** The archive is truncated, or its content was altered. */
   INCOMPLETE: 'BACKUP_INCOMPLETE',
-  /** The data themselves are damaged, so that nothing was stored. */
+  /** The application's own data are damaged, so no backup was stored. */
   DAMAGED_DATA: 'BACKUP_DAMAGED_DATA',
   OWN_FOLDER: 'BACKUP_OWN_FOLDER',
   NO_FOLDER: 'BACKUP_NO_FOLDER',
@@ -43,7 +43,7 @@ export const backupErrorCodes = {
 } as const
 export type BackupErrorCode = (typeof backupErrorCodes)[keyof typeof backupErrorCodes]
 
-/** What has come of an automatic backup. */
+/** Result of an automatic backup. */
 const autoBackupEventSchema = z.object({
   id: z.number(),
   type: backupTargetSchema,
@@ -58,21 +58,21 @@ export type AutoBackupEvent = z.infer<typeof autoBackupEventSchema>
 const outcomeSchema = z.object({
   /** The path of the archive in a folder, or its name on a server. */
   result: z.string(),
-  /** The backup is stored, but older ones could not be removed. */
+  /** Whether older backups could not be removed, though this one is stored. */
   cleanupFailed: z.boolean(),
 })
 
 export const restoreOutcomeSchema = z.object({
-  /** Only "completed" means that the data are those of the backup; else they are what they were before. */
+  /** Only "completed" means that the backup's data were restored; otherwise the data are unchanged. */
   state: z.enum(['completed', 'failed', 'expired']),
   reason: z.string().optional(),
-  /** It was made by somebody else, as far as is known, and waits with what it would begin by itself. */
+  /** Set when the backup seems to come from someone else: whatever would start by itself is switched off. */
   switchedOff: z.boolean().optional(),
   time: z.number(),
 })
 export type RestoreOutcome = z.infer<typeof restoreOutcomeSchema>
 
-/** The person says that they made it themselves. Else what a strange one would begin by itself is switched off. */
+/** Whether the user confirms that the backup is their own. In any other, what would start by itself is switched off. */
 const isOwn = z.boolean().optional()
 const restoreSourceSchema = z.union([
   z.object({ path: z.string(), isOwn }),
@@ -80,18 +80,18 @@ const restoreSourceSchema = z.union([
 ])
 export type RestoreSource = z.infer<typeof restoreSourceSchema>
 
-/** There only when the keys of the backup are sealed and can't be opened yet; else the program starts anew. */
+/** Returned only when the backup's keys are encrypted and can't be decrypted yet; otherwise the program restarts. */
 const waitingRestoreSchema = z.object({ needs: z.literal('passphrase'), wasWrong: z.boolean() }).optional()
 
 export const backupRoutes = {
-  /** The name that a backup made now would get. */
+  /** Suggests a name for a new backup. */
   'backup.suggest_name': defineRoute({ input: nothing, output: z.string() }),
-  /** With the settings of the target. Without a name it gets one by which old backups are found again. */
+  /** Uses the settings of the target. Without a file name, the backup gets one by which old backups are recognised. */
   'backup.create': defineRoute({
     input: z.object({ target: backupTargetSchema, fileName: z.string().min(1).optional() }),
     output: outcomeSchema,
   }),
-  /** Into a folder that the user has just chosen. */
+  /** Creates a backup in a folder that the user has just chosen. */
   'backup.create_in_folder': defineRoute({
     input: z.object({ folder: z.string(), skipFiles: z.boolean() }),
     output: z.object({ path: z.string() }),
@@ -100,9 +100,9 @@ export const backupRoutes = {
     input: z.object({ target: backupTargetSchema }),
     output: z.array(backupFileSchema),
   }),
-  /** Has the target asked for its newest backup, where that isn't known; the shared cache then says it. */
+  /** Looks up the target's newest backup, if that is unknown; the result is written to the shared cache. */
   'backup.find_last': defineRoute({ input: z.object({ target: backupTargetSchema }), output: nothing }),
-  /** For choosing one of the folders there; with the user and password in the settings. */
+  /** Lists a folder at Nutstore, so that the user can choose one. Uses the user name and password from the settings. */
   'backup.list_nutstore_folder': defineRoute({
     input: z.object({ folder: z.string() }),
     output: z.array(
@@ -123,22 +123,27 @@ export const backupRoutes = {
     input: z.object({ target: backupTargetSchema, fileName: z.string().min(1) }),
     output: nothing,
   }),
-  /** Changes nothing before the program starts anew, which it does by itself. Fails with what is wrong. */
+  /**
+   * Prepares a restore. Nothing changes before the program restarts, which it does by itself. Throws an error when the
+   * backup can't be used.
+   */
   'backup.restore': defineRoute({
     input: restoreSourceSchema,
     output: waitingRestoreSchema,
   }),
-  /** For a restore that waits. Without a passphrase all but the keys is restored. */
+  /** Continues a restore that waits for a passphrase. Without one, everything but the keys is restored. */
   'backup.continue_restore': defineRoute({
     input: z.object({ passphrase: z.string().optional() }),
     output: waitingRestoreSchema,
   }),
   'backup.cancel_restore': defineRoute({ input: nothing, output: nothing }),
-  /** How the restore ended that this start has finished. It stays until it is acknowledged. */
+  /** Result of the restore that this start has completed; it stays until it is acknowledged. */
   'backup.get_restore_outcome': defineRoute({ input: nothing, output: restoreOutcomeSchema.nullable() }),
   'backup.acknowledge_restore_outcome': defineRoute({ input: nothing, output: nothing }),
 
-  /** With a passphrase backups carry the keys of services, sealed with it; without one they leave them out. */
+  /**
+   * With a passphrase, backups contain the API keys of services, encrypted with it; without one they leave them out.
+   */
   'backup.has_passphrase': defineRoute({ input: nothing, output: z.boolean() }),
   'backup.set_passphrase': defineRoute({
     input: z.object({ passphrase: z.string().min(1).nullable() }),

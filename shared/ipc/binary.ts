@@ -6,18 +6,18 @@ import { defineRoute, nothing } from './define'
 const name = z.string().min(1)
 const versions = z.record(z.string(), z.string())
 
-/** Helper programs that we install, each by the name of its command. */
+/** Helper programs that the application installs, each identified by the name of its command. */
 export const binaryRoutes = {
   'binary.get_tool_snapshots': defineRoute({
     input: z.array(name),
     output: z.custom<Record<string, BinaryToolSnapshot>>(),
   }),
-  /** Answers when it can be used; the snapshot tells of the work meanwhile. */
+  /** Returns when the tool can be used; its snapshot shows the progress meanwhile. */
   'binary.install_tool': defineRoute({
     input: z.strictObject({ name, targetVersion: z.string().optional() }),
     output: nothing,
   }),
-  /** Fails only while nothing is stored; a failed installation stands in the snapshot. */
+  /** Fails only if the tool could not be stored; a failed installation is reported in the snapshot. */
   'binary.add_custom_tool': defineRoute({
     input: z.strictObject({ name: z.string(), tool: z.string(), requestedVersion: z.string().optional() }),
     output: nothing,
@@ -26,11 +26,11 @@ export const binaryRoutes = {
     input: z.strictObject({ name, definitionOnly: z.boolean().optional() }),
     output: z.custom<BinaryRemoval>(),
   }),
-  /** By tool; `true` asks mise again. */
+  /** Latest versions by tool; with `true`, mise is asked again. */
   'binary.get_latest_versions': defineRoute({ input: z.boolean(), output: versions }),
 }
 
 export interface BinaryEvents {
-  /** A tool came, went or is being worked on: snapshots are out of date. */
+  /** A tool was installed, removed or is being worked on: snapshots are out of date. */
   'binary.availability_changed': undefined
 }

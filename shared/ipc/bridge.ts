@@ -42,7 +42,7 @@ export interface WindowApi {
     relaunch(): Promise<void>
   }
   log: {
-    /** Hands an entry to the log of the main process. */
+    /** Writes an entry to the log of the main process. */
     write(entry: PageLogEntry): void
   }
   shell: {
@@ -52,12 +52,12 @@ export interface WindowApi {
   fs: FsBridge
   /** Opens an address with the system's program for it; refuses the schemes that could start a local program. */
   openExternal(url: string): Promise<void>
-  /** The absolute path of what somebody typed, with "~" for their home. */
+  /** Returns the absolute path for one that the user typed, where "~" is the home folder. */
   resolvePath(typed: string): Promise<string>
   isPathInside(path: string, parent: string): Promise<boolean>
   /** Whether the folder exists and the program may write into it. */
   hasWritePermission(folder: string): Promise<boolean>
-  /** Lets the user choose a folder; nothing when they don't. */
+  /** Lets the user choose a folder; undefined when they cancel. */
   select(options: FolderChoice): Promise<string | undefined>
 }
 
@@ -86,7 +86,7 @@ export interface PageLogEntry {
   values: unknown[]
 }
 
-/** The event stands first for the sake of old listeners and says nothing. */
+/** Listeners get an empty event object first, for compatibility with older ones. */
 export type ChannelListener = (event: object, ...args: never[]) => void
 
 export interface PageRuntime {
@@ -105,7 +105,7 @@ export interface PageRuntime {
 
 declare global {
   interface Window {
-    /** Absent in the pages of the relocation and of the data migration. */
+    /** Absent in the pages that show a data relocation or migration. */
     api: WindowApi
     runtime: PageRuntime
   }

@@ -3,7 +3,7 @@ import { z } from 'zod'
 import type { SignInChannelType } from '../data/channel'
 import { defineRoute, nothing } from './define'
 
-/** One line of what the bot of a channel does. */
+/** An entry in the log of a channel's bot. */
 export interface ChannelLogEntry {
   /** Milliseconds since 1970. */
   timestamp: number
@@ -15,27 +15,27 @@ export interface ChannelLogEntry {
 export interface ChannelStatus {
   channelId: string
   connected: boolean
-  /** Why it isn't. */
+  /** Why the channel is not connected. */
   error?: string
 }
 
-/** A person signs in to a platform by a code that they scan. */
+/** Progress of a sign-in to a chat platform by scanning a QR code. */
 export interface ChannelSignIn {
   channelId: string
-  /** What the code says, while it is "pending". */
+  /** Content of the QR code, while the status is "pending". */
   url?: string
-  /** "number": the person's phone shows one, and the platform wants to have it. */
+  /** "number": the user's phone shows a number, which has to be entered here. */
   status: 'pending' | 'number' | 'confirmed' | 'expired' | 'error' | 'disconnected'
-  /** The number that was typed last. */
+  /** Whether the number that was entered last is wrong. */
   isWrong?: boolean
 }
 
 export const chatChannelRoutes = {
-  /** The oldest first. */
+  /** Log entries of a channel, the oldest first. */
   'channel.get_logs': defineRoute({ input: z.string(), output: z.custom<ChannelLogEntry[]>() }),
-  /** Of all channels that are switched on. */
+  /** Statuses of all enabled channels. */
   'channel.get_statuses': defineRoute({ input: z.void(), output: z.custom<ChannelStatus[]>() }),
-  /** The code that somebody has to scan now; null when none is needed. */
+  /** The sign-in that waits for its QR code to be scanned; null when none is needed. */
   'channel.get_sign_in': defineRoute({ input: z.string(), output: z.custom<ChannelSignIn | null>() }),
   'channel.answer_sign_in': defineRoute({
     input: z.strictObject({ channelId: z.string(), number: z.string().min(1) }),

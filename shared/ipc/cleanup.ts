@@ -3,7 +3,7 @@ import { z } from 'zod'
 import { defineRoute } from './define'
 
 const cleanupGroupSchema = z.enum(['normal_cache', 'site_data', 'orphaned_data', 'legacy_v1'])
-/** What can be cleared away together. "legacy_v1" is what the previous generation has left. */
+/** Groups of data that can be deleted. "legacy_v1" is what the previous generation of the application has left. */
 export type CleanupGroup = z.infer<typeof cleanupGroupSchema>
 
 const sizeSnapshotSchema = z.object({
@@ -23,7 +23,7 @@ export type CleanupGroupResult = z.infer<typeof cleanupResultSchema>
 const groups = z.object({ groups: z.array(cleanupGroupSchema) })
 
 export const cleanupRoutes = {
-  /** False as long as the data of the previous generation may still be taken over; nothing clears them then. */
+  /** False while the data of the previous generation may still be imported; they can't be deleted then. */
   'app.cache_cleanup.offers_legacy': defineRoute({ input: z.void(), output: z.boolean() }),
   /** How much space each group takes. */
   'app.cache_cleanup.inspect': defineRoute({

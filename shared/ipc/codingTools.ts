@@ -6,7 +6,7 @@ import { defineRoute, nothing } from './define'
 
 const cliTool = z.enum(CodeCli)
 
-/** What a tool's settings files hold now. */
+/** A settings file of a coding tool, with its current content. */
 export interface CliConfigFile {
   target: CliConfigTarget
   /** Absolute. */
@@ -14,8 +14,8 @@ export interface CliConfigFile {
   /** Null when there is no such file. */
   content: string | null
   /**
-   * The file as it was before our first change, while that is in force; null when there was none. Switching off puts
-   * back from it what we had displaced.
+   * Content of the file before the application first changed it, while such changes are in force; null when there was
+   * no file. Switching off restores the entries that were replaced.
    */
   original?: string | null
 }
@@ -25,21 +25,21 @@ const configWrite = z.strictObject({
   files: z.array(
     z.strictObject({
       target: z.string().min(1),
-      /** The whole new text; null: no file. */
+      /** The whole new content; null: no file. */
       content: z.string().nullable(),
-      /** The text from which it was made, null for none. When the file differs by now, nothing is written. */
+      /** Content on which the change is based, null for no file. If the file has changed since, nothing is written. */
       basedOn: z.string().nullable().optional(),
     }),
   ),
   /**
-   * Whether the files hold entries of ours from now on. The first write with `true` keeps what was there before, one
-   * with `false` forgets it. Absent: as it was.
+   * Whether the files contain entries of the application from now on. The first write with `true` saves the previous
+   * content, one with `false` discards it. Absent: no change.
    */
   isManaged: z.boolean().optional(),
 })
 export type CliConfigWrite = z.input<typeof configWrite>
 
-/** "changed": the tool or the person has written the file meanwhile; read it and build anew. */
+/** "changed": the file was changed meanwhile; read it and apply the change again. */
 export type CliConfigWritten = { success: true } | { success: false; message: string; reason?: 'changed' }
 
 export interface TerminalEntry {
@@ -49,17 +49,17 @@ export interface TerminalEntry {
 
 const launch = z.strictObject({
   cliTool,
-  /** Where the tool works; absolute. */
+  /** Working directory of the tool; an absolute path. */
   directory: z.string().min(1),
-  /** Absent or not there: the usual one. */
+  /** Absent or not installed: the default terminal. */
   terminal: z.enum(TerminalApp).optional(),
-  /** Variables for the tool alone. They stand on no command line. */
+  /** Environment variables for the tool only. They appear on no command line. */
   env: z.record(z.string(), z.string()).optional(),
 })
 export type CliLaunch = z.input<typeof launch>
 export type CliLaunched = { success: true } | { success: false; message: string }
 
-/** The coding programs of others: their settings files, and their start in a terminal. */
+/** Third-party coding tools: their settings files, and starting them in a terminal. */
 export const codingToolRoutes = {
   'code_cli.check_claude_login': defineRoute({ input: nothing, output: z.boolean() }),
   /** Opens a terminal in which the person signs in to Claude Code. */
@@ -70,6 +70,6 @@ export const codingToolRoutes = {
   }),
   'code_cli.write_config': defineRoute({ input: configWrite, output: z.custom<CliConfigWritten>() }),
   'code_cli.run': defineRoute({ input: launch, output: z.custom<CliLaunched>() }),
-  /** Empty on Linux, where the desktop knows its own. */
+  /** Terminals to choose from; empty on Linux, where the desktop has its own default. */
   'code_cli.get_available_terminals': defineRoute({ input: nothing, output: z.custom<TerminalEntry[]>() }),
 }

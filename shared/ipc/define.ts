@@ -12,7 +12,7 @@ export function defineRoute<Input extends z.ZodType, Output extends z.ZodType>(
   return definition
 }
 
-/** For routes that take or answer nothing. */
+/** Schema for routes without input or output. */
 export const nothing = z.void()
 
 export type RouteTable = Record<string, RouteDefinition>
@@ -22,7 +22,7 @@ export interface HandlerContext {
   senderId: string | null
 }
 
-/** The handlers that a table of routes asks for. */
+/** Types of the handlers for a table of routes. */
 export type HandlersOf<Table extends RouteTable> = {
   [Route in keyof Table]: (
     input: z.output<Table[Route]['input']>,

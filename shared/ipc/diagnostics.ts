@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { defineRoute } from './define'
 
-/** How far back a report for support reaches. */
+/** Period that a report for support covers. */
 export const diagnosticsRangeSchema = z.enum(['hour', 'day', 'week', 'month'])
 export type DiagnosticsRange = z.infer<typeof diagnosticsRangeSchema>
 
@@ -11,12 +11,12 @@ export const diagnosticsErrorCodes = { DESTINATION_INSIDE_SOURCE: 'DESTINATION_I
 const sourcesSchema = z.object({ files: z.number(), bytes: z.number() })
 
 export const diagnosticsRoutes = {
-  /** What there is for the time, before anything is written. */
+  /** Amount of logs and traces in the period, before anything is written. */
   'diagnostics.bundle.inspect': defineRoute({
     input: z.object({ range: diagnosticsRangeSchema }),
     output: z.object({ logs: sourcesSchema, traces: sourcesSchema }),
   }),
-  /** Asks where the archive goes, and writes it there. */
+  /** Asks where to save the report, and writes it there. */
   'diagnostics.bundle.export': defineRoute({
     input: z.object({
       includeLogs: z.boolean(),
@@ -26,7 +26,7 @@ export const diagnosticsRoutes = {
     output: z.discriminatedUnion('status', [
       z.object({ status: z.literal('canceled') }),
       z.object({ status: z.literal('busy') }),
-      /** The user names the id to support. */
+      /** The user tells the id to support. */
       z.object({ status: z.literal('saved'), bundleId: z.string(), fileName: z.string() }),
     ]),
   }),

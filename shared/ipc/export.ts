@@ -3,12 +3,12 @@ import { z } from 'zod'
 import { defineRoute, nothing } from './define'
 
 const drawingSchema = z.object({
-  /** Of the code block that describes it. */
+  /** Language of the code block that describes the drawing. */
   language: z.string(),
   code: z.string(),
-  /** It holds the whole picture. */
+  /** Data URL that contains the whole image. */
   address: z.string().startsWith('data:image/'),
-  /** In pixels of the screen; a sharp picture has more of its own. */
+  /** Display width in CSS pixels; a sharp image has more of its own. */
   width: z.number(),
 })
 export type Drawing = z.infer<typeof drawingSchema>
@@ -16,14 +16,14 @@ export type Drawing = z.infer<typeof drawingSchema>
 const printableSchema = z.object({
   title: z.string(),
   markdown: z.string(),
-  /** The file that the text comes from; addresses of pictures may be relative to it. */
+  /** File that the text comes from; addresses of images may be relative to it. */
   sourcePath: z.string().optional(),
-  /** What stands in the place of code. */
+  /** Drawings that replace code blocks. */
   drawings: z.array(drawingSchema).optional(),
 })
 
 const obsidianEntrySchema = z.object({
-  /** Below the vault, with "/" between the names. */
+  /** Path within the vault, with "/" between the names. */
   path: z.string(),
   name: z.string(),
   type: z.enum(['folder', 'markdown']),
@@ -31,14 +31,14 @@ const obsidianEntrySchema = z.object({
 export type ObsidianEntry = z.infer<typeof obsidianEntrySchema>
 
 export const exportRoutes = {
-  /** Asks for a place first; false when the user has chosen none. */
+  /** Saves a text as a Word file, after asking where. Returns false when the user cancels. */
   'export.word.from_markdown': defineRoute({
     input: printableSchema.omit({ title: true }).extend({ fileName: z.string() }),
     output: z.boolean(),
   }),
-  /** The same. */
+  /** Like the export to Word, as a PDF file. */
   'export.pdf.from_markdown': defineRoute({ input: printableSchema, output: z.boolean() }),
-  /** The same; the first row is the head of the table. */
+  /** Like the export to Word, as an Excel file; the first row is the table's header. */
   'export.excel.from_table': defineRoute({
     input: z.object({ rows: z.array(z.array(z.string())), fileName: z.string() }),
     output: z.boolean(),

@@ -14,16 +14,16 @@ import {
 } from '../data/file'
 import { defineRoute, nothing } from './define'
 
-/** The most ids that one request names; longer lists go in several. */
+/** Most ids in one request; longer lists are sent in several. */
 export const FILE_IPC_BATCH_SIZE = 200
-/** The most files that one request adds. */
+/** Most files that one request can add. */
 export const FILE_IPC_CREATE_BATCH_SIZE = 50
 
 const id = z.string().min(1)
 const ids = z.strictObject({ ids: z.array(id).max(FILE_IPC_BATCH_SIZE) })
 const metadata = z.custom<PhysicalFileMetadata | null>()
 
-/** Each id once, among those that worked or among those that didn't. */
+/** Result of a batch: each id is listed once, as succeeded or as failed. */
 const mutatingResult = z.object({
   succeeded: z.array(id),
   failed: z.array(z.object({ id, error: z.string() })),
@@ -40,9 +40,12 @@ const danglingStateSchema = z.enum(['present', 'missing', 'unknown'])
 /** Whether the file behind an entry is there. */
 export type DanglingState = z.infer<typeof danglingStateSchema>
 
-/** Failures carry one of the `fileErrorCodes`, where pages must tell them apart. */
+/** Operations on files. Errors have one of the `fileErrorCodes`, where pages must tell them apart. */
 export const fileRequestSchemas = {
-  /** The whole file or a part of it. Who reads several parts compares their versions. */
+  /**
+   * Reads a file or a range of it. Callers that read several ranges compare the versions, since the file may change in
+   * between.
+   */
   'file.read': defineRoute({
     input: z.strictObject({
       handle: FileHandleSchema,
@@ -56,13 +59,13 @@ export const fileRequestSchemas = {
       ]),
     }),
     output: z.object({
-      /** Bytes for "binary" and for ranges. */
+      /** A `Uint8Array` for "binary" and for ranges. */
       content: z.union([z.instanceof(Uint8Array), z.string()]),
       mime: z.string(),
       version: FileVersionSchema,
     }),
   }),
-  /** Refused with `STALE_VERSION` where the file is no longer as it was read. */
+  /** Replaces the content of a file. Fails with `STALE_VERSION` if the file has changed since it was read. */
   'file.write_if_unchanged': defineRoute({
     input: z.strictObject({
       handle: FileHandleSchema,
@@ -72,8 +75,8 @@ export const fileRequestSchemas = {
     output: FileVersionSchema,
   }),
   /**
-   * The same for a small change of a long text. `at` counts the characters before it, as strings do. Null where the file
-   * doesn't say `removed` there: then the whole text has to be written.
+   * Like "file.write_if_unchanged", for a small change in a long text. `at` is a string index. Returns null when the
+   * file does not contain `removed` there: then the whole text has to be written.
    */
   'file.edit_if_unchanged': defineRoute({
     input: z.strictObject({
@@ -83,9 +86,9 @@ export const fileRequestSchemas = {
     }),
     output: FileVersionSchema.nullable(),
   }),
-  /** Null where there is no such file. */
+  /** Null when the file doesn't exist. */
   'file.get_metadata': defineRoute({ input: FileHandleSchema, output: metadata }),
-  /** By the keys of the items. */
+  /** Metadata by the keys of the items. */
   'file.batch_get_metadata': defineRoute({
     input: z.strictObject({
       items: z.array(z.strictObject({ key: z.string(), handle: FileHandleSchema })).max(FILE_IPC_BATCH_SIZE),
@@ -100,7 +103,7 @@ export const fileRequestSchemas = {
     input: ids,
     output: z.record(z.string(), danglingStateSchema),
   }),
-  /** `sourceRef` is the path, the address or the name of the item; without any, its place in the list. */
+  /** `sourceRef` is the path, the URL or the name of the item; without any, its index in the list. */
   'file.batch_create_internal_entries': defineRoute({
     input: z.strictObject({
       items: z.array(createInternalEntryInputSchema).max(FILE_IPC_CREATE_BATCH_SIZE),
@@ -109,21 +112,21 @@ export const fileRequestSchemas = {
   }),
   'file.batch_trash': defineRoute({ input: ids, output: mutatingResult }),
   'file.batch_restore': defineRoute({ input: ids, output: mutatingResult }),
-  /** Removes kept copies for good; files that are only linked stay where they are. */
+  /** Deletes stored copies permanently; files that are only linked stay where they are. */
   'file.batch_permanent_delete': defineRoute({ input: ids, output: mutatingResult }),
   'file.empty_trash': defineRoute({ input: nothing, output: mutatingResult }),
-  /** The name without its extension. A linked file is renamed on the disk. */
+  /** Renames a file; `newName` has no extension. A linked file is renamed on the disk. */
   'file.rename': defineRoute({
     input: z.strictObject({ id, newName: SafeNameSchema }),
     output: z.custom<FileEntry>(),
   }),
-  /** With the system's default program; refused with `OPEN_BLOCKED_UNSAFE_TYPE` where that would run the file. */
+  /** Opens a file with the system's default program. Fails with `OPEN_BLOCKED_UNSAFE_TYPE` if that would execute it. */
   'file.open': defineRoute({ input: FileHandleSchema, output: nothing }),
   'file.show_in_folder': defineRoute({ input: FileHandleSchema, output: nothing }),
 
   /**
-   * Watches a folder for the calling window. The changes since the snapshot are held back until
-   * "file.tree.activate" names its revision; then they come as "file.tree.mutation".
+   * Watches a folder for the calling window. Changes since the snapshot are held back until "file.tree.activate" is
+   * called with its revision; then they are sent as "file.tree.mutation".
    */
   'file.tree.create': defineRoute({
     input: z.strictObject({
@@ -134,22 +137,22 @@ export const fileRequestSchemas = {
       treeId: id,
       revision: z.literal(0),
       snapshot: z.custom<SerializedTreeNode>(),
-      /** False where the system has no watches left: the tree is right, but will not change. */
+      /** False when the system can't watch more folders: the tree is correct, but will not be updated. */
       isLive: z.boolean(),
     }),
   }),
-  /** False: the tree is gone, or isn't this window's. Ask for a new one. */
+  /** Returns false when the tree no longer exists, or belongs to another window: create a new one. */
   'file.tree.activate': defineRoute({
     input: z.strictObject({ treeId: id, revision: z.int().nonnegative() }),
     output: z.boolean(),
   }),
   'file.tree.dispose': defineRoute({ input: z.strictObject({ treeId: id }), output: nothing }),
-  /** Tells the tree of a rename that the page has made on the disk, so that it arrives as one. */
+  /** Reports a rename that the page has made on the disk, so that the tree sends one event for it. */
   'file.tree.rename': defineRoute({
     input: z.strictObject({ treeId: id, oldPath: AbsoluteFilePathSchema, newName: SafeNameSchema }),
     output: z.boolean(),
   }),
-  /** The page has made something in the folder and waits to go on with it, so the tree looks there at once. */
+  /** Checks a folder at once, for a page that has created something there and waits for it. */
   'file.tree.look': defineRoute({
     input: z.strictObject({ treeId: id, folder: AbsoluteFilePathSchema }),
     output: nothing,
@@ -157,8 +160,8 @@ export const fileRequestSchemas = {
 }
 
 export interface FileEvents {
-  /** A page has given a file of the disk, or a folder with all below it, another place or name. */
+  /** A page has moved or renamed a file on the disk, or a folder with everything in it. */
   'file.moved': { from: string; to: string }
-  /** Only for the window that watches the tree. */
+  /** Sent only to the window that watches the tree. */
   'file.tree.mutation': TreeMutationPayload
 }

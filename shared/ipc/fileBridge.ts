@@ -15,7 +15,7 @@ export interface FileDialogOptions {
   filters?: { name: string; extensions: string[] }[]
 }
 
-/** The longest list is `maxEntries`; 0 as `maxDepth` means no limit. */
+/** Options for listing a folder. `maxEntries` limits the length of the list; 0 as `maxDepth` means no limit. */
 export interface DirectoryListOptions {
   recursive?: boolean
   maxDepth?: number
@@ -26,7 +26,7 @@ export interface DirectoryListOptions {
   searchPattern?: string
   /** Best matches first; files only. */
   fuzzy?: boolean
-  /** Hides what the folder's ".gitignore" names, and what programs build; default true. */
+  /** Leaves out what the folder's ".gitignore" names, and build output; default true. */
   respectGitignore?: boolean
 }
 
@@ -42,7 +42,7 @@ export interface MarkdownUploadResult {
   failedFiles: number
 }
 
-/** What came of a sweep of the file store. */
+/** Result of a sweep, which removes unused files from the file store. */
 export interface SweepResult {
   orphanEntriesByOrigin: Partial<Record<FileEntry['origin'], number>>
   orphanEntriesTotal: number
@@ -60,51 +60,51 @@ export interface FileBridge {
   createInternalEntry(source: CreateInternalEntryInput): Promise<FileEntry>
   ensureExternalEntry(file: EnsureExternalEntryInput): Promise<FileEntry>
   getPhysicalPath(entry: { id: string }): Promise<AbsoluteFilePath>
-  /** A path is removed from the disk for good, too. */
+  /** Deletes a stored file, or a file on the disk, permanently. */
   permanentDelete(handle: FileHandle): Promise<void>
   runSweep(): Promise<SweepResult>
 
-  /** Lets the user choose files; nothing when they don't. */
+  /** Lets the user choose files; undefined when they cancel. */
   select(options?: FileDialogOptions): Promise<FileMetadata[] | undefined>
   get(path: string): Promise<FileMetadata | null>
-  /** Lets the user choose a file and reads it; not the route "file.open". No content from 2 GiB on. */
+  /** Lets the user choose a file and reads it, unlike the route "file.open". `content` is absent from 2 GiB on. */
   open(
     options?: FileDialogOptions,
   ): Promise<{ fileName: string; filePath: string; size: number; content?: Uint8Array } | undefined>
   selectFolder(options?: FileDialogOptions): Promise<string | undefined>
-  /** The chosen path; nothing when the user chose none. */
+  /** Writes to a file that the user chooses, and returns its path; undefined when they cancel. */
   save(
     fileName: string,
     content: string | Uint8Array,
     options?: FileDialogOptions,
   ): Promise<string | undefined>
-  /** False when the user wants none after all. */
+  /** Returns false when the user cancels. */
   saveImage(name: string, dataUrl: string): Promise<boolean>
   write(path: string, content: string | Uint8Array): Promise<void>
-  /** The text of a document or text file. */
+  /** Extracts the text of a document or text file. */
   readExternal(path: string, detectEncoding?: boolean): Promise<string>
-  /** A path in a fresh temporary folder. */
+  /** Returns a path in a new temporary folder. */
   createTempFile(name: string): Promise<AbsoluteFilePath>
-  /** With the system's default program, unless that would run the file. */
+  /** Opens a file with the system's default program, unless that would execute it. */
   openPath(path: string): Promise<void>
   showInFolder(path: string): Promise<void>
   /** An image of the file store, by its name there. */
   binaryImage(storedName: string): Promise<{ data: Uint8Array; mime: string }>
   /** The path of a picked, dropped or pasted file; empty for one that was never on the disk. */
   getPathForFile(file: File): Promise<string>
-  /** Where the page can load a "file://" address: for `src`, `fetch` and range requests. */
+  /** Address at which the page can load a "file://" URL: for `src`, `fetch` and range requests. */
   addressOf(fileUrl: string): string
 
   validateNotesDirectory(path: string): Promise<boolean>
-  /** A free name in the folder, as the system allows it. */
+  /** Returns an unused name for the folder that the system allows. */
   checkFileName(folder: string, name: string, isNote: boolean): Promise<{ safeName: string; exists: boolean }>
   mkdir(path: string): Promise<string>
   move(source: string, destination: string): Promise<void>
   moveDir(source: string, destination: string): Promise<void>
-  /** Adds ".md" to the name. */
+  /** Renames a file; ".md" is added to the name. */
   rename(path: string, newName: string): Promise<void>
   renameDir(path: string, newName: string): Promise<void>
-  /** Into the system's trash. */
+  /** Moves a file to the system's trash. */
   deleteExternalFile(path: string): Promise<void>
   deleteExternalDir(path: string): Promise<void>
   batchUploadMarkdown(paths: string[], folder: string): Promise<MarkdownUploadResult>
@@ -112,10 +112,10 @@ export interface FileBridge {
   listDirectoryEntries(path: string, options?: DirectoryListOptions): Promise<DirectoryEntry[]>
 }
 
-/** `window.api.fs`. Takes paths and "file://" addresses. */
+/** `window.api.fs`. Accepts paths and "file://" URLs. */
 export interface FsBridge {
   read(path: string): Promise<Uint8Array>
   read(path: string, encoding: string): Promise<string>
-  /** Finds out the encoding. */
+  /** Detects the encoding. */
   readText(path: string): Promise<string>
 }

@@ -7,14 +7,14 @@ import { defineRoute, nothing } from './define'
 const processorId = z.enum(FILE_PROCESSOR_IDS)
 
 export const fileProcessingRoutes = {
-  /** Those that could do their work on this computer. */
+  /** Ids of the processors that can be used on this computer. */
   'file_processing.list_available_processors': defineRoute({
     input: nothing,
     output: z.object({ processorIds: z.array(processorId) }),
   }),
   /**
-   * Reads a picture in a job; its state stands in the shared cache under "jobs.state." and the id, its text in the end
-   * in `output.artifact.text`.
+   * Starts a job that reads the text in an image (OCR). Its state is in the shared cache under "jobs.state." and the
+   * id; `output.artifact.text` has the text in the end.
    */
   'file_processing.start_job': defineRoute({
     input: z.strictObject({

@@ -4,15 +4,15 @@ import { defineRoute } from './define'
 
 export const guestRoutes = {
   /**
-   * Takes in a page that isn't ours, such as model-written HTML, and answers the address at which one frame of the
+   * Registers a foreign page, such as HTML written by a model, and returns the address at which one frame of the
    * calling window can show it. `GuestFrame` does all of it.
    */
   'guest.add': defineRoute({
     input: z.strictObject({
       html: z.string(),
-      /** Whether it reaches the public web. */
+      /** Whether the page may access the public web. */
       hasNetwork: z.boolean().optional(),
-      /** Where its relative addresses begin. */
+      /** Folder to which the page's relative addresses refer. */
       folder: z.string().optional(),
     }),
     output: z.string(),

@@ -111,7 +111,7 @@ export type IpcRoute = keyof IpcRoutes & string
 export type IpcInput<Route extends IpcRoute> = z.input<IpcRoutes[Route]['input']>
 export type IpcOutput<Route extends IpcRoute> = z.output<IpcRoutes[Route]['output']>
 
-/** Event name to payload. */
+/** Payload of each event, by the event's name. */
 export interface IpcEvents
   extends
     AiStreamEvents,

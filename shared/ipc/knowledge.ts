@@ -20,8 +20,8 @@ const dimensions = z.int().positive()
 const items = z.strictObject({ baseId, itemIds: z.array(itemId).max(KNOWLEDGE_RUNTIME_ITEMS_MAX) })
 
 /**
- * Bases and their items come and go with files and an index; lists and settings of bases are read and changed by the
- * data API. Failures carry one of the `knowledgeErrorCodes`, where pages must tell them apart.
+ * Changes to knowledge bases that affect files or the index; the data API reads bases and changes their settings.
+ * Errors have one of the `knowledgeErrorCodes`, where pages must tell them apart.
  */
 export const knowledgeRoutes = {
   'knowledge.create_base': defineRoute({
@@ -29,32 +29,32 @@ export const knowledgeRoutes = {
       base: z.strictObject({
         name: z.string().min(1),
         groupId: z.string().optional(),
-        /** Together with its dimensions, or neither. */
+        /** Given together with its dimensions, or neither. */
         embeddingModelId: z.string().optional(),
         dimensions: dimensions.optional(),
       }),
     }),
     output: base,
   }),
-  /** A new base with the settings of the old one and what can still be found of its sources. */
+  /** Creates a base with the settings of an old one, and with those of its sources that still exist. */
   'knowledge.restore_base': defineRoute({
     input: z.strictObject({
       sourceBaseId: baseId,
-      /** Default: that of the old one. */
+      /** Default: the name of the old base. */
       name: z.string().min(1).optional(),
       embeddingModelId: z.string().nullable(),
       dimensions: dimensions.nullable(),
     }),
     output: z.object({ base, skippedMissingSourceCount: z.int().nonnegative() }),
   }),
-  /** For a base that has no model yet; everything in it is indexed anew. */
+  /** Adds an embedding model to a base without one; everything in it is indexed again. */
   'knowledge.enable_embedding_model': defineRoute({
     input: z.strictObject({ baseId, patch: z.looseObject({ embeddingModelId: z.string(), dimensions }) }),
     output: base,
   }),
   'knowledge.delete_base': defineRoute({ input: z.strictObject({ baseId }), output: nothing }),
 
-  /** Answers once they are in the list; reading them goes on in jobs. */
+  /** Returns once the items are in the list; jobs then read and index them. */
   'knowledge.add_items': defineRoute({
     input: z.strictObject({
       baseId,
@@ -66,12 +66,12 @@ export const knowledgeRoutes = {
   'knowledge.delete_items': defineRoute({ input: items, output: nothing }),
   'knowledge.reindex_items': defineRoute({ input: items, output: nothing }),
 
-  /** Where the copy of a file, or of a web page as it was read, lies. A passage names its document by concept. */
+  /** Path of the stored copy of a file or web page. Search results identify their document by `conceptId`. */
   'knowledge.get_file_path': defineRoute({
     input: z.union([z.strictObject({ itemId }), z.strictObject({ baseId, conceptId: z.string().min(1) })]),
     output: z.string(),
   }),
-  /** In the order of the text. */
+  /** Chunks of an item, in the order of its text. */
   'knowledge.list_item_chunks': defineRoute({
     input: z.strictObject({
       itemId,
@@ -80,13 +80,13 @@ export const knowledgeRoutes = {
     }),
     output: z.object({ items: z.array(z.custom<KnowledgeChunk>()), total: z.int().nonnegative() }),
   }),
-  /** Best first; `scoreKind` holds for all of them. */
+  /** Searches a base, best results first; `scoreKind` applies to all of them. */
   'knowledge.search': defineRoute({
     input: z.strictObject({ baseId, query: z.string().trim().min(1) }),
     output: z.object({
       results: z.array(z.custom<KnowledgeSearchResult>()),
       scoreKind: z.custom<KnowledgeScoreKind>(),
-      /** Why the embedding model said nothing, so that only words were searched. */
+      /** Why the embedding model failed, so that only keywords were searched. */
       modelFailure: z.custom<SerializedError>().optional(),
     }),
   }),

@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { defineRoute, nothing } from './define'
 
-/** A device on the same network that takes backups. */
+/** A device on the same network that accepts backups. */
 const lanPeerSchema = z.object({
   id: z.string(),
   name: z.string(),
@@ -21,20 +21,20 @@ const fileCompleteSchema = z.object({
   type: z.literal('file_complete'),
   transferId: z.string(),
   success: z.boolean(),
-  /** Where the other device keeps it. */
+  /** Path of the file on the other device. */
   filePath: z.string().optional(),
   error: z.string().optional(),
 })
 export type LanFileComplete = z.infer<typeof fileCompleteSchema>
 
 export const lanTransferRoutes = {
-  /** Empties the list and looks anew. */
+  /** Clears the list of devices and searches again. */
   'lan_transfer.start_scan': defineRoute({ input: nothing, output: nothing }),
   'lan_transfer.stop_scan': defineRoute({ input: nothing, output: nothing }),
   'lan_transfer.connect': defineRoute({
     input: z.object({
       peerId: z.string(),
-      /** As the other device shows it. Nothing is sent with a wrong one. */
+      /** Code that the other device shows. Nothing is sent with a wrong one. */
       pairingCode: z.string(),
       timeoutMs: z.number().positive().optional(),
     }),
@@ -50,9 +50,9 @@ export const lanTransferRoutes = {
     output: fileCompleteSchema,
   }),
   'lan_transfer.cancel': defineRoute({ input: nothing, output: nothing }),
-  /** The archive to send; whoever has asked for it deletes it afterwards. */
+  /** Creates the archive to send; the caller deletes it afterwards. */
   'lan_transfer.create_backup': defineRoute({ input: nothing, output: z.object({ path: z.string() }) }),
-  /** False: it is not there, or none of these archives. */
+  /** Returns false when the file does not exist, or is not one of these archives. */
   'lan_transfer.delete_backup': defineRoute({ input: z.object({ path: z.string() }), output: z.boolean() }),
 }
 

@@ -7,10 +7,10 @@ const input = z.strictObject({ model: z.enum(LOCAL_MODEL_KINDS) })
 
 export const localModelRoutes = {
   'local_model.get_status': defineRoute({ input, output: z.custom<LocalModelStatusInfo>() }),
-  /** Answers when the download has ended; who asks for one that runs waits for the same. */
+  /** Returns when the download has ended. A second request during a download waits for the same one. */
   'local_model.download': defineRoute({ input, output: z.enum(['ready', 'cancelled']) }),
   'local_model.cancel_download': defineRoute({ input, output: nothing }),
-  /** False while the model is in use. */
+  /** Returns false while the model is in use. */
   'local_model.remove': defineRoute({ input, output: z.object({ removed: z.boolean() }) }),
 }
 

@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { defineRoute, nothing } from './define'
 
-/** A picture of one's own, already a small square WebP; a logo of the catalogue; or the usual one. */
+/** A logo: the user's own image, already a small square WebP; one from the catalogue; or the default. */
 const logoImageInputSchema = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('image'), data: z.instanceof(Uint8Array) }),
   z.strictObject({ kind: z.literal('key'), key: z.string().min(1) }),

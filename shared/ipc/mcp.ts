@@ -3,14 +3,14 @@ import { z } from 'zod'
 import type { CreateMcpServer, McpConfigSampleSchema, McpPackageManifest, McpServerRecord } from '../data/mcp'
 import { defineRoute, nothing } from './define'
 
-/** Something that happened to a server. */
+/** An entry in the log of an MCP server. */
 export interface McpServerLogEntry {
   /** Milliseconds since 1970. */
   timestamp: number
-  /** "stderr" and "stdout" for what its process has printed. */
+  /** "stderr" and "stdout" for the output of the server's process. */
   level: string
   message: string
-  /** Without secrets. */
+  /** Secrets are removed. */
   data?: unknown
   source?: string
 }
@@ -36,18 +36,18 @@ export interface McpResource {
   serverName: string
 }
 
-/** A link wants to add these servers. */
+/** Servers that a link wants to add, until the user decides. */
 export interface McpInstallRequest {
   requestId: string
   servers: CreateMcpServer[]
 }
 
-/** `extractDir` is the folder in which the server now lies. */
+/** `extractDir` is the folder to which the package was extracted. */
 export type McpPackageUpload =
   | { success: true; data: { manifest: McpPackageManifest; extractDir: string } }
   | { success: false; error: string }
 
-/** A package of the public registry that can be run as a server. */
+/** A package in the public registry that can run as an MCP server. */
 export interface McpPackage {
   name: string
   description?: string
@@ -55,7 +55,7 @@ export interface McpPackage {
   configSample?: z.infer<typeof McpConfigSampleSchema>
 }
 
-/** Services that run MCP servers for people. */
+/** Services that host MCP servers. */
 const mcpHosts = ['bailian', 'modelscope'] as const
 export type McpHost = (typeof mcpHosts)[number]
 
@@ -69,9 +69,9 @@ const upload = z.strictObject({ buffer: z.instanceof(Uint8Array), fileName: z.st
 const request = z.strictObject({ requestId: z.string().min(1) })
 const server = z.strictObject({ serverId: z.string().min(1) })
 
-/** The MCP servers at work. Their records have paths of the data API; status and tools stand in the shared cache. */
+/** Operations on MCP servers. The data API has their records, the shared cache their status and tools. */
 export const mcpRoutes = {
-  /** Before its record is deleted: ends the server and removes what it has stored. */
+  /** Stops the server and deletes what it has stored; called before its record is deleted. */
   'mcp.server.remove': defineRoute({ input: server, output: nothing }),
   'mcp.server.restart': defineRoute({ input: server, output: nothing }),
   'mcp.server.stop': defineRoute({ input: server, output: nothing }),
@@ -81,7 +81,7 @@ export const mcpRoutes = {
   'mcp.server.check_connectivity': defineRoute({ input: server, output: z.boolean() }),
   'mcp.server.get_version': defineRoute({ input: server, output: z.string().nullable() }),
   'mcp.server.get_logs': defineRoute({ input: server, output: z.custom<McpServerLogEntry[]>() }),
-  /** What links want to add; only the main window is told. */
+  /** Servers that links want to add; only the main window receives them. */
   'mcp.protocol_install.list_pending': defineRoute({
     input: nothing,
     output: z.custom<McpInstallRequest[]>(),
@@ -90,7 +90,7 @@ export const mcpRoutes = {
   'mcp.protocol_install.cancel': defineRoute({ input: request, output: nothing }),
   'mcp.package.upload_mcpb': defineRoute({ input: upload, output: z.custom<McpPackageUpload>() }),
   'mcp.package.upload_dxt': defineRoute({ input: upload, output: z.custom<McpPackageUpload>() }),
-  /** The packages whose names begin with this scope, such as "@modelcontextprotocol". */
+  /** Searches for packages in a scope, such as "@modelcontextprotocol". */
   'mcp.package.search': defineRoute({
     input: z.strictObject({ scope: z.string().min(1) }),
     output: z.custom<McpPackage[]>(),
@@ -99,14 +99,14 @@ export const mcpRoutes = {
     input: z.strictObject({ name: z.string().min(1) }),
     output: z.string().nullable(),
   }),
-  /** For the page that edits it; empty when there is none. */
+  /** Access token for the host, for the page that edits it; empty when there is none. */
   'mcp.hosted.get_token': defineRoute({ input: z.strictObject({ host }), output: z.string() }),
   'mcp.hosted.save_token': defineRoute({
     input: z.strictObject({ host, token: z.string() }),
     output: nothing,
   }),
   'mcp.hosted.sync': defineRoute({ input: z.strictObject({ host }), output: z.custom<HostedServers>() }),
-  /** Ends a running call of a tool; false when there is none of this id. */
+  /** Cancels a running tool call; returns false when there is none with this id. */
   'mcp.tool.abort_call': defineRoute({
     input: z.strictObject({ callId: z.string().min(1) }),
     output: z.boolean(),
@@ -114,8 +114,8 @@ export const mcpRoutes = {
 }
 
 export interface McpEvents {
-  /** How far a call of a tool has come, from 0 to 1 where the server says what the whole is. */
+  /** Progress of a tool call, from 0 to 1 where the server reports the total. */
   'mcp.tool.call_progress': { callId: string; progress: number }
-  /** What has happened to a server since the last time; `mcp.server.get_logs` has what was before. */
+  /** New log entries of a server; `mcp.server.get_logs` returns the earlier ones. */
   'mcp.server.log': { serverId: string; entries: McpServerLogEntry[] }
 }

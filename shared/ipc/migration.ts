@@ -1,45 +1,45 @@
-/** What the window and the main process say to each other while old data are taken over; both stand before the services. */
+/** Channels between the migration window and the main process; both start before the services. */
 export const MigrationIpcChannels = {
   /** Request: the latest `MigrationProgress`. */
   GetProgress: 'migration:GetProgress',
   /** Message to the window: each new `MigrationProgress`. */
   Progress: 'migration:Progress',
-  /** Message to the window: somebody closes it while data are being taken over. */
+  /** Message to the window: the user tries to close it while data are being imported. */
   CloseRequested: 'migration:CloseRequested',
-  /** Request: takes everything over; also once more after a failure. With a `MigrationDoubt` in spite of it. */
+  /** Request: starts the migration, also again after a failure, and in spite of a `MigrationDoubt`. */
   StartMigration: 'migration:StartMigration',
-  /** Request: goes on without the old data. They stay where they are. */
+  /** Request: continues without the old data, which stay where they are. */
   SkipMigration: 'migration:SkipMigration',
-  /** Request: starts the program anew. */
+  /** Request: restarts the program. */
   Restart: 'migration:Restart',
-  /** Request: asks where the report for support goes. Answers whether it was written. */
+  /** Request: asks where to save the report for support. Returns whether it was written. */
   SaveDiagnosticBundle: 'migration:SaveDiagnosticBundle',
   /** Request: shows the file of the last report. */
   ShowDiagnosticBundleInFolder: 'migration:ShowDiagnosticBundleInFolder',
-  /** Request: shows where the previous version is to be had. */
+  /** Request: opens the download page of the previous version. */
   OpenDownloadPage: 'migration:OpenDownloadPage',
-  /** Request: ends the program, whatever it is doing. */
+  /** Request: quits the program, whatever it is doing. */
   CloseWindow: 'migration:CloseWindow',
 } as const
 
 /**
- * What speaks against beginning now: the old program seems to run (after a crash nobody can tell for sure), or a part of
- * the data can't be read.
+ * Reasons against starting the migration now: the old program seems to be running (which is uncertain after a crash),
+ * or part of the data can't be read.
  */
 export type MigrationDoubt = 'still_running' | 'incomplete'
 
 export interface MigrationProgress {
   stage: 'introduction' | 'version_incompatible' | 'export' | 'migration' | 'completed' | 'error'
-  /** Where the old data lie. */
+  /** Folder of the old data. */
   folder: string
-  /** From 0 to 100, over everything. */
+  /** Progress of the whole migration, from 0 to 100. */
   overallProgress: number
-  /** In the order in which they run; empty before. */
+  /** In the order in which they run; empty before the start. */
   migrators: MigratorProgress[]
-  /** Set at the end: what could not be taken over, or not as it was. */
+  /** Set at the end: records that were left out, or imported with changes. */
   report?: ReportEntry[]
   summary?: MigrationSummary
-  /** Explained by `error`. The person may go on all the same. */
+  /** Explained by `error`. The user may continue in spite of it. */
   doubt?: MigrationDoubt
   /** Why it failed, why it can't begin, or why these data can't be taken over. */
   error?: string
@@ -47,7 +47,7 @@ export interface MigrationProgress {
 
 export interface MigratorProgress {
   id: string
-  /** For people. */
+  /** Name for display. */
   name: string
   status: 'pending' | 'running' | 'completed' | 'failed'
 }
@@ -56,10 +56,10 @@ export interface ReportEntry {
   /** The subject, as `MigratorProgress` names it. */
   subject: string
   reason: string
-  /** Else the records are there, but not as they were. */
+  /** Whether the records are missing; otherwise they were imported with changes. */
   isLeftOut: boolean
   count: number
-  /** The first of them. */
+  /** Names of the first few records. */
   names: string[]
 }
 

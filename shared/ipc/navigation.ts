@@ -8,7 +8,7 @@ export const navigationRoutes = {
     input: z.strictObject({ path: z.string().min(1) }),
     output: nothing,
   }),
-  /** The page has done what its init data asked for; a reload must not repeat it. */
+  /** Confirms that the page has handled its init data, so that a reload does not repeat it. */
   'navigation.ack_open_route': defineRoute({
     input: z.strictObject({ requestId: z.int() }),
     output: nothing,

@@ -10,7 +10,7 @@ const documentSchema = z.strictObject({
   sections: z.array(
     z.strictObject({
       markdown: z.string(),
-      /** Shown folded after the first block, where a service can do that. */
+      /** Shown collapsed after the first block, where the service supports that. */
       reasoning: z.string().optional(),
     }),
   ),
@@ -19,12 +19,12 @@ const documentSchema = z.strictObject({
 export type NoteServiceDocument = z.infer<typeof documentSchema>
 
 export const noteServiceRoutes = {
-  /** Sends a text to a service that keeps notes, with what the settings say of it. */
+  /** Sends a text to a note service, using the settings for it. */
   'export.to_note_service': defineRoute({
     input: z.strictObject({ service: z.enum(NOTE_SERVICES), document: documentSchema }),
     output: z.discriminatedUnion('outcome', [
       z.object({ outcome: z.literal('done') }),
-      /** The settings lack an address, a key or a place. */
+      /** The settings lack an address, a key or a destination. */
       z.object({ outcome: z.literal('unconfigured') }),
       z.object({ outcome: z.literal('refused'), reason: z.string() }),
     ]),

@@ -5,7 +5,7 @@ import { defineRoute } from './define'
 
 export const noteSearchOptionsSchema = z.strictObject({
   caseSensitive: z.boolean().default(false),
-  /** The keyword is a pattern. */
+  /** Whether the keyword is a regular expression. */
   useRegex: z.boolean().default(false),
   /** Longer notes are left out; in characters. */
   maxFileSize: z
@@ -13,24 +13,24 @@ export const noteSearchOptionsSchema = z.strictObject({
     .positive()
     .default(10 * 1024 * 1024),
   maxMatchesPerFile: z.int().positive().default(50),
-  /** So many characters are shown after a match. */
+  /** Number of characters shown after a match. */
   contextLength: z.int().nonnegative().default(50),
 })
 export type NoteSearchOptions = z.infer<typeof noteSearchOptionsSchema>
 
 export interface NotesSearchMatch {
-  /** From 1 on. */
+  /** Counted from 1. */
   lineNumber: number
   lineContent: string
-  /** The place of the match within its line, cut to what can be shown. */
+  /** Part of the line around the match, short enough to show. */
   context: string
-  /** Where the match stands in `context`. */
+  /** Start of the match in `context`. */
   matchStart: number
   matchEnd: number
 }
 
 export interface NoteSearchHit {
-  /** With "/" between the names, on every system. */
+  /** Uses "/" between the names on every system. */
   path: string
   matchType: 'filename' | 'content' | 'both'
   matches: NotesSearchMatch[]
@@ -39,19 +39,19 @@ export interface NoteSearchHit {
 
 const path = AbsoluteFilePathSchema
 
-/** A text that is not in its file yet. */
+/** A text that is not saved to its file yet. */
 export const unsavedTextSchema = z.strictObject({
   path,
   data: z.instanceof(Uint8Array),
-  /** Absent: the text must not go into the file in any case. */
+  /** State of the file on which the text is based. Absent: the text must never be written to the file. */
   expectedVersion: FileVersionSchema.optional(),
 })
 export type UnsavedText = z.infer<typeof unsavedTextSchema>
 
 export const notesRoutes = {
   /**
-   * The notes below a folder that have the keyword in their name or text, best first. A new search of a window ends
-   * the one before it, which then answers what nobody needs: an empty list.
+   * Searches the names and texts of the notes in a folder, best results first. A new search of a window cancels its
+   * previous one, which then returns an empty list.
    */
   'notes.search': defineRoute({
     input: z.strictObject({
@@ -61,34 +61,38 @@ export const notesRoutes = {
     }),
     output: z.object({ hits: z.array(z.custom<NoteSearchHit>()), isTooSlow: z.boolean() }),
   }),
-  /** A new note in the folder, which is made where it is missing. Answers its path: under the first free name. */
+  /** Creates a note, and the folder if it is missing. Returns the note's path, with the first unused name. */
   'notes.create': defineRoute({
     input: z.strictObject({ folder: path, name: z.string(), text: z.string() }),
     output: path,
   }),
-  /** Copies texts into the folder, each below the folders that its `place` names. Answers how many failed. */
+  /**
+   * Copies text files into a folder, each into the subfolder that its `place` names. Returns the number of failures.
+   */
   'notes.import': defineRoute({
     input: z.strictObject({ folder: path, files: z.array(z.strictObject({ path, place: z.string() })) }),
     output: z.int(),
   }),
   /**
-   * The last that a window has to say about a text file: what can't be stored there becomes a new note, beside it where
-   * it is a note itself. Answers where the text is.
+   * Saves a text file when a window closes. If the file can't be written, the text becomes a new note, next to the file
+   * if that is a note itself. Returns the path of the text.
    */
   'notes.store_last': defineRoute({
     input: unsavedTextSchema.extend({
-      /** What the window was just storing. */
+      /** Content that the window was already writing. */
       underway: z.instanceof(Uint8Array).optional(),
-      /** What "notes.keep_unsaved" keeps of it is no longer needed then. */
+      /** Id of the copy in "notes.keep_unsaved", which is deleted then. */
       keptAs: z.uuid().optional(),
     }),
     output: path,
   }),
-  /** Keeps a text that can't be stored now, in place of the one before; without a text, lets it go. */
+  /** Keeps a copy of a text that can't be saved now, in place of the previous one; without a text, deletes the copy. */
   'notes.keep_unsaved': defineRoute({
     input: z.strictObject({ id: z.uuid(), text: unsavedTextSchema.optional() }),
     output: z.void(),
   }),
-  /** For a page that begins: stores what windows have left that hung, or ended with the program. Answers the new notes. */
+  /**
+   * Called when a page starts: saves the texts of windows that hung or ended with the program. Returns the new notes.
+   */
   'notes.recover_unsaved': defineRoute({ input: z.void(), output: z.array(z.string()) }),
 }

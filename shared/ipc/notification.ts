@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { defineRoute, nothing } from './define'
 
-/** A notice of the desktop, beside our windows. */
+/** A notification of the desktop, outside the application's windows. */
 const notificationSchema = z.strictObject({
   id: z.string(),
   type: z.enum(['info', 'success', 'warning', 'error']),
@@ -10,7 +10,7 @@ const notificationSchema = z.strictObject({
   message: z.string().optional(),
   silent: z.boolean().optional(),
   timestamp: z.number(),
-  /** What it is about, such as "backup". */
+  /** Subject of the notification, such as "backup". */
   source: z.string(),
   /** The route that a click opens in the main window. */
   path: z.string().optional(),
@@ -22,6 +22,6 @@ export const notificationRoutes = {
 }
 
 export interface NotificationEvents {
-  /** The main window is coming forward already. */
+  /** The user clicked a notification; the main window is already coming to the front. */
   'notification.clicked': AppNotification
 }

@@ -12,17 +12,17 @@ export interface OpenClawStatus {
 
 export type OpenClawResult = { success: true } | { success: false; message: string }
 
-/** The gateway of OpenClaw, a program of others through which agents answer in chats and in the browser. */
+/** The gateway of OpenClaw, a third-party program through which agents answer in chats and in the browser. */
 export const openClawRoutes = {
-  /** With the chosen model. Answers when the gateway is live. */
+  /** Starts the gateway with the chosen model, and returns when it is running. */
   'openclaw.start': defineRoute({ input: z.strictObject({ port }), output: z.custom<OpenClawResult>() }),
   'openclaw.stop': defineRoute({ input: nothing, output: z.custom<OpenClawResult>() }),
   'openclaw.get_status': defineRoute({ input: nothing, output: z.custom<OpenClawStatus>() }),
-  /** Writes the model into OpenClaw's settings; a running gateway takes it up by itself. */
+  /** Writes the model into OpenClaw's settings; a running gateway applies it by itself. */
   'openclaw.sync_config': defineRoute({
     input: z.strictObject({ uniqueModelId: UniqueModelIdSchema, port }),
     output: z.custom<OpenClawResult>(),
   }),
-  /** In the person's browser, signed in. */
+  /** Opens the dashboard in the user's browser, signed in. */
   'openclaw.open_dashboard': defineRoute({ input: nothing, output: z.custom<OpenClawResult>() }),
 }

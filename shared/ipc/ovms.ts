@@ -11,16 +11,16 @@ export const ovmsRoutes = {
     input: nothing,
     output: z.enum(['not-installed', 'not-running', 'running']),
   }),
-  /** Its failure names the installer's exit code: "code 101". */
+  /** The error of a failed installation contains the installer's exit code: "code 101". */
   'ovms.install_binary': defineRoute({ input: nothing, output: nothing }),
   'ovms.start': defineRoute({ input: nothing, output: result }),
   'ovms.stop': defineRoute({ input: nothing, output: result }),
-  /** Answers when the model has been downloaded. */
+  /** Returns when the model has been downloaded. */
   'ovms.add_model': defineRoute({
     input: z.strictObject({
       modelName: z.string(),
       modelId: z.string(),
-      /** Empty: the usual hub. */
+      /** Hub to download from; empty: the default. */
       modelSource: z.string(),
       task: z.string(),
     }),

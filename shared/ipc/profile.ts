@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { defineRoute, nothing } from './define'
 
-/** The picture that stands for the person: one of their own, already a small square WebP, an emoji or none. */
+/** The user's avatar: an image of their own, already a small square WebP, an emoji, or the default. */
 const avatarInputSchema = z.discriminatedUnion('kind', [
   z.strictObject({ kind: z.literal('image'), data: z.instanceof(Uint8Array) }),
   z.strictObject({ kind: z.literal('emoji'), emoji: z.string().min(1).max(64) }),

@@ -4,23 +4,23 @@ import { defineRoute, nothing } from './define'
 
 const request = z.strictObject({ requestId: z.string() })
 
-/** What a link wants to add, for the question whether it may. The key itself stays in the main process. */
+/** A provider that a link wants to add, for the user to confirm. The API key itself stays in the main process. */
 const ProviderImportSchema = z.object({
   providerId: z.string(),
   name: z.string(),
   isNew: z.boolean(),
   maskedKey: z.string(),
-  /** Where requests will go, with the key. */
+  /** Address to which requests will be sent, with the key. */
   address: z.string(),
-  /** The provider is there, and its own keys would go to a place that it doesn't know. */
+  /** Whether the provider exists already, and its own keys would be sent to a new address. */
   movesKeys: z.boolean(),
-  /** Where they go now, if they go to an address. */
+  /** Address to which they are sent now, if there is one. */
   formerAddress: z.string().optional(),
 })
 export type ProviderImport = z.infer<typeof ProviderImportSchema>
 
 export const providerImportRoutes = {
-  /** Null when the link held no valid provider, or has been dealt with. */
+  /** Null when the link contained no valid provider, or was already handled. */
   'provider_import.get': defineRoute({ input: request, output: ProviderImportSchema.nullable() }),
   'provider_import.accept': defineRoute({ input: request, output: nothing }),
   'provider_import.decline': defineRoute({ input: request, output: nothing }),

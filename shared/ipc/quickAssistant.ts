@@ -4,11 +4,11 @@ import { defineRoute, nothing } from './define'
 
 export const quickAssistantRoutes = {
   'quick_assistant.close': defineRoute({ input: nothing, output: nothing }),
-  /** A pinned window stays when another one gets the focus. */
+  /** Keeps the window open when another one gets the focus. */
   'quick_assistant.set_pinned': defineRoute({ input: z.boolean(), output: nothing }),
 }
 
 export interface QuickAssistantEvents {
-  /** Each time that the window comes onto the screen. */
+  /** Sent each time the window is shown. */
   'quick_assistant.shown': undefined
 }

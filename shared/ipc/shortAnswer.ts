@@ -4,13 +4,13 @@ import { MessagePartSchema } from '../data/message/schemas'
 import { UniqueModelIdSchema } from '../data/model/uniqueModelId'
 import { defineRoute, nothing } from './define'
 
-/** Begins the ids of all streams of short answers; no topic's id does. */
+/** Prefix of the stream ids of short answers; no topic id begins with it. */
 export const SHORT_ANSWER_PREFIX = 'short-answer:'
 
 export const shortAnswerRoutes = {
   /**
-   * An answer that no topic keeps. It comes as the stream of this id, see aiStream.ts, and ends with the window that
-   * asked for it.
+   * Requests an answer that is not stored in a topic. It is streamed under this id (see aiStream.ts), and cancelled
+   * when the window that requested it closes.
    */
   'ai.short_answer.open': defineRoute({
     input: z.object({
@@ -25,7 +25,7 @@ export const shortAnswerRoutes = {
           }),
         )
         .min(1),
-      /** Of the two one is enough; the model goes before that of the assistant. */
+      /** One of the two is required; `uniqueModelId` overrides the assistant's model. */
       assistantId: z.string().min(1).optional(),
       uniqueModelId: UniqueModelIdSchema.optional(),
     }),

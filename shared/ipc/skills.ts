@@ -3,26 +3,26 @@ import { z } from 'zod'
 import type { Skill } from '../data/skill'
 import { defineRoute, nothing } from './define'
 
-/** A skill that a folder carries itself, in its ".claude/skills". */
+/** A skill that a folder contains in its ".claude/skills". */
 export interface LocalSkill {
   name: string
   description?: string
-  /** The name of its folder. */
+  /** Name of the skill's folder. */
   filename: string
 }
 
-/** A skill that another program on this computer has. */
+/** A skill of another program on this computer. */
 export interface SystemSkill extends LocalSkill {
   id: string
   directoryPath: string
   /** "registered" is in the library already; "conflict" would take the folder of a different skill there. */
   status: 'available' | 'conflict' | 'registered'
   registeredSkillId?: string
-  /** The programs that have it. */
+  /** Programs that have the skill. */
   placements: { sourceId: string; sourceName: string }[]
 }
 
-/** What a marketplace offers. */
+/** A skill that a marketplace offers. */
 export interface SkillSearchResult {
   slug: string
   name: string
@@ -32,9 +32,9 @@ export interface SkillSearchResult {
   downloads: number
   /** The host of the marketplace. */
   sourceRegistry: string
-  /** Its page there. */
+  /** The skill's page there. */
   sourceUrl: string | null
-  /** What "skill.install" takes. */
+  /** Argument for "skill.install". */
   installSource: string
 }
 
@@ -42,7 +42,7 @@ const text = z.string().min(1)
 const directory = z.strictObject({ directoryPath: text })
 const skill = z.custom<Skill>()
 
-/** The skills that agents share. Those in the library are read at "/skills" of the data API. */
+/** Operations on the library of skills that agents share; "/skills" of the data API reads it. */
 export const skillRoutes = {
   'skill.list_local': defineRoute({
     input: z.strictObject({ workdir: text }),
@@ -50,16 +50,16 @@ export const skillRoutes = {
   }),
   'skill.discover_system': defineRoute({ input: nothing, output: z.custom<SystemSkill[]>() }),
   'skill.import_system': defineRoute({ input: directory, output: skill }),
-  /** Asks all marketplaces at once. */
+  /** Searches all marketplaces at once. */
   'skill.search': defineRoute({
     input: z.strictObject({ query: z.string() }),
     output: z.custom<SkillSearchResult[]>(),
   }),
-  /** The marketplace and what it calls the skill: "clawhub:owner/pdf". */
+  /** `installSource` is the marketplace and its id of the skill: "clawhub:owner/pdf". */
   'skill.install': defineRoute({ input: z.strictObject({ installSource: text }), output: skill }),
   'skill.install_from_zip': defineRoute({ input: z.strictObject({ zipFilePath: text }), output: skill }),
   'skill.install_from_directory': defineRoute({ input: directory, output: skill }),
   'skill.uninstall': defineRoute({ input: z.strictObject({ skillId: text }), output: nothing }),
-  /** Takes up what has changed in the library's folder. */
+  /** Updates the records after changes in the library's folder. */
   'skill.reconcile': defineRoute({ input: nothing, output: nothing }),
 }

@@ -2,7 +2,7 @@ import { z } from 'zod'
 
 import { defineRoute, nothing } from './define'
 
-/** Why a folder can't take the user's data. */
+/** Why a folder can't hold the user data. */
 const relocationReasonSchema = z.enum([
   'source_given',
   'source_missing',
@@ -22,9 +22,12 @@ const relocationReasonSchema = z.enum([
 export type RelocationReason = z.infer<typeof relocationReasonSchema>
 
 export const userDataRoutes = {
-  /** Asks once more and then starts the program anew without its data; answers only when the user declines. */
+  /** Asks for confirmation, then restarts the program without its data. Returns only when the user declines. */
   'app.data_reset.request': defineRoute({ input: nothing, output: nothing }),
-  /** Whether the user's data could live in the folder; `target` is their place in it, empty unless it holds such data. */
+  /**
+   * Checks whether a folder could hold the user data. `target` is their path in it; it is empty unless it holds such
+   * data.
+   */
   'app.user_data_relocation.inspect': defineRoute({
     input: z.object({ path: z.string() }),
     output: z.discriminatedUnion('valid', [
@@ -33,8 +36,8 @@ export const userDataRoutes = {
     ]),
   }),
   /**
-   * Starts the program anew with the data in the folder: copied there, or those that it holds. A folder that
-   * doesn't fit is refused with its `RelocationReason` as the error's code.
+   * Restarts the program with its data in another folder: copied there, or those that it already contains. An
+   * unsuitable folder is refused with its `RelocationReason` as the error's code.
    */
   'app.user_data_relocation.request': defineRoute({
     input: z.object({ path: z.string(), copy: z.boolean() }),
@@ -49,7 +52,7 @@ export const UserDataRelocationIpcChannels = {
   GetProgress: 'relocation:GetProgress',
   /** Message to the window: each new `RelocationProgress`. */
   Progress: 'relocation:Progress',
-  /** Request: starts the program anew. */
+  /** Request: restarts the program. */
   Restart: 'relocation:Restart',
 } as const
 
@@ -58,7 +61,7 @@ export interface RelocationProgress {
   /** The old and the new folder. */
   from: string
   to: string
-  /** Both 0 outside of the copying. */
+  /** Both are 0 except while copying. */
   bytesCopied: number
   bytesTotal: number
   /** Why it failed. */

@@ -5,7 +5,7 @@ import { defineRoute, nothing } from './define'
 
 const providerId = z.enum(WEB_SEARCH_PROVIDER_IDS)
 
-/** For trying a service out: they say whether it answers, not what. */
+/** Test requests to a search service. They only report whether it answers. */
 export const webSearchRoutes = {
   'web_search.search_keywords': defineRoute({
     input: z.object({ providerId, keywords: z.array(z.string()) }),

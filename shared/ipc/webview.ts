@@ -4,11 +4,11 @@ import { defineRoute, nothing } from './define'
 
 const webviewId = z.string()
 
-/** Foreign sites in frames of a window, such as mini apps. `WebviewContainer` shows them. */
+/** External websites in frames of a window, such as mini apps. `WebviewContainer` shows them. */
 export const webviewRoutes = {
   /**
-   * Answers the address that a frame of the calling window loads to show the site. Null: a browser keeps no login of
-   * such a site in a frame, so it needs a window of its own.
+   * Returns the address that a frame of the calling window loads to show the site. Null: browsers keep no login of such
+   * a site in a frame, so it needs a window of its own.
    */
   'webview.open': defineRoute({
     input: z.strictObject({ url: z.url({ protocol: /^https?$/ }) }),
@@ -22,12 +22,12 @@ export const webviewRoutes = {
     input: z.strictObject({ webviewId, to: z.enum(['back', 'forward', 'reload']) }),
     output: nothing,
   }),
-  /** Marks a text and shows the next place of it; an empty text takes the marks away. */
+  /** Highlights a text and scrolls to its next match; an empty text removes the highlights. */
   'webview.find': defineRoute({
     input: z.strictObject({ webviewId, text: z.string(), isBackwards: z.boolean().optional() }),
     output: z.strictObject({ count: z.number(), current: z.number() }),
   }),
-  /** Whether links to new windows go to the system's browser, as they do at first, or open a window here. */
+  /** Whether links that open a new window go to the system's browser (the default) or open a window here. */
   'webview.set_open_link_external': defineRoute({
     input: z.strictObject({ webviewId, isExternal: z.boolean() }),
     output: nothing,
@@ -40,13 +40,13 @@ export interface WebviewState {
   canGoBack: boolean
   canGoForward: boolean
   isLoading: boolean
-  /** Nothing of it came. */
+  /** Whether nothing of the site could be loaded. */
   hasFailed: boolean
 }
 
 interface WebviewKey {
   webviewId: string
-  /** In small letters. */
+  /** In lower case. */
   key: string
   control: boolean
   meta: boolean
@@ -55,9 +55,11 @@ interface WebviewKey {
 }
 
 export interface WebviewEvents {
-  /** The path of a file that a site has saved. */
+  /** Path of a file that was downloaded from a site. */
   'webview.downloaded': string
   'webview.changed': WebviewState & { webviewId: string }
-  /** Pressed in the site, which gets only Escape and Enter as well. */
+  /**
+   * A key pressed in the site, for shortcuts of the application. Of these, the site itself only gets Escape and Enter.
+   */
   'webview.search_hotkey_pressed': WebviewKey
 }

@@ -2,22 +2,22 @@ import { z } from 'zod'
 
 import { defineRoute, nothing } from './define'
 
-/** Each acts on the calling window. */
+/** Operations on the calling window. */
 export const windowRoutes = {
   'window.get_init_data': defineRoute({ input: nothing, output: z.unknown() }),
   'window.minimize': defineRoute({ input: nothing, output: nothing }),
   'window.maximize': defineRoute({ input: nothing, output: nothing }),
   'window.unmaximize': defineRoute({ input: nothing, output: nothing }),
   'window.is_maximized': defineRoute({ input: nothing, output: z.boolean() }),
-  /** As the close button does: the window may hide instead. */
+  /** Like the close button: the window may be hidden instead. */
   'window.close': defineRoute({ input: nothing, output: nothing }),
   'window.set_full_screen': defineRoute({ input: z.boolean(), output: nothing }),
   'window.main.reload': defineRoute({ input: nothing, output: nothing }),
-  /** Answers whether the desktop could do it. */
+  /** Returns whether the desktop supports it. */
   'window.sub.set_always_on_top': defineRoute({ input: z.boolean(), output: z.boolean() }),
 }
 
-/** A tab on its way from one window to another. */
+/** A tab that is being moved from one window to another. */
 const movedTabSchema = z.strictObject({
   id: z.string().min(1),
   type: z.enum(['route', 'webview']),
@@ -33,7 +33,7 @@ const movedTabSchema = z.strictObject({
 export type MovedTab = z.infer<typeof movedTabSchema>
 
 export const tabRoutes = {
-  /** Opens the tab in a window of its own, where it was dropped on the screen. */
+  /** Opens the tab in a window of its own, at the position where it was dropped. */
   'tab.detach': defineRoute({
     input: movedTabSchema.extend({ droppedAt: z.object({ x: z.number(), y: z.number() }).optional() }),
     output: nothing,
@@ -45,11 +45,11 @@ export const tabRoutes = {
 export interface WindowEvents {
   'window.maximized_changed': boolean
   'window.fullscreen_changed': boolean
-  /** The window is off the screen until its owner shows it again. */
+  /** The window was hidden until its owner shows it again. */
   'window.hidden': undefined
-  /** A window that was kept has a new task; the payload is its new init data. */
+  /** A hidden window is reused for a new task; the payload is its new init data. */
   'window.reused': unknown
-  /** A tab comes back from a window of its own. */
+  /** A tab returns from a window of its own. */
   'tab.attach_requested': MovedTab
 }
 
@@ -58,7 +58,7 @@ export interface SubWindowInitData extends Pick<MovedTab, 'url' | 'title' | 'ico
   tabId: string
 }
 
-/** Init data of a main window that was created to take a tab back; acknowledged as a navigation is. */
+/** Init data of a main window that was created to take a tab back; acknowledged with "navigation.ack_open_route". */
 export interface AttachTabInitData {
   kind: 'tab'
   tab: MovedTab
