@@ -1,8 +1,8 @@
 /**
  * The component library: everything a page is built from. Import from here only.
  * Looks come from the tokens of `renderer/styles/tokens.css`; `renderer/windows/gallery` shows every part.
- * Heavy parts (editor, emoji data, date picker) load on first use, never with this file; and since no module
- * here does anything for others by being imported (`package.json` says so), a page holds only the parts that it uses.
+ * Heavy parts (editor, emoji data, date picker) load on first use, never with this file. And since the modules here
+ * have no side effects (see `package.json`), the bundle of a page contains only the parts that it uses.
  */
 
 // Foundations
@@ -199,7 +199,7 @@ export { Slider } from './toggle/Slider'
 export { DescriptionSwitch, Switch } from './toggle/Switch'
 export { TogglePill } from './toggle/TogglePill'
 
-// Lists that are put in order
+// Sortable lists
 export { PortalSafePointerSensor } from './sortable/PortalSafePointerSensor'
 export { ReorderableList, type ReorderableListProps } from './sortable/ReorderableList'
 export { reorderVisibleSubset } from './sortable/reorderVisibleSubset'
@@ -212,7 +212,7 @@ export {
   type SortableProps,
 } from './sortable/Sortable'
 
-// Places, lists and tables
+// Layout, lists and tables
 export { Box, Center, Divider, Flex, Separator } from './layout/Box'
 export { NarrowLayout } from './layout/NarrowLayout'
 export {
@@ -252,7 +252,7 @@ export { Table, TableBody, TableCell, TableHead, TableHeader, TableRow } from '.
 export { Accordion, AccordionContent, AccordionItem, AccordionTrigger } from './tabs/Accordion'
 export { Tabs, TabsContent, TabsList, TabsTrigger } from './tabs/Tabs'
 
-// What things are and how they are doing
+// Status, avatars and images
 export { Alert } from './status/Alert'
 export { Avatar, AvatarFallback, AvatarImage } from './status/Avatar'
 export { Badge } from './status/Badge'
@@ -299,7 +299,7 @@ export {
   loadLinterExtension,
 } from './editor/languages'
 
-// Glyphs
+// Icons
 export { DynamicIcon, DynamicIcon as DynamicSelectionActionIcon } from './icons/DynamicIcon'
 export { EmojiIcon } from './icons/EmojiIcon'
 export {

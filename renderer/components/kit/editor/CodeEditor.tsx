@@ -9,11 +9,11 @@ let program: Program | undefined
 const load = async (): Promise<Program> => (program = await import('./Editor'))
 const LazyEditor = lazy(load)
 
-/** Where somebody is in a text. */
+/** Position of a reader in a text, which `goTo` restores. */
 export interface TextPlace {
-  /** The line with the cursor, or the first in sight; counted from 1. */
+  /** The line of the cursor, or the first visible one if that is out of view; counted from 1. */
   line: number
-  /** How far below the upper edge it stands, in pixels. */
+  /** Distance of the line from the top of the visible area, in pixels. */
   top: number
 }
 
@@ -23,21 +23,24 @@ export interface CodeEditorHandle {
   /** Puts the cursor at the end of the line. */
   goTo: (place: TextPlace) => void
   focus: () => void
-  /** With the keyboard in its field. */
+  /** Opens the search panel and focuses its field. */
   openSearch: () => void
 }
 
 export interface CodeEditorProps {
   value: string
-  /** For a `value` that doesn't follow `onChange`: another number says that it is new, also where it reads as it did before. */
+  /**
+   * For callers whose `value` doesn't follow `onChange`: a changed number means that `value` was loaded anew, even if
+   * the text is the same as before.
+   */
   loads?: number
-  /** A language's name, or a file ending. */
+  /** Name or file extension of a language. */
   language: string
-  /** Follows the page when absent; an extension of the editor framework brings colours of its own. */
+  /** Default: the theme of the page. A CodeMirror extension brings its own colours. */
   theme?: 'light' | 'dark' | Extension
   fontSize?: number
   editable?: boolean
-  /** Takes the keys as soon as it is there. */
+  /** Focuses the editor when it mounts. */
   autoFocus?: boolean
   readOnly?: boolean
   onChange?: (text: string) => void
@@ -47,13 +50,13 @@ export interface CodeEditorProps {
   height?: string
   minHeight?: string
   maxHeight?: string
-  /** As high as its text; otherwise a long text scrolls inside. */
+  /** Makes the editor as high as its text; otherwise a long text scrolls inside. */
   expanded?: boolean
-  /** Long lines break. */
+  /** Wraps long lines. */
   wrapped?: boolean
   options?: {
     lineNumbers?: boolean
-    /** The keys of a code editor: search, indenting, folding, moving lines. */
+    /** Keyboard shortcuts of a code editor: search, indenting, folding, moving lines. */
     keymap?: boolean
     /** The text is still being written by a model. */
     stream?: boolean
@@ -70,7 +73,7 @@ export interface CodeEditorProps {
 export const DEFAULT_FONT_SIZE = 13
 const LINES_BEFORE_LOADED = 200
 
-/** Edits and shows source text. */
+/** A source code editor (CodeMirror). It is loaded on first use; until then the text is shown without highlighting. */
 export const CodeEditor = memo(function CodeEditor(props: CodeEditorProps) {
   const { value, className, style, fontSize = DEFAULT_FONT_SIZE, height, minHeight, maxHeight } = props
   const [Editor] = useState(() => program?.default ?? LazyEditor)

@@ -46,10 +46,10 @@ import {
 import { lineEnds, readLineEnds, readText, setLineEnds } from './lineEnds'
 import { phrases, searchPanelLook } from './searchPanel'
 
-// So that the hooks have it at once when an editor is drawn.
+// Gives CodeMirror to the hooks, so that they needn't load it after the first render.
 provideFramework(framework)
 
-/** A text that doesn't fill the page scrolls inside the editor from here on. */
+/** Maximum height of an editor that isn't `expanded`; longer texts scroll inside. */
 const FOLDED_HEIGHT = '350px'
 
 const ink = (name: string) => `var(--code-${name})`
@@ -109,7 +109,7 @@ const always: Extension = [
   highlightSpecialChars(),
   drawSelection(),
   bracketMatching(),
-  // A page may fade out at its end, and nobody can see what is typed there.
+  // Keeps the cursor above the lower edge, where some pages fade out and hide what is typed.
   EditorView.scrollMargins.of(() => ({ bottom: 24 })),
 ]
 const editing: Extension = [
@@ -129,7 +129,10 @@ const editorKeys: Extension = [
 ]
 const numbers: Extension = [lineNumbers(), foldGutter()]
 
-/** Marks edits that follow a new `value`; undoing them would empty a file that was just loaded. */
+/**
+ * Marks edits that come from a new `value` instead of typing. They aren't reported by `onChange`, and undo skips them,
+ * since it would empty a file that was just loaded.
+ */
 const byCaller = Annotation.define<true>()
 
 function readPlace(view: EditorView): TextPlace {
@@ -141,7 +144,7 @@ function readPlace(view: EditorView): TextPlace {
   return { line: state.doc.lineAt(block.from).number, top: documentTop + block.top - top }
 }
 
-/** The editor itself; see `CodeEditor`. */
+/** The CodeMirror editor behind `CodeEditor`, which loads this module on first use. */
 export default function Editor({
   value,
   loads,
@@ -172,7 +175,7 @@ export default function Editor({
   const host = useRef<HTMLDivElement>(null)
   const view = useRef<EditorView | null>(null)
   const latest = useLatest({ onChange })
-  /** The text that the caller knows of, so that its echo changes nothing. */
+  /** The text that the caller last passed in or was told of. When the same `value` comes back, nothing changes. */
   const known = useRef(value)
   const canEdit = editable && !readOnly
 
@@ -186,12 +189,12 @@ export default function Editor({
     return EditorView.theme({
       '&': { fontSize: `${fontSize}px`, height: height ?? 'auto', maxHeight: limit ?? 'none' },
       '.cm-scroller': { overflow: 'auto' },
-      // Who clicks below the last line writes there.
+      // Fills the height of the editor, so that a click below the last line places the cursor.
       '.cm-content, .cm-gutter': { minHeight: minHeight ?? (height ? '100%' : 'auto') },
     })
   }, [expanded, fontSize, height, maxHeight, minHeight])
 
-  // Other ones, even with the same words, have the framework begin anew, at the top of the text.
+  // Memoized, because CodeMirror resets the editor and scrolls to the top when it gets new phrases, even equal ones.
   const texts = useMemo(() => phrases(t), [t])
   const extensions = useMemo(
     (): Extension => [
@@ -209,7 +212,7 @@ export default function Editor({
       EditorView.editable.of(editable),
       EditorView.contentAttributes.of({
         'aria-label': label ?? language,
-        // A text that can only be read is scrolled and copied by keyboard all the same.
+        // Read-only text can be focused too, to be scrolled and copied by keyboard.
         tabindex: '0',
       }),
       sizing,
@@ -238,7 +241,7 @@ export default function Editor({
     ],
   )
 
-  /** What a hidden editor leaves behind: text, history, selection and place. */
+  /** State of the editor while it is hidden: text, undo history, selection and scroll position. */
   const kept = useRef<{ state: EditorState; place: StateEffect<unknown> } | null>(null)
   const first = useRef({ value, extensions, autoFocus })
   useLayoutEffect(() => {
@@ -273,7 +276,10 @@ export default function Editor({
     view.current?.dispatch({ effects: StateEffect.reconfigure.of(extensions) })
   }, [extensions])
 
-  /** An editor that is shown again hears of the same one once more, and keeps what was typed since. */
+  /**
+   * The `value` last applied. The effect runs again when a hidden editor is shown, and must not overwrite what was
+   * typed.
+   */
   const followed = useRef({ value, loads })
   useEffect(() => {
     const { current: last } = followed

@@ -5,7 +5,10 @@ import { ReplaceStep } from '@tiptap/pm/transform'
 
 const SENTENCE_END = /[.!?…]["'”“’»«)\]]*\s$|[。！？]$/
 
-/** Undo takes back a sentence or a line. The framework would join all that is written without a pause, be it a whole letter. */
+/**
+ * Makes undo work by sentences and lines. Tiptap alone would undo everything typed without a pause, even a whole
+ * letter.
+ */
 export const UndoSteps = Extension.create({
   name: 'undoSteps',
   dispatchTransaction: ({ transaction, next }) =>

@@ -34,8 +34,8 @@ export function prepareCodeChanges(oldText: string, newText: string): CodeChange
 }
 
 /**
- * Finds the shortest way from one text to the other, where a step removes or inserts a character. `reach[k]`
- * is how far into the old text one gets on the diagonal k (old position minus new position).
+ * Finds the shortest edit script between two texts (Myers' diff algorithm), where a step removes or inserts a
+ * character. `reach[k]` is the furthest position in the old text on diagonal k (old position minus new position).
  */
 function compare(a: string, b: string): CodeChange[] | null {
   const reach = new Int32Array(2 * MAX_DIFFERENCES + 3)
@@ -55,7 +55,7 @@ function compare(a: string, b: string): CodeChange[] | null {
   return null
 }
 
-/** Walks the found way back and joins neighbouring steps. */
+/** Follows the edit script back from its end and joins adjacent steps. */
 function trace(a: string, b: string, history: readonly Int32Array[]): CodeChange[] {
   const changes: CodeChange[] = []
   let x = a.length

@@ -1,3 +1,3 @@
-/** The editor framework as the hooks need it; a module of its own, because it is loaded on first use. */
+/** The parts of CodeMirror that the hooks need, in a module of their own because it is loaded on first use. */
 export { EditorView, keymap } from '@codemirror/view'
 export { readText } from './lineEnds'

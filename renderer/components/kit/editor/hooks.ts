@@ -15,7 +15,7 @@ export function provideFramework(loaded: Framework): void {
   framework = loaded
 }
 
-/** null until the framework has arrived, which in an open editor it has. */
+/** Returns CodeMirror, or null until it has loaded. In an open editor it is there at once. */
 function useFramework(isNeeded: boolean): Framework | null {
   const [loaded, setLoaded] = useState(framework)
   useEffect(() => {
@@ -27,7 +27,10 @@ function useFramework(isNeeded: boolean): Framework | null {
 
 const none: Extension[] = []
 
-/** Highlighting and, if asked for, the marking of mistakes; what was there stays until the new one is loaded. */
+/**
+ * Syntax highlighting for a language and, with `lint`, its linter. The previous extensions stay until the new ones have
+ * loaded.
+ */
 export function useLanguageExtensions(language: string, lint = false, config?: unknown): Extension[] {
   const [extensions, setExtensions] = useState(none)
   useEffect(() => {
@@ -38,7 +41,7 @@ export function useLanguageExtensions(language: string, lint = false, config?: u
     ]
     void Promise.all(loads).then((loaded) => {
       const known = loaded.filter((extension) => extension !== undefined)
-      // The same empty list again, since a new one would set the editor up anew.
+      // Reuses one empty array, since a new one would reconfigure the editor.
       if (isWanted) setExtensions(known.length > 0 ? known : none)
     })
     return () => {
@@ -48,7 +51,7 @@ export function useLanguageExtensions(language: string, lint = false, config?: u
   return extensions
 }
 
-/** Ctrl+S, on a Mac Cmd+S. */
+/** Keyboard shortcut for saving: Ctrl+S, on a Mac Cmd+S. */
 export function useSaveKeymap(onSave: ((text: string) => void) | undefined, enabled = true): Extension[] {
   const loaded = useFramework(Boolean(onSave) && enabled)
   return useMemo(() => {
@@ -83,9 +86,9 @@ export function useHeightListener(onHeightChange: ((height: number) => void) | u
 export type ScrollToLine = (line: number, options?: { highlight?: boolean }) => void
 
 const FLASH = 'animation-locate-highlight'
-/** Time for the editor to draw a line that was out of sight … */
+/** Time for the editor to render a line that was out of view. */
 const DRAW_MS = 200
-/** … and how many frames more it gets on a busy machine. */
+/** Number of frames to wait after `DRAW_MS` if the line still isn't rendered, as on a busy machine. */
 const MORE_FRAMES = 60
 
 function findLineElement(view: EditorView, position: number): HTMLElement | null {
@@ -107,7 +110,7 @@ function flash(view: EditorView, line: HTMLElement): void {
   line.addEventListener('animationend', () => line.classList.remove(FLASH), { once: true })
 }
 
-/** Brings a line into view, counted from 1; with `highlight` it flashes. */
+/** Returns a function that scrolls to a line, counted from 1; with `highlight` the line flashes. */
 export function useScrollToLine(ref: RefObject<EditorView | null>): ScrollToLine {
   return useCallback(
     (lineNumber, { highlight = false } = {}) => {
@@ -115,7 +118,7 @@ export function useScrollToLine(ref: RefObject<EditorView | null>): ScrollToLine
       if (!view) return
       const { doc } = view.state
       const { from } = doc.line(Math.max(1, Math.min(lineNumber, doc.lines)))
-      // The line of the cursor is drawn wherever it is.
+      // `isNear` is needed, since CodeMirror renders the line of the cursor even when it is far out of view.
       const isNear = from >= view.viewport.from && from <= view.viewport.to
       const element = isNear && findLineElement(view, from)
       if (element) {
@@ -123,7 +126,7 @@ export function useScrollToLine(ref: RefObject<EditorView | null>): ScrollToLine
         if (highlight) requestAnimationFrame(() => flash(view, element))
         return
       }
-      // Whoever has a view has its class, without loading the framework for it.
+      // Takes the class from the view, which saves loading CodeMirror here.
       const { scrollIntoView } = view.constructor as typeof EditorView
       view.dispatch({ effects: scrollIntoView(from, { y: 'start' }) })
       if (highlight) setTimeout(flashWhenDrawn, DRAW_MS, view, from)

@@ -1,21 +1,21 @@
 import { indentUnit } from '@codemirror/language'
 import type { Extension, Text } from '@codemirror/state'
 
-/** As their own tools write them. Two blanks elsewhere. */
+/** Usual indentation by language, as its formatters write it. All others have two spaces. */
 const USUAL: [languages: RegExp, unit: string][] = [
   [/^(?:python|py|java|c|cpp|c\+\+|c#|cs|csharp|rust|rs|php|kotlin|swift|perl|powershell)$/i, '    '],
   [/^(?:go|golang|makefile)$/i, '\t'],
 ]
-/** Enough to tell. */
+/** Number of lines from which the indentation is detected. */
 const LINES_READ = 200
 
-/** What Enter and Tab move a line by: as much as the lines that are there already. */
+/** Indentation that Enter and Tab use: that of the existing lines, else the usual one of the language. */
 export function followIndentation(language = ''): Extension {
   const usual = USUAL.find(([languages]) => languages.test(language))?.[1] ?? '  '
   return indentUnit.compute(['doc'], ({ doc }) => findIndentation(doc) ?? usual)
 }
 
-/** The smallest step by which a line begins further in than the one before it. */
+/** Detects the indentation of a text: a tab, or the smallest step by which a line is indented more than the last. */
 function findIndentation(doc: Text): string | undefined {
   let before = 0
   let step = Infinity

@@ -1,4 +1,4 @@
 const PROSE = new Set(['markdown', 'md', 'text', 'txt', 'plaintext', 'plain'])
 
-/** Each line of a text goes the way of its first letter. Code runs from the left, whatever its words say. */
+/** Whether a language is prose. Its lines take their direction from their first letter; code runs left to right. */
 export const isProse = (language: string): boolean => PROSE.has(language.toLowerCase())

@@ -9,7 +9,7 @@ const logger = loggerService.withContext('CodeEditor')
 
 const withoutDot = (extension: string) => extension.replace(/^\./, '')
 
-/** Extensions that several languages claim, and who has them. */
+/** File extensions that several languages claim, with the language that gets them. */
 const ownersOfExtensions: Readonly<Record<string, string>> = {
   md: 'Markdown',
   yml: 'YAML',
@@ -33,7 +33,7 @@ function buildExtensionTable(): Map<string, string> {
   return table
 }
 
-/** The language of a file by its ending; "text" without one, the ending itself when nothing else fits. */
+/** The language of a file by its extension: "text" without one, the extension itself when no language has it. */
 export function getLanguageByFilePath(path: string | undefined): string {
   const extension = withoutDot(path?.split('.').at(-1) ?? '').toLowerCase()
   if (!extension) return 'text'
@@ -41,7 +41,7 @@ export function getLanguageByFilePath(path: string | undefined): string {
   return ownersOfExtensions[extension] ?? languageByExtension.get(extension) ?? extension
 }
 
-/** The main file ending of a language, with its dot. */
+/** The main file extension of a language, with its dot. */
 export function getExtensionByLanguage(language: string): string {
   const name = language.toLowerCase()
   const entries = Object.entries(codeLanguages)
@@ -52,10 +52,10 @@ export function getExtensionByLanguage(language: string): string {
   return entry?.extensions[0] ?? `.${language}`
 }
 
-/** Names that models and users give to languages which the editor knows by another one. */
+/** Aliases that models and users write for languages, with the name by which the editor knows them. */
 const customExtensions: Readonly<Record<string, string>> = { svg: 'xml', vab: 'vb', graphviz: 'dot' }
 
-/** What the editor knows a language by: a file ending without its dot. */
+/** The file extension, without its dot, by which the editor finds a language. */
 export async function getNormalizedExtension(language: string, _config?: unknown): Promise<string> {
   const name = language.length > 1 ? withoutDot(language) : language
   return customExtensions[name.toLowerCase()] ?? withoutDot(getExtensionByLanguage(name))
@@ -74,7 +74,7 @@ async function loadFromPack(extension: string): Promise<Extension | undefined> {
   return description?.load()
 }
 
-/** The highlighting of a language; nothing when the editor doesn't know it. Never fails. */
+/** Loads the syntax highlighting of a language; undefined if there is none. Never rejects. */
 export async function loadLanguageExtension(
   language: string,
   config?: unknown,
@@ -98,7 +98,7 @@ const linters: Readonly<Record<string, () => Promise<Extension>>> = {
   },
 }
 
-/** Marks mistakes while one types; only JSON has it. Never fails. */
+/** Loads the linter of a language; only JSON has one. Never rejects. */
 export async function loadLinterExtension(
   language: string,
   config?: unknown,

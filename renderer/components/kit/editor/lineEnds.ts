@@ -8,7 +8,7 @@ import {
   StateField,
 } from '@codemirror/state'
 
-/** A line end that differs from the text's usual one; it moves with its place and goes with it. */
+/** A line ending that differs from the usual one of the text. It moves and is deleted with the text around it. */
 class OddLineEnd extends RangeValue {
   constructor(readonly text: string) {
     super()
@@ -44,7 +44,7 @@ export function readLineEnds(text: string): LineEnds {
 
 export const setLineEnds = StateEffect.define<LineEnds>()
 
-/** The editor itself keeps plain line feeds; this remembers what the file had. */
+/** The line endings of the loaded text, because CodeMirror itself keeps only line feeds. */
 export const lineEnds = StateField.define<LineEnds>({
   create: () => ({ usual: '\n', odd: RangeSet.empty }),
   update(ends, transaction) {
@@ -54,7 +54,7 @@ export const lineEnds = StateField.define<LineEnds>({
   },
 })
 
-/** The whole text, with the line ends that it came with. */
+/** The text of the editor with its original line endings. */
 export function readText(state: EditorState): string {
   const text = state.doc.toString()
   const ends = state.field(lineEnds, false)

@@ -6,8 +6,8 @@ interface OpenEditor {
 const open = new Set<OpenEditor>()
 
 /**
- * For an editor that lives outside of the component that shows it. A page that is closed while it is hidden says nothing
- * any more, so the next editor clears up behind it. Answers the function that shows the editor in its place.
+ * Registers an editor that outlives the component showing it, and returns the function that mounts it. A page that is
+ * closed while hidden runs no cleanup, so each call destroys the editors that are no longer in the document.
  */
 export function openEditor(element: HTMLElement, destroy: () => void): (host: HTMLElement) => void {
   for (const other of open) {
@@ -17,7 +17,7 @@ export function openEditor(element: HTMLElement, destroy: () => void): (host: HT
   }
   const editor = { element, destroy }
   return (host) => {
-    open.add(editor) // One that was closed may be shown again.
+    open.add(editor) // Each time, since the loop above may have removed it.
     host.append(element)
   }
 }

@@ -2,7 +2,7 @@ import { EditorState, type Extension } from '@codemirror/state'
 import { EditorView } from '@codemirror/view'
 import type { TFunction } from 'i18next'
 
-/** The words that the framework writes and reads out, in the language of the program. */
+/** Translations of CodeMirror's own texts, also of those for screen readers. */
 export const phrases = (t: TFunction): Extension =>
   EditorState.phrases.of({
     Find: t('common.search'),
@@ -24,7 +24,7 @@ export const phrases = (t: TFunction): Extension =>
 
 const control = { height: '28px', margin: '3px 6px 3px 0', borderRadius: '6px', fontSize: 'var(--text-xs)' }
 
-/** The framework's own panel, with the fields and buttons of the program. */
+/** Styles that make CodeMirror's search panel look like the kit's fields and buttons. */
 export const searchPanelLook = EditorView.theme({
   '.cm-panels': { fontFamily: 'var(--font-family)' },
   '.cm-panels-top': { borderBottom: '1px solid var(--border)' },

@@ -7,11 +7,11 @@ export interface EmojiPickerProps {
 
 const Content = lazy(() => import('./EmojiPickerContent'))
 
-/** The picker and what stands in for it are equally large, so that the popover around them doesn't jump. */
+/** Classes of the picker and its loading placeholder: of equal size, so that the popover around them doesn't jump. */
 export const pickerFrame =
   'flex h-[min(22rem,calc(100dvh-6rem))] w-[min(20rem,calc(100vw-2rem))] flex-col overflow-hidden rounded-xl bg-popover text-popover-foreground'
 
-/** A choice among all emojis, to be put into a popover. */
+/** An emoji picker, to be put into a popover. */
 export function EmojiPicker(props: EmojiPickerProps) {
   const { t } = useTranslation()
   return (

@@ -51,7 +51,7 @@ interface Section {
   emojis: Emoji[]
 }
 
-/** Titles and lines of emojis; `first` is the place of a line's first emoji among all that are shown. */
+/** Arranges emojis in lines below titles; `first` is the index of a line's first emoji among all that are shown. */
 function layOut(sections: readonly Section[]): Row[] {
   const rows: Row[] = []
   let first = 0
@@ -68,8 +68,8 @@ function layOut(sections: readonly Section[]): Row[] {
 }
 
 /**
- * "heart" finds the heart before everything that has one, and whole words before those in which it hides. Who types accents means
- * them: "thuốc" is a pill, and "thước" a ruler.
+ * Rank of an emoji in the search results, lowest first: by its name, by a whole word, by the beginning of a word, by
+ * any part. A match with the accents as typed comes first of all: "thuốc" is a pill, and "thước" a ruler.
  */
 function rankOf({ name, words }: Emoji, typed: string): number {
   const search = foldText(typed)
@@ -154,7 +154,8 @@ export default function EmojiPickerContent({ onEmojiClick }: EmojiPickerProps) {
   const handleKey = (event: KeyboardEvent<HTMLInputElement>) => {
     const { selectionStart, selectionEnd, value } = event.currentTarget
     const isAtEnd = selectionStart === value.length && selectionEnd === value.length
-    // Both keys belong to the text as well: they leave it at its end, and come back from the first emoji.
+    // Left and right also move the cursor in the search field: right goes on to the emojis only from the end of the
+    // text, and left returns to it from the first emoji.
     const isInText =
       (event.key === 'ArrowRight' && !isAtEnd) || (event.key === 'ArrowLeft' && (!isAtEnd || active === 0))
     const isSelecting = event.shiftKey || event.ctrlKey || event.altKey || event.metaKey

@@ -19,13 +19,13 @@ export type EmojiCategory = (typeof emojiCategories)[number]
 export interface Emoji {
   text: string
   name: string
-  /** Everything that finds it, in lower case. */
+  /** Name and keywords for the search, as `foldText` returns them. */
   words: string
   version: number
   category: EmojiCategory
 }
 
-/** One file a language; a further one is found here by itself. */
+/** URLs of the files with emoji names, one per language. A new file is found without further changes. */
 const files = import.meta.glob<string>('./data/*.txt', { query: '?url', import: 'default', eager: true })
 
 function urlFor(language: string): string {
@@ -57,7 +57,10 @@ async function fetchEmojis(url: string): Promise<Emoji[]> {
   return parseEmojis(await response.text())
 }
 
-/** All emojis with their names in a language, or in English; a failure is forgotten, so the next call tries again. */
+/**
+ * Loads all emojis with their names in a language, else in English. A failure isn't cached, so the next call tries
+ * again.
+ */
 export function loadEmojis(language: string): Promise<Emoji[]> {
   const url = urlFor(language)
   let load = loads.get(url)
@@ -74,10 +77,10 @@ export function loadEmojis(language: string): Promise<Emoji[]> {
 
 const FONTS = 'var(--emoji-fonts)'
 const BASELINE = '😀'
-/** A sequence that the font doesn't know is drawn part by part, and so much wider than one emoji. */
+/** An emoji sequence that the font lacks is drawn as several emojis, and so at least this much wider than one. */
 const SPLIT_WIDTH_RATIO = 1.5
 
-/** The colour in which a text is drawn at its middle, when it is asked to be drawn in `fill`. */
+/** The colour of the pixel into which a text is drawn with the fill colour `fill`. */
 function drawnColor(canvas: OffscreenCanvasRenderingContext2D, text: string, fill: string): string {
   canvas.clearRect(0, 0, 1, 1)
   canvas.fillStyle = fill
@@ -95,7 +98,10 @@ const samples: [version: number, emoji: string][] = [
   [5, '🤩'],
 ]
 
-/** The newest emoji version that the system's font draws: an emoji keeps its colours, a missing glyph takes the ink's. */
+/**
+ * Detects the newest emoji version that the system's font supports: an emoji keeps its colours, a missing glyph is
+ * drawn in the fill colour.
+ */
 function detectSupportedVersion(): number {
   const canvas = new OffscreenCanvas(1, 1).getContext('2d', { willReadFrequently: true })
   if (!canvas) return Infinity
@@ -106,7 +112,7 @@ function detectSupportedVersion(): number {
     const black = drawnColor(canvas, emoji, '#000')
     return black === drawnColor(canvas, emoji, '#fff') && !black.startsWith('0,0,0,')
   }
-  // A system without any colour font shows them all alike.
+  // Without a colour font supported emojis can't be told from missing ones, so none is left out.
   if (!isDrawn(BASELINE)) return Infinity
   const newest = samples.findIndex(([, emoji]) => isDrawn(emoji))
   return newest <= 0 ? Infinity : samples[newest]![0] + 0.99
@@ -122,7 +128,7 @@ async function findSplitSequences(emojis: readonly Emoji[]): Promise<Set<string>
     return span
   })
   document.body.append(ruler)
-  // The system may have no emojis, and ours are only loaded when something shows them.
+  // Without a system font for emojis ours is used, which the browser loads only now that an emoji is rendered.
   while (ruler.getBoundingClientRect() && document.fonts.status === 'loading') await document.fonts.ready
   const [baseline = 0, ...widths] = spans.map((span) => span.getBoundingClientRect().width)
   ruler.remove()
@@ -134,7 +140,7 @@ async function findSplitSequences(emojis: readonly Emoji[]): Promise<Set<string>
 
 let undrawable: Promise<(emoji: Emoji) => boolean> | null = null
 
-/** Tells which emojis this system can't draw; measured once, when the window has nothing else to do. */
+/** Resolves to a function that tells which emojis this system can't draw. Measured once, when the window is idle. */
 export function findUndrawable(emojis: readonly Emoji[]): Promise<(emoji: Emoji) => boolean> {
   undrawable ??= new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 })).then(async () => {
     const version = detectSupportedVersion()

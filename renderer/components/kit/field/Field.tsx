@@ -10,7 +10,7 @@ interface FieldProps extends ComponentProps<'div'> {
   'data-disabled'?: boolean | 'true'
 }
 
-/** A labelled control where there is no form around it. */
+/** A control with its label and texts, for use outside of a `Form`. */
 export function Field({ orientation = 'vertical', className, ...rest }: FieldProps) {
   return (
     <div
@@ -68,7 +68,7 @@ export function FieldDescription({ className, ...rest }: ComponentProps<'p'>) {
   )
 }
 
-/** Nothing while there is no error. */
+/** The error message of a field; renders nothing without children. */
 export function FieldError({ className, children, ...rest }: ComponentProps<'div'>) {
   const id = useId()
   if (!children) return null
@@ -86,7 +86,7 @@ export function FieldError({ className, children, ...rest }: ComponentProps<'div
   )
 }
 
-/** Who comes back to the control hears again what is wrong with it. */
+/** Links an error to its control (`aria-describedby`): screen readers then read it with each focus. */
 function describeControl(error: HTMLElement | null) {
   const field = error?.closest('[data-slot=field]')
   const control = field?.querySelector('[aria-invalid=true]:not([aria-describedby])')

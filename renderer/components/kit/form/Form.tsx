@@ -14,7 +14,7 @@ import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
 import { Label, type LabelProps } from './Label'
 
-/** Pages take everything about forms from here. */
+/** Re-exported, so that pages import everything about forms from here. */
 export { useForm, useFormContext, useFormState, useWatch } from 'react-hook-form'
 
 export const Form = FormProvider

@@ -1,6 +1,6 @@
 import { type RefObject, useLayoutEffect } from 'react'
 
-/** Who comes back to a text that was begun goes on at its end; the browser would write in front of it. */
+/** Puts the cursor at the end of the text when a text area mounts; the browser would put it at the start. */
 export function useCaretAtEnd(field: RefObject<HTMLTextAreaElement | null>): void {
   useLayoutEffect(() => {
     const { selectionEnd, value } = field.current!

@@ -1,8 +1,8 @@
 import { useCallback } from 'react'
 
 /**
- * Closes a menu or dialog before the action that was chosen in it: the overlay has begun to leave when the
- * action opens the next one or moves the focus.
+ * Closes a menu or dialog before running the action selected in it, because the action may open another one or move the
+ * focus.
  */
 export function useCloseBeforeAction(onOpenChange: (open: boolean) => void): (action: () => void) => void {
   return useCallback(

@@ -5,7 +5,7 @@ function take(event: DragEvent): void {
   event.stopPropagation()
 }
 
-/** The handlers of an element that accepts dropped files or text. */
+/** Drag and drop handlers for an element that accepts files or text. */
 export function useDrag<E extends HTMLElement = HTMLElement>(
   onDrop?: (event: DragEvent<E>) => void | Promise<void>,
 ) {
@@ -18,7 +18,7 @@ export function useDrag<E extends HTMLElement = HTMLElement>(
 
   const handleDragLeave = useCallback((event: DragEvent<E>) => {
     take(event)
-    // Moving onto a child leaves the element, too.
+    // `dragleave` also fires when the pointer moves onto a child.
     if (!event.currentTarget.contains(event.relatedTarget as Node | null)) setIsDragging(false)
   }, [])
 

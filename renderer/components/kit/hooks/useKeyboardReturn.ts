@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 
 import { keepKeyboardPlace } from '../keyboardPlace'
 
-/** For what covers a part of the page: once it is closed, the keyboard is where it was before. */
+/** For overlays over a part of the page: returns the focus to where it was before, once the component unmounts. */
 export function useKeyboardReturn(): void {
   const [goBack] = useState(keepKeyboardPlace)
   useEffect(() => goBack, [goBack])

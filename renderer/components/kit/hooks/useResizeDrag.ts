@@ -9,7 +9,7 @@ interface ResizeDragOptions {
   cursor?: string
 }
 
-/** Lets a grip resize something; `startResizing` takes the press, be it a pointer or a mouse event. */
+/** Resizing by dragging a handle. `startResizing` is the handler of its `pointerdown` or `mousedown` event. */
 export function useResizeDrag({ onMove, onEnd, cursor = 'col-resize' }: ResizeDragOptions) {
   const [isResizing, setIsResizing] = useState(false)
   const callbacks = useLatest({ onMove, onEnd })
@@ -24,7 +24,7 @@ export function useResizeDrag({ onMove, onEnd, cursor = 'col-resize' }: ResizeDr
       const { cursor: oldCursor, userSelect: oldUserSelect } = style
       style.cursor = cursor
       style.userSelect = 'none'
-      // Pages in frames would keep the moves above them, and the release.
+      // Disables pointer events in iframes, which would otherwise swallow the moves above them and the release.
       dataset['framesRest'] = ''
       setIsResizing(true)
 
@@ -42,7 +42,7 @@ export function useResizeDrag({ onMove, onEnd, cursor = 'col-resize' }: ResizeDr
       }
       endDrag.current = end
 
-      // Pointer events, because a pointer-down whose default was stopped sends no mouse events.
+      // Not mouse events, because none follow a `pointerdown` whose default was prevented.
       document.addEventListener('pointermove', (move) => callbacks.current.onMove(move, end), { signal })
       document.addEventListener('pointerup', end, { signal })
       document.addEventListener('pointercancel', end, { signal })

@@ -5,7 +5,7 @@ export function useTemporaryValue<T>(
   defaultValue: T,
   duration = 2000,
 ): [value: T, setTemporaryValue: (value: T) => void] {
-  // A new record at every call, so that setting the same value again starts its time anew.
+  // A new object at each call, so that setting the same value again restarts the timer.
   const [temporary, setTemporary] = useState<{ value: T } | null>(null)
 
   useEffect(() => {

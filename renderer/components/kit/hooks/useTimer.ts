@@ -11,7 +11,7 @@ class Timers {
   private timeouts = new Map<string, Timer>()
   private intervals = new Map<string, Timer>()
 
-  /** Replaces the timeout held under the key; the result clears whatever is held there then. */
+  /** Starts a timeout, replacing one with the same key. The returned function clears whichever has the key by then. */
   setTimeoutTimer = <Args extends unknown[]>(
     key: string,
     callback: Callback<Args>,
@@ -45,7 +45,7 @@ class Timers {
     this.clearAllIntervalTimers()
   }
 
-  /** Lets all of them begin anew; the result stops them. */
+  /** Restarts all timers with their full time; the returned function stops them. */
   run = (): (() => void) => {
     const timers = () => [...this.timeouts.values(), ...this.intervals.values()]
     for (const timer of timers()) restart(timer)
@@ -60,7 +60,7 @@ function hold(timers: Map<string, Timer>, key: string, start: () => number): () 
 }
 
 function drop(timers: Map<string, Timer>, key: string): void {
-  // Ends an interval as well: the browser counts both in one list.
+  // Also clears intervals, since browsers give both kinds ids from the same list.
   window.clearTimeout(timers.get(key)?.id)
   timers.delete(key)
 }
@@ -70,7 +70,7 @@ function restart(timer: Timer): void {
   timer.id = timer.start()
 }
 
-/** Timers by name that end with the component, and rest while its tab is hidden. */
+/** Timeouts and intervals by key. They end with the component, and stop while its tab is hidden. */
 export function useTimer(): Timers {
   const [timers] = useState(() => new Timers())
   useEffect(() => timers.run(), [timers])

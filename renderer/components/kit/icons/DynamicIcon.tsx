@@ -13,7 +13,7 @@ interface DynamicIconProps extends LucideProps {
   fallback?: ReactElement
 }
 
-/** A glyph of the icon set by its name, as users and settings give it. */
+/** An icon of the icon set by its name, as users and settings give it. */
 export function DynamicIcon({ name, fallback, ...rest }: DynamicIconProps) {
   const [set, setSet] = useState(getLoadedIconSet)
   useEffect(() => {

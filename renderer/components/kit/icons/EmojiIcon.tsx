@@ -9,7 +9,7 @@ interface EmojiIconProps {
   className?: string
 }
 
-/** An emoji on a soft ground of its own colours. */
+/** An emoji on a blurred background in its own colours. */
 export function EmojiIcon({ emoji, size = 26, fontSize = 15, fluid = false, className }: EmojiIconProps) {
   return (
     <div
@@ -24,7 +24,7 @@ export function EmojiIcon({ emoji, size = 26, fontSize = 15, fluid = false, clas
       style={{ fontSize, ...(!fluid && { width: size, height: size }) }}
     >
       <span
-        // Drawn by the style, so that the emoji is found, read and copied once.
+        // Rendered by CSS, so that page search, screen readers and copied text contain the emoji only once.
         data-emoji={emoji || '⭐️'}
         className="absolute inset-0 flex scale-150 items-center justify-center text-[200%] opacity-40 blur-[5px] before:content-[attr(data-emoji)]"
       />

@@ -3,7 +3,7 @@ import type { ComponentProps } from 'react'
 import { mergeUiProps } from '../uiProps'
 import { DynamicIcon } from './DynamicIcon'
 
-/** Kinds of files, each with the ground and the sign that it is known by. */
+/** Background colour and short text of the icon for each file type. */
 const fileMarks = {
   css: ['#2965f1', '#'],
   html: ['#d2451e', '<>'],

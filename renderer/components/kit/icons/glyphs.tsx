@@ -123,7 +123,7 @@ export function OpenInNewWindowIcon({ size = 24, ...rest }: GlyphProps) {
   )
 }
 
-/** The set's glyph at the size of the text around it. */
+/** Gives an icon of the set the size of normal text by default. */
 function atTextSize(Glyph: LucideIcon) {
   return function TextSizedIcon(props: LucideProps) {
     return <Glyph size="1rem" {...props} />
@@ -147,7 +147,7 @@ export const OpenClawIcon = createLucideIcon('OpenClaw', [
   ['path', { d: 'M14 19.7V22', key: 'right-leg' }],
 ])
 
-/** A pane with a bar in it: short for one that can be closed, long for one that can be opened. */
+/** A sidebar icon: a frame with a short bar for collapsing, or a long one for expanding. */
 const sidebarGlyph = (name: string, bar: string) =>
   function SidebarGlyph({ size = 24, ...rest }: GlyphProps) {
     return (

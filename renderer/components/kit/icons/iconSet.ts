@@ -19,7 +19,7 @@ export function loadIconSet(): Promise<IconSet> {
 
 export const getLoadedIconSet = (): IconSet | null => loaded
 
-/** "wand-sparkles" is exported as WandSparklesIcon. */
+/** Finds an icon by its name: "wand-sparkles" is exported as WandSparklesIcon. */
 export function iconOf(set: IconSet, name: string): LucideIcon | undefined {
   if (!/^[a-z]+(?:-[a-z\d]+)*$/.test(name)) return undefined
   return set[`${name.replace(/(?:^|-)(.)/g, (_, first: string) => first.toUpperCase())}Icon`]

@@ -15,7 +15,7 @@ import { mergeUiProps, UiDataSlot } from '../uiProps'
 interface PreviewItem {
   id: string
   src: string
-  /** Default: that of the image that was pressed. */
+  /** Default: the `alt` of the clicked image. */
   alt?: string
 }
 
@@ -26,7 +26,7 @@ interface ImageViewerProps extends Omit<ComponentProps<'img'>, 'src' | 'alt'> {
   preview?: { items: readonly PreviewItem[] } | false
 }
 
-/** An image that opens in full size by a press. */
+/** An image that opens in full size when clicked. */
 export function ImageViewer({
   src,
   alt = '',
@@ -107,7 +107,7 @@ function Preview({ items, start, alt }: { items: readonly PreviewItem[]; start: 
         aria-describedby={undefined}
         className="dark overlay-motion window-no-drag fixed inset-0 flex items-center justify-center overflow-hidden text-foreground outline-none"
         style={{ zIndex: level }}
-        // The primitive knows the way back only to a trigger of its own.
+        // Radix returns the focus only to a trigger of its own.
         onCloseAutoFocus={returnKeyboard}
       >
         <LayerScope level={level}>
@@ -118,7 +118,7 @@ function Preview({ items, start, alt }: { items: readonly PreviewItem[]; start: 
   )
 }
 
-/** Mounted with each opening, so that it begins at the image that was pressed. */
+/** Image, zoom and buttons of the preview. Mounted at each opening, so that it starts with the clicked image. */
 function Stage({ items, start, alt }: { items: readonly PreviewItem[]; start: number; alt: string }) {
   const { t } = useTranslation()
   const [index, setIndex] = useState(start)
@@ -169,7 +169,7 @@ function Stage({ items, start, alt }: { items: readonly PreviewItem[]; start: nu
     <div
       className="flex size-full items-center justify-center"
       onKeyDown={(event) => keys[event.key]?.()}
-      // In proportion to the turn: a touch pad sends many small ones.
+      // Zooms in proportion to the wheel movement, because touchpads send many small events.
       onWheel={({ deltaY }: WheelEvent) =>
         zoomTo((before) => clamp(before * Math.exp(-deltaY / 400), SCALES[0]!, SCALES.at(-1)!))
       }

@@ -10,11 +10,11 @@ let sheets = 0
 
 export type SheetPlace = Record<'x' | 'y' | 'width' | 'height', number>
 
-/** An `svg` for each theme that takes the place and the size it is given. */
+/** Renders a picture as an `svg` for a theme, at the given position and size. */
 export type DrawInSheet = (theme: 'light' | 'dark', place: SheetPlace) => ReactNode
 
 interface SheetOptions {
-  /** Multiples of four stay whole pixels, and thus sharp, on all usual screens. */
+  /** Size of a picture in pixels. Multiples of four stay whole pixels, and thus sharp, at all common screen scales. */
   width: number
   height: number
   loadDrawings: () => Promise<Readonly<Record<string, DrawInSheet>>>
@@ -22,20 +22,24 @@ interface SheetOptions {
 
 interface SheetPictureProps extends ComponentProps<'span'> {
   name: string | undefined
-  /** Stands there until the sheet is drawn, and where it has no such picture. */
+  /** Fallback until the sheet is drawn, and for pictures that it lacks. */
   children: ReactNode
 }
 
 /**
- * Draws all small pictures of a kind into one, and gives back what shows one of them. A drawing is a dozen elements, and a
- * long list changes a hundred drawings with each letter of a search; from the sheet each is one element that moves its ground.
+ * Draws all small pictures of a kind into one image (a sprite sheet) and returns the component that shows one of them.
+ * An `svg` has a dozen elements, and a long list replaces a hundred with each typed character of a search; from the
+ * sheet, a picture is one element.
  */
 export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) {
   const id = `picture-sheet-${sheets++}`
-  /** Says of each picture where it stands: in the style of every element this would cost a search a millisecond a letter. */
+  /**
+   * CSS classes with the position of each picture. As inline styles they would cost a search a millisecond per
+   * character.
+   */
   const rules = new CSSStyleSheet()
   let classes: ReadonlyMap<string, string> | undefined
-  // The picture itself: the browser forgets an address whose picture nobody holds.
+  // Keeps a reference to the image, since the browser otherwise drops its data from memory.
   let sheet: HTMLImageElement | undefined
   let drawnFor = 0
   let drawing = Promise.resolve()
@@ -47,7 +51,7 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
 
   async function drawSheet() {
     const drawings = Object.entries(await loadDrawings())
-    // A page that draws nothing is never idle.
+    // With a timeout, because a page that renders nothing is never reported as idle.
     await new Promise((resolve) => requestIdleCallback(resolve, { timeout: 1000 }))
     const rowOf = (theme: 'light' | 'dark', y: number) => (
       <g style={{ colorScheme: theme }}>
@@ -65,7 +69,7 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
         height={2 * height}
         fontFamily={getComputedStyle(document.body).fontFamily}
       >
-        {/* Fonts that the page has loaded are unknown inside of a picture. */}
+        {/* An SVG that is used as an image can't use the fonts of the page. */}
         <style>{`@font-face { font-family: 'Inter Variable'; font-weight: 100 900; src: url(${font}) }`}</style>
         {rowOf('light', 0)}
         {rowOf('dark', height)}
@@ -75,7 +79,7 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
       font,
     )
     rules.replaceSync(
-      // Shares of the box, which the browser fits to the screen's pixels; it would not fit lengths.
+      // In percent, because the browser aligns percentages with the screen's pixels, but not lengths.
       drawings
         .map(
           (_, column) => `.${id}-${column} {
@@ -93,7 +97,7 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
     notify()
   }
 
-  /** Draws the sheet, so that it is there when the first picture is wanted, and anew for another zoom or screen. */
+  /** Draws the sheet before the first picture is needed, and again when the zoom or the screen changes. */
   const prepare = () => {
     if (drawnFor === devicePixelRatio) return
     drawnFor = devicePixelRatio
@@ -110,7 +114,7 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
   }
 
   const SheetPicture = ({ name, children, className = '', ...rest }: SheetPictureProps) => {
-    // A picture keeps its colours, whatever the system forces upon the page.
+    // Images ignore the forced colours of a high contrast mode, so the fallback is shown there.
     const drawn = useSyncExternalStore(subscribe, () => (forcedColors?.matches ? undefined : classes))
     const place = name === undefined ? undefined : drawn?.get(name)
     if (place === undefined) return children
@@ -126,7 +130,7 @@ export function makeSheetPicture({ width, height, loadDrawings }: SheetOptions) 
 
 const SVG = 'http://www.w3.org/2000/svg'
 
-/** As sharp as this screen shows it: drawings would be drawn anew in each place. */
+/** Converts an `svg` to a bitmap at screen resolution; the browser would render an `svg` again wherever it shows. */
 async function rasterize(
   drawing: ReactElement,
   width: number,
@@ -141,7 +145,7 @@ async function rasterize(
 
   const vector = await load(new Blob([text], { type: 'image/svg+xml' }))
   URL.revokeObjectURL(vector.src)
-  // A picture waits for no font: it finds what the browser has just read, or is drawn without its letters.
+  // Images don't wait for fonts: the texts in them are missing unless the browser has just loaded the font.
   await new FontFace('Inter Variable', `url(${font})`).load()
   const canvas = new OffscreenCanvas(width, height)
   canvas.getContext('2d')!.drawImage(vector, 0, 0, width, height)

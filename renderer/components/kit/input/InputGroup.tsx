@@ -13,7 +13,7 @@ export interface InputGroupProps extends ComponentProps<'div'> {
   'data-disabled'?: boolean | 'true'
 }
 
-/** One border around an input and what stands before and after it. */
+/** One border around an input and the icons, texts or buttons before and after it. */
 export function InputGroup({ size = 'default', className, ...rest }: InputGroupProps) {
   return (
     <div
@@ -79,7 +79,7 @@ export function InputGroupInput({ className, ...rest }: ComponentProps<'input'>)
         className,
       )}
       {...mergeUiProps(rest, 'ui.input-group-input part:input-group-input')}
-      // Last, because the group finds its input by it, also when a form part has named it otherwise.
+      // Comes last to override the `data-slot` of form parts, because the group finds its input by it.
       data-slot={CONTROL}
     />
   )

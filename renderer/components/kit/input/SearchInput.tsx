@@ -12,13 +12,13 @@ import {
 } from './InputGroup'
 
 interface SearchInputProps extends Omit<ComponentProps<'input'>, 'size'> {
-  /** Hears the text, also of the clear button, which comes with this. */
+  /** Called with each new text. Also adds a clear button. */
   onValueChange?: (text: string) => void
-  /** Empties the field; without `onValueChange` the clear button shows with this and `clearLabel` only. */
+  /** Clears the field. Without `onValueChange`, the clear button needs both this and `clearLabel`. */
   onClear?: () => void
   clearLabel?: string
   size?: InputGroupProps['size']
-  /** At the top of a list, where nothing has a box. */
+  /** Leaves out border and background, for a search at the top of a list. */
   isPlain?: boolean
   /** Stands at the right end of the field. */
   trailing?: ReactNode
@@ -69,7 +69,7 @@ export function SearchInput({
         onKeyDown={(event) => {
           onKeyDown?.(event)
           if (event.key !== 'Escape' || event.nativeEvent.isComposing || !hasValue || !onClear) return
-          // Whoever goes back by Escape sees that this one meant the search.
+          // Marks the Escape key as handled, so that it doesn't also close something or navigate back.
           event.preventDefault()
           onClear()
         }}
@@ -85,7 +85,7 @@ export function SearchInput({
               disabled={disabled}
               onClick={({ currentTarget }) => {
                 onClear()
-                // The button goes with the text, and would take the focus along.
+                // The button disappears with the text, and the focus would be lost with it.
                 currentTarget.closest('[data-slot=input-group]')?.querySelector('input')?.focus()
               }}
             >

@@ -10,12 +10,12 @@ import {
 } from './InputGroup'
 
 interface SecretInputProps extends Omit<ComponentProps<'input'>, 'size' | 'type'> {
-  /** What the eye does, such as "Show API key". */
+  /** Label of the button that reveals the text, such as "Show API key". */
   showLabel: string
   size?: InputGroupProps['size']
 }
 
-/** For what nobody should read over a shoulder, but who types it may want to see. */
+/** A password field with a button that reveals the text. */
 export function SecretInput({ showLabel, size, className, ...rest }: SecretInputProps) {
   const [isShown, setIsShown] = useState(false)
   const Icon = isShown ? EyeOffIcon : EyeIcon

@@ -30,7 +30,7 @@ export function TextareaInput({
     onChange?.(event)
     if (event.defaultPrevented) return
     const next = event.currentTarget.value
-    // An input method writes more letters than it leaves; the browser cuts what it leaves to the limit.
+    // While composing, an input method (IME) may exceed the limit; the browser then cuts the final text.
     const isComposing = (event.nativeEvent as InputEvent).isComposing
     // A text that was too long already may still be shortened step by step.
     if (!isComposing && maxLength && next.length > maxLength && next.length > text.length) return
@@ -58,7 +58,7 @@ interface TextareaCharCountProps extends ComponentProps<'span'> {
   maxLength?: number
 }
 
-/** Stands in the lower right corner of the positioned box that it shares with its text area. */
+/** Character count in the lower right corner of the positioned element that contains it and its text area. */
 export function TextareaCharCount({ value = '', maxLength, className, ...rest }: TextareaCharCountProps) {
   return (
     <span
