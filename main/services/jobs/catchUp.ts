@@ -13,10 +13,14 @@ interface CatchUpAction {
   missEvent: JobMissedEvent | null
 }
 
-/** A run at a time that is still to come was noted by a wrong clock, and no interval counts from it. */
-export function findLastRun({ lastRun }: JobScheduleSnapshot, nowMs: number): number | null {
+/**
+ * A run that lies ahead by more than an interval was noted by a wrong clock, and nothing counts from it: it would take too
+ * long. One that lies ahead by less does count, else the task would run twice whenever the clock is set back by an hour.
+ */
+export function findLastRun({ lastRun, trigger }: JobScheduleSnapshot, nowMs: number): number | null {
   const time = lastRun === null ? null : Date.parse(lastRun)
-  return time !== null && time <= nowMs ? time : null
+  const latest = nowMs + (trigger.kind === 'interval' ? trigger.ms : 0)
+  return time !== null && time <= latest ? time : null
 }
 
 /** Whether the schedule was due while the program was not running. */

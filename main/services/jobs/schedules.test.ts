@@ -49,8 +49,9 @@ describe('a schedule', () => {
   it('goes on with its interval after the clock was set back', async () => {
     schedule({ kind: 'interval', ms: 24 * HOUR })
     await test.comeBackAfter(1000 * HOUR)
+    await test.comeBackAfter(-2 * HOUR)
     expect(log).toHaveLength(1)
-    await test.comeBackAfter(-990 * HOUR)
+    await test.comeBackAfter(-988 * HOUR)
     await test.pass(8 * HOUR)
     await test.comeBackAfter(8 * HOUR)
     expect(log).toHaveLength(2)
