@@ -277,7 +277,7 @@ it('copies and deletes several messages, in the order of the conversation', asyn
   expect(page.getByRole('checkbox').elements()).toHaveLength(0)
 })
 
-it('copies all that an answer says, also before its last tool call, with what its numbers mean', async () => {
+it('copies all that an answer says, and nothing of its subagents, with what its numbers mean', async () => {
   const output = [{ id: 'x-1', url: 'https://a.example', title: 'A page', content: '' }]
   const search = { type: 'tool-web_search', toolCallId: 't', state: 'output-available', input: {}, output }
   const copyText = vi.fn()
@@ -286,7 +286,8 @@ it('copies all that an answer says, also before its last tool call, with what it
     '| Year |\n| --- |\n| 2026 |',
     'So it is [cite:x-1], as the table above says.',
   ]
-  const parts = said.flatMap((words) => [search as MessagePart, ...text(words)])
+  const ofSubagent = { type: 'text', text: 'I have looked', parentToolUseId: 't' } as MessagePart
+  const parts = said.flatMap((words) => [search as MessagePart, ofSubagent, ...text(words)])
   await copyMessages([{ role: 'assistant', parts }], { copyText })
   expect(copyText).toHaveBeenCalledWith(
     `${said[0]}\n\n${said[1]}\n\nSo it is [1], as the table above says.\n\n[1] [A page](https://a.example)`,

@@ -1,5 +1,7 @@
-import type { MessagePart } from '@shared/data/message'
+import { getTopLevelPartEntries, type MessagePart } from '@shared/data/message'
 
 /** What was said in a message, as it is copied and translated. */
 export const textOf = (parts: readonly MessagePart[]): string =>
-  parts.flatMap((part) => (part.type === 'text' ? part.text : [])).join('\n\n')
+  getTopLevelPartEntries(parts)
+    .flatMap(({ part }) => (part.type === 'text' ? part.text : []))
+    .join('\n\n')

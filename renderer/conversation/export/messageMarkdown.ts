@@ -1,6 +1,11 @@
 import { isSystemProviderId } from '@shared/data/provider/systemProviders'
 import { getProviderLabelKey } from '@shared/data/provider/labels'
-import { type MessagePart, type MessageSnapshot, readZentriMeta } from '@shared/data/message'
+import {
+  getTopLevelPartEntries,
+  type MessagePart,
+  type MessageSnapshot,
+  readZentriMeta,
+} from '@shared/data/message'
 import { renameFootnotes } from '@shared/markdown/footnotes'
 import { keepLines } from '@shared/markdown/keepLines'
 import { mendMarkdown } from '@shared/markdown/mendMarkdown'
@@ -41,9 +46,9 @@ export const getMainTextContent = (
   { parts }: Pick<ExportedMessage, 'parts'>,
   pictures?: ReadonlyMap<MessagePart, string>,
 ): string =>
-  parts
+  getTopLevelPartEntries(parts)
     .map(
-      (part) =>
+      ({ part }) =>
         pictures?.get(part) ??
         (MAIN_PARTS.has(part.type) ? mendMarkdown(getRenderableTextContent(part)) : ''),
     )
