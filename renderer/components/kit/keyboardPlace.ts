@@ -3,62 +3,64 @@ import { isLinux } from './platform'
 import { say } from './say'
 
 /**
- * Keeps the keyboard's place in the window. What had it often goes: a row is deleted, a field closes once its name is
- * written, a menu has done its work. The keyboard then goes on at the same control of the next row or of the one before,
- * else at what lies around, else where it was before. Nobody has to do anything for it; who gives the keyboard to
- * something of their own choice has the last word.
+ * Restores the focus when the focused element disappears: a row is deleted, a field closes once its name is written, a
+ * menu has done its work. The focus then goes to the same control of the next or previous row, else to something near,
+ * else to where it was before. Components needn't do anything for it; one that sets the focus itself takes precedence.
  */
 
 export interface Place {
   control: HTMLElement
   layer: Element | null
-  /** Where it was, once it is gone. */
+  /** Former position of the control, once it has been removed. */
   gap?: Gap
 }
 
-/** Between `previous` and `next` something was taken out of the page. */
+/** Position of a removed element, between its former siblings `previous` and `next`. */
 interface Gap {
   gone: Element
   around: Element
   previous: Element | null
   next: Element | null
-  /** After a press of the mouse nobody looks for the keyboard. */
+  /** Whether the keyboard was used last. After a click nobody expects the focus to be restored. */
   isByKeyboard: boolean
 }
 
-/** What lies over a page for a while; closing, it gives the keyboard back with `returnKeyboard`. */
+/**
+ * Selectors of the layers that open over a page: dialogs, menus and lists. They return the focus with `returnKeyboard`
+ * when they close.
+ */
 export const DIALOGS = '[role=dialog], [role=alertdialog]'
 const LAYERS = `${DIALOGS}, [role=menu], [data-slot=select-content]`
-/** Another page is no place to go on: it says itself where it begins. */
+/** The root of a page. The focus isn't restored into another page, which sets its first focus itself. */
 export const PAGE = '[data-slot=page]'
 const CONTROLS = 'button, input, textarea, select, [href], [tabindex], [contenteditable=true]'
-/** With what takes its place for a while, which goes by itself. */
+/** The message composer, and the layer that replaces it for a while, as for an agent's question. */
 export const COMPOSER = '[data-composer-core], [data-composer-override-layer]'
-/** Such as take the keyboard themselves. */
+/** Rows that can have the focus themselves. */
 const ROW = '[role=treeitem], [role=option], [role=row]'
 const MOST_PLACES = 20
 export const BUTTONS = 'button:not([role=combobox], [role=treeitem]), [role=button], [href]'
 const TEXTS = 'textarea, [contenteditable=true]'
 const FIELDS = `input, ${TEXTS}`
-/** Until the rows have followed, also on a slow computer. */
+/** Time that a list needs to render other rows after scrolling, also on a slow computer. */
 const SCROLLING_MS = 300
-/** The same for what has been asked for. */
+/** Time for a control to focus itself after `awaitKeyboard`. */
 const AWAITED_MS = 1000
 
-/** Where the keyboard was, the newest last. */
+/** The elements that had the focus, the newest last. */
 let places: Place[] = []
-/** Where it was when a layer took it, if anywhere. */
+/** Where the focus was before a layer took it, keyed by the layer. */
 const openers = new WeakMap<Element, Place | undefined>()
 let isByKeyboard = false
 let isMenuPressed = false
-/** The same press must not reach the next control, too, and a long one not all that come after it. */
+/** While a key is down the focus isn't restored: the next control would get the same press, or all that follow. */
 let isKeyDown = false
 let pressedAt = -Infinity
 let pressed = ''
 let awaitedUntil = -Infinity
 let scrolled = { element: document.documentElement, at: -Infinity }
 
-/** The screen reader of Linux stays silent about much of this. No other system loads what it is told. */
+/** Announcements for Orca, Linux's screen reader, which misses many of these focus changes. Loaded on Linux only. */
 let orca: typeof Orca | undefined
 if (isLinux) void import('./orca').then((loaded) => (orca = loaded))
 
@@ -97,12 +99,12 @@ document.addEventListener(
 )
 document.addEventListener('focusin', () => {
   awaitedUntil = -Infinity
-  // A list may have handed the focus on to a row, of which one hears first.
+  // Not the event's target: a list may have passed the focus on to a row, whose event comes first.
   const control = document.activeElement as HTMLElement
   const last = places.at(-1)
   if (last?.control === control) return
   const layer = control.closest(LAYERS)
-  // What led here may go only right after it, and the keyboard go on at once.
+  // Deferred, because the previous control may be removed right after this, and the focus move on at once.
   queueMicrotask(() => orca?.hear(places.at(-1), isByKeyboard))
   if (layer && !openers.has(layer)) openers.set(layer, findOpener(layer, last))
   places = [...places.filter((place) => place.control.isConnected).slice(-MOST_PLACES), { control, layer }]
@@ -115,7 +117,7 @@ new MutationObserver((changes) => {
   if (!isKeyDown) goOn()
 }).observe(document, { childList: true, subtree: true })
 
-/** On the panel of a layer that gives the keyboard back while it fades: Orca is silent about where it is once that is gone. */
+/** Marks the panel of a layer that returns the focus while it fades out. Orca announces no focus that comes later. */
 export const LEAVES_EARLY = { 'data-leaves-early': '' }
 new MutationObserver((changes) => {
   for (const { target, attributeName } of isByKeyboard ? changes : []) {
@@ -126,8 +128,8 @@ new MutationObserver((changes) => {
 }).observe(document, { attributeFilter: ['aria-current', 'data-state'], subtree: true })
 
 /**
- * A button that the mouse presses for its menu doesn't get the keyboard, another one takes it from a text. Who was writing
- * writes on, others go on there.
+ * Finds what gets the focus back when a layer closes: the text that was being edited, else the button that opened the
+ * layer. That isn't always what had the focus last, since a click focuses some buttons and not others.
  */
 function findOpener(layer: Element, last: Place | undefined): Place | undefined {
   if (last?.control.matches(FIELDS)) return last
@@ -139,45 +141,51 @@ function findOpener(layer: Element, last: Place | undefined): Place | undefined 
   return { control: button, layer: button.closest(LAYERS) }
 }
 
-/** Who has pressed something in the list beside a note may go on in that list. */
+/**
+ * Whether a click on a button has interrupted the editing of a text, so that the focus belongs back in it. After a
+ * click elsewhere, as in the list beside a note, it belongs there.
+ */
 const isTextLeft = (text: HTMLElement, control: HTMLElement): boolean =>
   text.matches(TEXTS) &&
   text.checkVisibility() &&
   (control.matches(`${BUTTONS}, button[role=combobox]`) || text.closest(COMPOSER) !== null)
 
-/** Whether one is just going on by Tab. Screen readers that lead through a text move the focus, too. */
+/** Whether the Tab key is moving the focus. Screen readers that read through a text move it, too. */
 export const isTabPressed = (): boolean => isKeyDown && pressed === 'Tab'
 
-/** For a control that goes and comes back at another place, where it takes the keyboard itself. */
+/**
+ * Keeps the focus from being restored for a moment: for a control that is removed and appears elsewhere, where it
+ * focuses itself.
+ */
 export const awaitKeyboard = (): void => void (awaitedUntil = performance.now() + AWAITED_MS)
 
 function goOn(): void {
   if (performance.now() < awaitedUntil) return
   const last = places.at(-1)
   if (!last?.gap?.isByKeyboard || document.activeElement !== document.body || isLayerGone(last)) return
-  // One try: what comes into the page later is something else.
+  // Only one attempt, because elements that are added later have nothing to do with the removed one.
   places.pop()
   if (goOnBeside(last, last.gap)) orca?.sayButton()
 }
 
-/** For the `onCloseAutoFocus` of a layer. Who has gone on elsewhere meanwhile stays there. */
+/** Handler for the `onCloseAutoFocus` of a layer. Returns the focus, unless it has moved elsewhere meanwhile. */
 export function returnKeyboard(event: Event): void {
   if (!event.defaultPrevented && leaveLayer(event.target as Element)) event.preventDefault()
 }
 
-/** Whether the keyboard is elsewhere now. */
+/** Returns the focus from a layer to where it was before. True if it is outside of the layer now. */
 export function leaveLayer(layer: Element): boolean {
   const { activeElement } = document
   if (activeElement !== document.body && !layer.contains(activeElement)) return true
-  // A menu that was left by a press beside it gives nothing back.
+  // A menu that was closed by a click outside doesn't return the focus.
   const isLeft = !isByKeyboard && !isMenuPressed && layer.matches('[role=menu]')
   return !isLeft && goBack(openers.get(layer))
 }
 
-/** For a field to which the keyboard comes back from a control that goes in the same moment: Orca misses it. */
+/** Makes Orca announce a field that gets the focus just when the control that had it is removed, which it misses. */
 export const sayAgain = (field: HTMLElement): void => void orca?.sayAgain(field)
 
-/** For what covers a part of the page: the answer gives the keyboard back to where it is now. */
+/** For overlays over a part of the page: remembers where the focus is. The returned function restores it. */
 export function keepKeyboardPlace(): () => void {
   const place = places.at(-1)
   return () => void goBack(place)
@@ -186,7 +194,7 @@ export function keepKeyboardPlace(): () => void {
 function goBack(place: Place | undefined): boolean {
   if (!place) return false
   const { control, gap } = place
-  // Some buttons are there only while the keyboard is in their row.
+  // Some buttons show only while the focus is in their row, so something in the row is focused first.
   if (control.isConnected && withAncestors(control).some((around) => controlsOf(around).some(takesFocus))) {
     takesFocus(control)
     return true
@@ -198,15 +206,15 @@ function goBack(place: Place | undefined): boolean {
 
 const openerOf = ({ layer }: Place): Place | undefined => (layer ? openers.get(layer) : undefined)
 
-/** Not only something in it. */
+/** Whether the whole layer was removed, and not only something in it. */
 const isLayerGone = ({ layer }: Place): boolean => layer !== null && !layer.isConnected
 
 function goOnBeside({ control, layer }: Place, { gone, around, previous, next, isByKeyboard }: Gap): boolean {
   if (around.matches(PAGE) || gone.matches(PAGE) || gone.querySelector(PAGE)) return false
-  // A row whose name was written in it goes before its buttons.
+  // After a row was renamed in place, the row itself is focused and not one of its buttons.
   const isNamed = isByKeyboard && control === gone && control.matches('input') && around.matches(ROW)
   if (isNamed && takesFocus(around as HTMLElement)) {
-    // Screen readers are silent about it. It gets its new name only now.
+    // Screen readers miss this focus change. The name is read later, because the row gets its new one only now.
     say(() => around.ariaLabel ?? (around as HTMLElement).innerText)
     return true
   }
@@ -233,7 +241,7 @@ function goOnBeside({ control, layer }: Place, { gone, around, previous, next, i
   )
 }
 
-/** What has taken the place of what is gone, as a name does that of its field. */
+/** Finds the elements that replaced a removed one, as a name replaces its text field. */
 function findNew(around: Element, previous: Element | null, next: Element | null): Element[] {
   const children = [...around.children]
   return children.slice(
@@ -254,12 +262,14 @@ function findGap(control: Element, changes: readonly MutationRecord[]): Gap | un
   }
   if (!removal) return undefined
   const around = removal.target as Element
-  // A long list draws only what is in sight, and its reader has led it elsewhere. What a key has done since is no such thing.
+  // A virtual list removes rows that the user has scrolled out of view; the focus isn't restored for them. What is
+  // removed after a key press doesn't count as such.
   const isScrolling = scrolled.at > pressedAt && performance.now() - scrolled.at < SCROLLING_MS
-  // Nor is a button that goes beside others while a text above it grows.
+  // Nor does a button that is removed from a toolbar while a text above it grows: a list is higher than its scroll
+  // container.
   const isList = around.clientHeight > scrolled.element.clientHeight
   if (isScrolling && isList && scrolled.element.contains(around)) return undefined
-  /** The first that is still there. */
+  /** Finds the nearest sibling on a side that is still there. */
   const findBeside = (side: 'previousSibling' | 'nextSibling'): Element | null => {
     let node = removal[side]
     while (node && !(node instanceof Element && node.parentNode === around)) {
@@ -282,9 +292,9 @@ const controlsOf = (element: Element) =>
 const withAncestors = (element: Element | null): HTMLElement[] =>
   element ? [element as HTMLElement, ...withAncestors(element.parentElement)] : []
 
-/** Itself, or by handing it on to a row. */
+/** Focuses an element. True if the focus is in it then: a list passes it on to a row. */
 function takesFocus(element: HTMLElement): boolean {
-  // Who has read on in a long text stays there.
+  // Long texts don't scroll, so that the reader's position is kept.
   element.focus({ preventScroll: element.matches(TEXTS) || element.clientHeight > innerHeight / 2 })
   return document.activeElement !== document.body && element.contains(document.activeElement)
 }

@@ -3,7 +3,7 @@ import { createContext, type ReactNode, useContext, useEffect, useMemo } from 'r
 import { isTabPressed } from './keyboardPlace'
 import { isLinux } from './platform'
 
-/** The stacking levels of a window's page, lowest first. */
+/** The z-index of each kind of layer in a window's page, lowest first. */
 export const layers = {
   /** The wrapper of a tooltip's trigger, inside its parent. */
   tooltipTrigger: 10,
@@ -13,7 +13,7 @@ export const layers = {
   popup: 90,
   tooltip: 100,
   imagePreview: 100,
-  /** An item on its way to another place, inside its list. */
+  /** An item that is being dragged, inside its list. */
   dragged: 999,
   globalSearch: 1001,
   toast: 10_000,
@@ -22,8 +22,8 @@ export const layers = {
 const LayerContext = createContext(0)
 
 /**
- * The level at which a floating panel stands: its own, or that of the panel it was opened from when that
- * one is higher. A menu opened in a dialog would hide behind it otherwise.
+ * The z-index of a floating panel: its own, or that of the panel it was opened from when that one is higher. A menu
+ * opened in a dialog would be hidden behind it otherwise.
  */
 export function useLayer(own: number): number {
   return Math.max(own, useContext(LayerContext))
@@ -34,14 +34,14 @@ interface LayerScopeProps {
   children: ReactNode
 }
 
-/** Hands the level of a floating panel to everything that is opened from inside it. */
+/** Passes the z-index of a floating panel to everything that is opened from inside it. */
 export function LayerScope({ level, children }: LayerScopeProps) {
   return <LayerContext value={level}>{children}</LayerContext>
 }
 
 const openDialogLayers = new Set<{ level: number; isInTab: boolean }>()
 
-/** Tells that a dialog stands at this level while the caller is mounted. */
+/** Registers an open dialog with its z-index while the caller is mounted. */
 export function useOpenDialogLayer(level: number, isInTab: boolean): void {
   useEffect(() => {
     const entry = { level, isInTab }
@@ -50,11 +50,11 @@ export function useOpenDialogLayer(level: number, isInTab: boolean): void {
   }, [level, isInTab])
 }
 
-/** Whether a dialog wants its answer before anything else: from the page that is seen, or from the whole window. */
+/** Whether an open dialog blocks the visible page, or the whole window. */
 export const isDialogOpen = (over: 'page' | 'window'): boolean =>
   [...openDialogLayers].some(({ isInTab }) => over === 'page' || !isInTab)
 
-/** The level for a question that must lie above every dialog now open, wherever it was asked. */
+/** The z-index for a popup that must lie above every open dialog, wherever it was opened. */
 export function layerAboveDialogs(own: number): number {
   return Math.max(own, ...[...openDialogLayers].map((entry) => entry.level))
 }
@@ -66,21 +66,21 @@ interface PortalContainerProviderProps {
 
 interface DialogPlace {
   container: HTMLElement | null
-  /** What lies under the dialogs of a tab and can't be used while one is open. */
+  /** The page under the dialogs of a tab, which can't be used while one is open. */
   page?: HTMLElement | null
 }
 
 const PortalContainerContext = createContext<HTMLElement | null>(null)
 const DialogPlaceContext = createContext<DialogPlace>({ container: null })
 
-/** Where menus, lists, popovers and tooltips are drawn: the tab's root, or the panel of an open dialog. */
+/** Sets the portal container of menus, lists, popovers and tooltips: the tab's root, or the panel of an open dialog. */
 export function PortalContainerProvider({ container, children }: PortalContainerProviderProps) {
   return <PortalContainerContext value={container}>{children}</PortalContainerContext>
 }
 
 /**
- * Where dialogs are drawn: the tab's root, so that they hide together with the tab. They hold up its page alone;
- * other tabs can be gone to while one is open.
+ * Sets the portal container of dialogs: the tab's root, so that they are hidden together with the tab. They block only
+ * its page; users can switch to other tabs while one is open.
  */
 export function DialogPortalContainerProvider({
   container,
@@ -104,26 +104,26 @@ export function useTabPageElement(): HTMLElement | null {
   return useContext(DialogPlaceContext).page ?? null
 }
 
-/** Takes a page out of use as long as the caller, a dialog over it, is mounted. */
+/** Makes a page inert while the caller, a dialog over it, is mounted. */
 export function useInertPage(page: HTMLElement | null): void {
   useEffect(() => (page ? holdUp(page) : undefined), [page])
 }
 
 const dialogsOver = new WeakMap<HTMLElement, number>()
-/** Screen readers say where the keyboard has gone only as long as they know the place that it came from. */
+/** Delay before a page is hidden from screen readers: they announce a new focus only while they know the last one. */
 const HEARD_MS = 500
 
 /**
- * Orca takes what was hidden from it for gone, also when it is back: it could no longer be read by the arrow keys after a
- * dialog, and tables led to the tabs. So on Linux pages under dialogs are only kept from the keyboard, and Orca keeps to
- * what is marked as modal.
+ * Whether screen readers still see the page under a dialog. Orca, on Linux, takes what was hidden for removed, even
+ * when it is back: the arrow keys could no longer read the page after a dialog. So there the page is only kept from the
+ * focus, and Orca stays in what is marked as modal.
  */
 export const STAYS_HEARD = isLinux
 
-/** Keeps the primitives from hiding what has it, as they do around each open list of choices. */
+/** Attribute that keeps Radix from hiding an element from screen readers, as it does around each open select list. */
 export const HEARD_MARK: Record<string, string> = STAYS_HEARD ? { 'data-radix-aria-hidden-exclude': '' } : {}
 
-/** By Tab from one side of a page to the next control on the other. */
+/** Skips a blocked page on Tab: focuses the next control behind it, or the previous one before it on the way back. */
 function goRound(page: HTMLElement, from: HTMLElement | null): boolean {
   const isBack = from && page.compareDocumentPosition(from) & Node.DOCUMENT_POSITION_FOLLOWING
   const side = isBack ? Node.DOCUMENT_POSITION_PRECEDING : Node.DOCUMENT_POSITION_FOLLOWING
@@ -149,7 +149,7 @@ function holdUp(page: HTMLElement): () => void {
     dialogsOver.set(page, dialogs)
     page.inert = dialogs > 0
   }
-  /** A menu that closes gives the keyboard back to where it was opened, but the dialog has it now, or will in a moment. */
+  /** Rejects the focus: a closing menu returns it to the page, but the dialog has it now, or will in a moment. */
   const refuse = (event: FocusEvent) => {
     event.stopPropagation()
     const before = event.relatedTarget as HTMLElement | null
@@ -171,11 +171,11 @@ function holdUp(page: HTMLElement): () => void {
   }
 }
 
-/** The primitive hides everything around a dialog over the whole window from screen readers, and at once: that has to wait, too. */
+/** Delays the hiding of the page around a window's dialog, too: Radix hides it from screen readers at once. */
 export function useLateHiding(isOverWindow: boolean): void {
   useEffect(() => {
     if (!isOverWindow) return
-    // Nobody goes back to a dialog that fades.
+    // Dialogs that fade out stay hidden, since nobody returns to them.
     const hidden = document.querySelectorAll(`${HIDDEN}[aria-hidden=true]:not([data-state=closed])`)
     hidden.forEach((element) => element.removeAttribute('aria-hidden'))
     if (STAYS_HEARD) return
@@ -186,5 +186,5 @@ export function useLateHiding(isOverWindow: boolean): void {
   }, [isOverWindow])
 }
 
-/** The mark of the primitive, which it takes away when the dialog closes. */
+/** Attribute of what Radix has hidden; it is removed when the dialog closes. */
 const HIDDEN = '[data-aria-hidden=true]'

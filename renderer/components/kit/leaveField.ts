@@ -1,7 +1,4 @@
-/**
- * Takes the focus out of the field that is typed in. Many are stored when they are left, and don't hear of it when they
- * only go away.
- */
+/** Blurs the focused text field. Many fields are saved on blur, which browsers don't report when a field is removed. */
 export function leaveField(): void {
   const field = document.activeElement
   if (field instanceof HTMLInputElement || field instanceof HTMLTextAreaElement) field.blur()

@@ -1,6 +1,6 @@
 import type { KeyboardEvent } from 'react'
 
-/** For a list that hands the focus on to a row: Shift+Tab from the row must leave the list, not come back to it. */
+/** Key handler for a list that passes the focus on to a row: lets Shift+Tab leave the list and not focus it again. */
 export function leaveBackwards(event: KeyboardEvent<HTMLElement>): void {
   if (event.key !== 'Tab' || !event.shiftKey) return
   const list = event.currentTarget
@@ -8,7 +8,7 @@ export function leaveBackwards(event: KeyboardEvent<HTMLElement>): void {
   setTimeout(() => (list.tabIndex = 0))
 }
 
-/** For a row of options of which the chosen one alone has a `tabIndex` of 0: the arrow keys choose. */
+/** Key handler for a group of options with a roving `tabIndex`: the arrow keys focus and select the next option. */
 export function chooseByArrows(event: KeyboardEvent<HTMLElement>, options: string): void {
   if (event.defaultPrevented || event.altKey || event.ctrlKey || event.metaKey) return
   const step = { ArrowRight: 1, ArrowDown: 1, ArrowLeft: -1, ArrowUp: -1 }[event.key]
@@ -21,7 +21,7 @@ export function chooseByArrows(event: KeyboardEvent<HTMLElement>, options: strin
   next.click()
 }
 
-/** For a list of which one row alone has a `tabIndex` of 0: one press of Tab leads past all of it. */
+/** Key handler for a list with a roving `tabIndex`: the arrow keys focus the next row, and Tab leaves the list. */
 export function walkByArrows(
   event: KeyboardEvent<HTMLElement>,
   rows: string,

@@ -1,4 +1,4 @@
-/** Classes that several families share, so that they stay alike. */
+/** Classes that several kinds of components share, so that they look alike. */
 
 /** A field that the user fills in: its focus and its error show on the border. */
 export const fieldLook = [
@@ -12,11 +12,11 @@ export const fieldLook = [
 export const panelLook =
   'panel-motion window-no-drag rounded-xl border bg-popover text-popover-foreground shadow-lg outline-none'
 
-/** A row of a menu or list; the primitives focus or mark the row that the keyboard or the pointer is on. */
+/** A row of a menu or list; Radix and cmdk focus or mark the row that the keyboard or the pointer is on. */
 export const rowLook = [
   'relative flex min-h-7 cursor-default items-center gap-2 rounded-md px-2 py-1 text-sm outline-none select-none',
   'focus:bg-accent focus:text-accent-foreground data-highlighted:bg-accent data-[selected=true]:bg-accent',
-  // One primitive leaves the attribute off, the other writes "false".
+  // On enabled rows Radix leaves the attribute off, and cmdk sets it to "false".
   'not-data-[disabled=false]:data-disabled:pointer-events-none not-data-[disabled=false]:data-disabled:opacity-50',
   '[&_svg]:pointer-events-none [&_svg]:shrink-0 [&_svg[width="24"]:not([class*="size-"])]:size-4',
 ].join(' ')

@@ -1,6 +1,6 @@
 /**
- * For a button that stores or pays for something at once, or has taken the place of the one that was pressed: many people
- * double-click on everything, and the second half then does nothing.
+ * Click handler that ignores the second half of a double click, since many people double-click everything. For buttons
+ * that save or pay at once, or that replace the one just clicked.
  */
 export const onFirstClick =
   (work: () => void) =>

@@ -2,15 +2,15 @@ import { BUTTONS, COMPOSER, DIALOGS, PAGE, type Place } from './keyboardPlace'
 import { isSaying, say } from './say'
 
 /**
- * What Orca, the screen reader of Linux, must be told about the keyboard's place, since it stays silent about it.
- * `keyboardPlace.ts` loads this file, and on Linux alone.
+ * Announces the focus changes that Orca, the screen reader of Linux, misses. Loaded by `keyboardPlace.ts`, on Linux
+ * only.
  */
 
-/** The one of which it knows. */
+/** The focused element that was last reported to `hear`. */
 let heard: Place | undefined
 const heardLayers = new WeakSet<Element>()
 
-/** It is silent if the control that led to another one is gone. */
+/** Announces a new focus when the control that had it before was removed, since Orca is silent then. */
 export function hear(to: Place | undefined, isByKeyboard: boolean): void {
   const from = heard
   if (!to || from === to) return
@@ -25,8 +25,8 @@ export function hear(to: Place | undefined, isByKeyboard: boolean): void {
 }
 
 /**
- * A composer is silent only after a dialog, and not where it follows another one or an agent's question. What was disabled
- * had lost the keyboard before it went, and a closed tab goes with its whole page.
+ * Whether Orca announces a new focus by itself: on a composer unless it follows a dialog, on whatever follows a
+ * composer, on a field after a disabled control (which had lost the focus earlier), and after a closed tab.
  */
 const isSaidAnyway = (control: HTMLElement, last: Place): boolean =>
   (control.isContentEditable && !last.layer?.matches(DIALOGS)) ||
@@ -34,13 +34,13 @@ const isSaidAnyway = (control: HTMLElement, last: Place): boolean =>
   (last.control.matches(':disabled') && !control.matches(BUTTONS)) ||
   last.control.closest(PAGE)?.isConnected === false
 
-/** Until it has noticed a change of the page. */
+/** Time until Orca has noticed a change of the page. */
 const NOTICED_MS = 200
 
 /**
- * It stays silent about a field that gets the keyboard in the very moment in which the control goes that led to it, and takes
- * what is typed for its own commands. So it is sent beside it a little later, and comes back to it. The focus itself doesn't
- * move.
+ * Makes Orca notice the focused field. It misses a field that gets the focus just when the control that had it is
+ * removed, and takes typed text for its own commands. ARIA attributes send it to another element for a moment and back;
+ * the focus itself doesn't move.
  */
 export async function sayAgain(field: HTMLElement): Promise<void> {
   if (!field.matches('input, textarea, [contenteditable=true], [role=combobox]')) return
@@ -59,29 +59,29 @@ export async function sayAgain(field: HTMLElement): Promise<void> {
 
 const delay = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms))
 
-/** So that a button can take the place of the one before, which is gone before it is said. */
+/** Cancels the announcement of the previous button, when the focus has moved on before it was read. */
 let stopSayingButton = () => {}
 
-/** It is silent about a button that gets the keyboard from what is gone by then. */
+/** Announces the focused button. Orca is silent about one that gets the focus from a removed element. */
 export function sayButton(): void {
   stopSayingButton()
   const control = document.activeElement as HTMLElement
   if (isSaying() || !control.matches(BUTTONS)) return
-  // Something else may have taken the keyboard by then.
+  // Something else may have the focus by then.
   stopSayingButton = say(() => (document.activeElement === control ? nameOf(control) : ''))
 }
 
-/** A switch has its name beside it. */
+/** The accessible name of a control; that of a switch is in a label beside it. */
 function nameOf(control: HTMLElement): string {
   const labels = control.ariaLabelledByElements ?? (control as HTMLButtonElement).labels ?? []
   const words = [...labels].map((label) => (label as HTMLElement).innerText).join(' ')
   return control.ariaLabel ?? (words || control.innerText)
 }
 
-// Also about the one at which somebody goes on who comes back from another window.
+// Orca is also silent about the focused button when the user returns from another window.
 window.addEventListener('focus', sayButton)
 
-/** The same for the question of a dialog that a menu has opened, which is gone by then. */
+/** Announces the text and the focused button of a dialog that was opened from a menu, which is removed by then. */
 function sayQuestion(layer: Element): void {
   const control = document.activeElement as HTMLElement
   if (!control.matches(BUTTONS)) return
@@ -90,7 +90,7 @@ function sayQuestion(layer: Element): void {
   say(() => [layer.ariaLabel, ...words, nameOf(control)].filter(Boolean).join('\n'))
 }
 
-/** A list that keeps the keyboard has opened something beside it, which others see. */
+/** Announces a list row when its content opens beside the list, while the focus stays on the row. */
 export function sayOpened(control: HTMLElement): void {
   const isHere = () => document.activeElement === control
   if (!isHere() || isSaying() || !control.ariaCurrent || control.ariaCurrent === 'false') return

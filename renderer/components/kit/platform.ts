@@ -3,7 +3,7 @@ interface ProcessFacts {
   env?: Record<string, string | undefined>
 }
 
-/** What the bridge tells of the main process; absent in a page that stands alone. */
+/** Facts about the main process, from the bridge; absent in a page outside of the application. */
 const facts = (globalThis as { runtime?: { process?: ProcessFacts } }).runtime?.process
 
 export const platform = facts?.platform
@@ -11,10 +11,10 @@ export const isMac = platform === 'darwin'
 export const isWin = platform === 'win32' || platform === 'win64'
 export const isLinux = platform === 'linux'
 
-/** As menus write the key that removes something from a list. */
+/** Label of the delete key in menus. */
 export const DELETE_KEY = isMac ? '⌘⌫' : 'Del'
 
-/** What removes something from a list; keyboards of Macs mostly lack "Delete". */
+/** Whether a key event means "delete": also Backspace with Ctrl or Cmd, since most Mac keyboards have no Delete key. */
 export const isDeleteKey = ({
   key,
   ctrlKey,
@@ -22,8 +22,8 @@ export const isDeleteKey = ({
 }: Pick<KeyboardEvent, 'key' | 'ctrlKey' | 'metaKey'>): boolean =>
   key === 'Delete' || (key === 'Backspace' && (ctrlKey || metaKey))
 /**
- * The letter that a key has in shortcuts, in lower case; of other keys their name. Keyboards of other scripts write none
- * of the Latin letters, and have them where ours do.
+ * The name of a key in shortcuts, in lower case. On keyboards with another script, such as Cyrillic, a letter key has
+ * the Latin letter of its position.
  */
 export function readCommandKey({ key, code }: Pick<KeyboardEvent, 'key' | 'code'>): string {
   const [letter] = (key.length === 1 && key > '~' && /(?<=^Key)[A-Z]$/.exec(code)) || [key]

@@ -1,6 +1,6 @@
-/** While a page changes, screen readers miss what is said beside it. */
+/** Delay before an announcement, because screen readers miss one that comes while the page changes. */
 const TAKEN_IN_MS = 300
-/** Left there, it would be found on the way through the page. */
+/** Time until the announced text is removed: users would otherwise come across it when reading through the page. */
 const KEPT_MS = 1000
 
 let line: HTMLElement | undefined
@@ -8,12 +8,13 @@ let timer: ReturnType<typeof setTimeout> | undefined
 let isWaiting = false
 let last = ''
 
-/** Whether there is something that would be lost by saying something else now. */
+/** Whether an announcement is still waiting, which another one would replace. */
 export const isSaying = (): boolean => isWaiting
 
 /**
- * Has screen readers say what others see at a glance, such as a check mark in place of a sign. Gives back what stops it while
- * it isn't said yet. A text in another language than the program's names it, for the right voice.
+ * Announces a text to screen readers (live region): something that others see at a glance, such as the check mark after
+ * copying. `lang` is the language of the text when it isn't the program's, for the right voice. Returns the function
+ * that cancels it while it is still waiting.
  */
 export function say(text: string | (() => string), lang = ''): () => void {
   if (!line?.isConnected) {
@@ -30,7 +31,7 @@ export function say(text: string | (() => string), lang = ''): () => void {
     isWaiting = false
     place.lang = lang
     const words = typeof text === 'string' ? text : text()
-    // Orca is silent about what it has just said, such as that another word isn't found either.
+    // The space makes Orca read the same text again, as when a second search has no results either.
     last = words && words === last ? `${words} ` : words
     place.textContent = last
     timer = setTimeout(() => (place.textContent = ''), KEPT_MS)

@@ -14,10 +14,10 @@ await i18next.use(initReactI18next).init({
   interpolation: { escapeValue: false },
 })
 
-/** Until the test ends, time passes for the page only when `vi.advanceTimersByTime` lets it. */
+/** Fakes the timers of a test: time passes for the page only when `vi.advanceTimersByTime` lets it. */
 export function stopClock(): void {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout', 'setInterval', 'clearInterval'] })
-  // Or else it would go on while Vitest waits for something, and on a busy machine that takes long.
+  // Vitest advances fake timers while it waits for something, which takes long on a busy machine. So it mustn't know.
   const asked = vi.spyOn(vi, 'isFakeTimers').mockReturnValue(false)
   onTestFinished(() => {
     asked.mockRestore()
@@ -25,7 +25,7 @@ export function stopClock(): void {
   })
 }
 
-/** Draws something for a test as a window would: with the styles and the English texts. */
+/** Renders a component for a test as a window would: with the styles and the English texts. */
 export function renderUi(ui: ReactNode) {
   return render(<div style={{ padding: 24 }}>{ui}</div>)
 }

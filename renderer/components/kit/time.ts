@@ -2,7 +2,7 @@ const MINUTE = 60_000
 const HOUR = 60 * MINUTE
 const DAY = 24 * HOUR
 
-/** Writes durations such as "840ms", "3.2s" and "2m 3.4s". */
+/** Returns a function that formats durations, as in "840ms", "3.2s" and "2m 3.4s". */
 export function createDurationFormatter(language: string): (ms: number) => string {
   const unit = (name: string, maximumFractionDigits: number) =>
     new Intl.NumberFormat(language, {
@@ -24,16 +24,16 @@ export function createDurationFormatter(language: string): (ms: number) => strin
   }
 }
 
-/** Not yet known to the compiler's library. */
+/** `getWeekInfo` is still missing in TypeScript's own types. */
 type LocaleWithWeek = Intl.Locale & { getWeekInfo(): { firstDay: number } }
 
-/** The first day of the week where the language is spoken: 0 for Sunday to 6. */
+/** The first day of the week in the region of a language: 0 for Sunday to 6. */
 export function getLocaleFirstDayOfWeek(language?: string): number {
   const locale = new Intl.Locale(language ?? new Intl.DateTimeFormat().resolvedOptions().locale)
   return (locale as LocaleWithWeek).getWeekInfo().firstDay % 7
 }
 
-/** Writes a time as seen from now, such as "5 minutes ago" or "yesterday"; never in weeks, months or years. */
+/** Formats a time relative to now, as in "5 minutes ago" or "yesterday"; never in weeks, months or years. */
 export function formatRelativeTime(
   value: Date | string | number,
   language: string,

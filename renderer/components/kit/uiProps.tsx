@@ -9,8 +9,8 @@ function joinTokens(...texts: (string | undefined)[]): string {
 }
 
 /**
- * The caller's properties for a component's root element, marked with the component's own identifier
- * beside the caller's.
+ * The caller's props for the root element of a component, with the component's own `data-ui` identifier added to the
+ * caller's.
  */
 export function mergeUiProps<P extends object>(props: P | undefined, id: string): P & { 'data-ui': string } {
   const own = (props as UiMarked | undefined)?.['data-ui']
@@ -19,13 +19,13 @@ export function mergeUiProps<P extends object>(props: P | undefined, id: string)
 
 interface UiDataSlotProps {
   children: ReactElement<UiMarked>
-  /** false: what the part says of the child is no news. */
+  /** false removes `aria-describedby`, for a description that only repeats the name. */
   isDescribed?: boolean
 }
 
 /**
- * Stands between a part that renders as its child and that child, so that both keep their identifier:
- * a plain slot would let the child's replace the part's.
+ * Slot between a component with `asChild` and its child, which joins their `data-ui` identifiers: with a plain slot
+ * that of the child would replace the other.
  */
 export function UiDataSlot({ children, isDescribed = true, ...handed }: UiDataSlotProps) {
   const { 'data-ui': handedId, ...rest } = handed as HTMLAttributes<HTMLElement> &

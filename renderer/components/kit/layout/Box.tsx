@@ -19,7 +19,7 @@ interface RuleProps extends ComponentProps<'div'> {
   orientation?: 'horizontal' | 'vertical'
 }
 
-/** A hairline with room around it. */
+/** A separator line with a margin. */
 export function Divider({ orientation = 'horizontal', className, ...rest }: RuleProps) {
   return (
     <div
@@ -37,7 +37,7 @@ export function Divider({ orientation = 'horizontal', className, ...rest }: Rule
   )
 }
 
-/** A hairline flush with what it parts. */
+/** A separator line without a margin. */
 export function Separator({ orientation = 'horizontal', className, ...rest }: RuleProps) {
   return (
     <div

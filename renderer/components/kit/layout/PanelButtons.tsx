@@ -8,7 +8,7 @@ interface PanelButtonsProps {
   submitLabel?: ReactNode
   canSubmit?: boolean
   isBusy?: boolean
-  /** Why it couldn't be stored: a long form would hide it at its end. */
+  /** Error message of a failed save, shown here because it would be out of view at the end of a long form. */
   failure?: ReactNode
   /** Submits this form, in place of `onSubmit`. */
   form?: string

@@ -14,7 +14,7 @@ import { cn } from '../classes'
 import { useResizeDrag } from '../hooks/useResizeDrag'
 import { mergeUiProps } from '../uiProps'
 
-/** Per cent of the group, by the id of the panel. */
+/** Sizes in percent of the group, keyed by panel id. */
 export type PanelSizes = Readonly<Record<string, number>>
 
 interface GroupState {
@@ -33,7 +33,7 @@ function useGroup(): GroupState {
 
 interface ResizablePanelGroupProps extends ComponentProps<'div'> {
   direction?: 'horizontal' | 'vertical'
-  /** Hears of every change, for those who keep it. */
+  /** Called with all sizes after each change, for callers that store them. */
   onLayoutChange?: (sizes: PanelSizes) => void
 }
 
@@ -71,7 +71,7 @@ export function ResizablePanelGroup({
 
 interface ResizablePanelProps extends ComponentProps<'div'> {
   id: string
-  /** Per cent of the group; those of all its panels make 100. */
+  /** Initial size in percent of the group; the sizes of all its panels add up to 100. */
   defaultSize: number
   minSize?: number
 }
@@ -100,7 +100,7 @@ export function ResizablePanel({
 
 const STEP = 5
 
-/** Moves the border between its neighbours, by the pointer or the arrow keys. */
+/** Resizes the two panels beside it, by dragging or with the arrow keys. */
 export function ResizableHandle({ className, ...rest }: ComponentProps<'div'> & { 'aria-label': string }) {
   const { isVertical, sizes, change } = useGroup()
   const handle = useRef<HTMLDivElement>(null)

@@ -14,7 +14,7 @@ import { OpeningPointerUpContext, OpeningPointerUpGuard } from './openingPointer
 export function ContextMenu({ onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
   const [guard] = useState(() => new OpeningPointerUpGuard())
   useEffect(() => guard.clear, [guard])
-  // In a tab it leaves the rest of the window in use.
+  // In a tab the menu isn't modal, so that the rest of the window stays usable.
   const isInTab = useTabPageElement() !== null
   return (
     <OpeningPointerUpContext value={guard}>
@@ -63,7 +63,7 @@ export function ContextMenuContent({
   ...rest
 }: ContextMenuContentProps) {
   const provided = usePortalContainer()
-  // A picture of the page may have been pressed in full size.
+  // Above image previews, since the right click may have been on one.
   const level = useLayer(layers.imagePreview)
   return (
     <Primitive.Portal container={portalContainer ?? provided ?? undefined}>
@@ -111,7 +111,7 @@ type ContextMenuItemContentProps = {
   children?: ReactNode
 } & ({ shortcut?: string; hasSubmenu?: never } | { hasSubmenu?: boolean; shortcut?: never })
 
-/** What a row of either menu family holds: glyph and label, then badge, shortcut or arrow. */
+/** Content of a row in context and dropdown menus: icon and label, then badge, shortcut or arrow. */
 export function ContextMenuItemContent({
   icon,
   badge,

@@ -10,7 +10,7 @@ import { makeMenuItems, panelRoom } from './menuItems'
 
 /** The menu of a button. */
 export function DropdownMenu(props: ComponentProps<typeof Primitive.Root>) {
-  // In a tab it leaves the rest of the window in use.
+  // In a tab the menu isn't modal, so that the rest of the window stays usable.
   const isInTab = useTabPageElement() !== null
   return <Primitive.Root modal={!isInTab} {...props} />
 }

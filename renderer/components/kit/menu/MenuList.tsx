@@ -3,7 +3,7 @@ import type { ComponentProps, ReactNode } from 'react'
 import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
 
-/** Rows that lead somewhere or do something, always in sight: settings columns and the like. */
+/** A menu that is always visible, such as the list of settings pages. */
 export function MenuList({ className, ...rest }: ComponentProps<'div'>) {
   return (
     <div

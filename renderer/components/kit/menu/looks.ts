@@ -2,7 +2,7 @@ import { cva } from 'class-variance-authority'
 
 import { panelLook, rowLook } from '../looks'
 
-/** A row of either menu family. A leading mark stands in the column that `inset` keeps free. */
+/** Classes of a row in context and dropdown menus. `inset` leaves room for a check mark before the label. */
 export const menuItemVariants = cva(rowLook, {
   variants: {
     variant: {
@@ -15,7 +15,7 @@ export const menuItemVariants = cva(rowLook, {
 })
 
 export const menuPanelLook = `${panelLook} min-w-32 overflow-x-hidden overflow-y-auto p-1`
-/** The panel's border and padding are 5 px wide: so its first row stands level with the one that opened it. */
+/** Offsets of a submenu, whose border and padding are 5 px wide: so its first row lines up with the parent row. */
 export const submenuPlace = { sideOffset: 7, alignOffset: -5 }
 export const openSubTriggerLook = 'data-[state=open]:bg-accent'
 export const menuSeparatorLook = '-mx-1 my-1 h-px bg-border'

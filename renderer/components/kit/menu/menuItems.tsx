@@ -46,7 +46,7 @@ export const panelRoom = {
     'max-h-(--radix-dropdown-menu-content-available-height) origin-(--radix-dropdown-menu-content-transform-origin)',
 }
 
-/** What both families of menus hold, made of the family's own parts. */
+/** Creates the items that context and dropdown menus have in common, from the Radix parts of either. */
 export function makeMenuItems(Primitive: Pick<typeof DropdownMenu, Parts>, name: keyof typeof panelRoom) {
   const mark = <P extends object>(part: string, props: P) => ({
     'data-slot': `${name}-${part}`,
@@ -107,7 +107,7 @@ export function makeMenuItems(Primitive: Pick<typeof DropdownMenu, Parts>, name:
   }
 }
 
-/** What finds an item as one types: nobody begins with the flag or the emoji before a name. */
+/** Text that finds a menu item by typing (typeahead): without the flag or emoji before a name, which nobody types. */
 function useTypedName(ref: Ref<HTMLDivElement> | undefined, children: ReactNode) {
   const element = useRef<HTMLDivElement>(null)
   const [textValue, setTextValue] = useState<string>()
@@ -122,7 +122,7 @@ function useTypedName(ref: Ref<HTMLDivElement> | undefined, children: ReactNode)
   return { ref: attach, textValue }
 }
 
-/** The right click that opens a menu is let go over it, and chooses nothing there. */
+/** Ignores the release of the right click that opened a menu: it would select the item under the pointer. */
 export function useGuardedPointerUp(
   onPointerUpCapture: ((event: PointerEvent<HTMLDivElement>) => void) | undefined,
 ) {

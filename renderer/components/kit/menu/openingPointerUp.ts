@@ -19,7 +19,7 @@ export class OpeningPointerUpGuard {
     this.timer = setTimeout(this.clear, GUARD_MS)
   }
 
-  /** Whether this release is the one to swallow; asks only once. */
+  /** Whether this release is the one to ignore; true only once. */
   consumeOpeningPointerUp = (): boolean => {
     const wasArmed = this.isArmed
     this.clear()

@@ -31,8 +31,8 @@ document.addEventListener('pointermove', ({ screenX, screenY }) => (last = { x: 
 })
 
 /**
- * The page has moved and not the pointer, as below an answer that grows: nobody wants to see more of this. Nor does a preview
- * stay that the keyboard has opened where the pointer lies.
+ * Ignores `pointerenter` when the page has moved and not the pointer, as below an answer that grows: nobody asked for a
+ * preview then. It also lets a preview close that was opened by keyboard under the resting pointer.
  */
 function ignoreResting(event: PointerEvent): void {
   if (event.screenX === last.x && event.screenY === last.y) event.preventDefault()

@@ -72,7 +72,10 @@ export function PopoverContent(props: PopoverContentProps) {
   return <KeptPanel {...props} isOpen={kept.isOpen} />
 }
 
-/** Hidden rather than only invisible: a closed panel must not answer Escape or hold the focus. */
+/**
+ * The panel of a popover that stays mounted. While closed it is hidden with `Activity` and not only invisible, since it
+ * must not react to Escape or hold the focus.
+ */
 function KeptPanel({ isOpen, ...rest }: PopoverContentProps & { isOpen: boolean }) {
   const [isShown, setIsShown] = useState(isOpen)
   if (isOpen && !isShown) setIsShown(true)

@@ -41,7 +41,7 @@ interface SelectorProps<Value extends string | number> extends Omit<
 /** The number 1 and the text "1" name the same option. */
 const isSameValue = (a: unknown, b: unknown) => a === b || String(a) === String(b)
 
-/** What a label says, without the pictures in it that are hidden from readers. */
+/** The text of a label, without parts that are hidden from screen readers, such as icons. */
 export function getNodeText(node: ReactNode): string {
   if (typeof node === 'string' || typeof node === 'number') return String(node)
   if (Array.isArray(node)) return node.map(getNodeText).join('')
@@ -49,7 +49,7 @@ export function getNodeText(node: ReactNode): string {
   return node.props['aria-hidden'] ? '' : getNodeText(node.props.children)
 }
 
-/** A choice so small that it fits into a line of text. */
+/** A select field that is small enough for a line of text. */
 export function Selector<Value extends string | number>({
   options,
   value,

@@ -35,7 +35,7 @@ function ConfirmActionDialog({
 }: ConfirmActionProps) {
   const { t } = useTranslation()
   const [isRunning, setIsRunning] = useState(false)
-  // A second press comes before the first one is drawn.
+  // A ref and not state, because a second click can come before the next render.
   const hasStarted = useRef(false)
 
   const run = async () => {
@@ -80,5 +80,8 @@ function ConfirmActionDialog({
   )
 }
 
-/** Asks first, then does it: true once the action has succeeded. A failure is told and can be tried again. */
+/**
+ * Asks for confirmation, then runs an action. Resolves to true once it has succeeded; after a failure, which is shown,
+ * the user can try again.
+ */
 export const ConfirmActionPopup = createPopup(ConfirmActionDialog, { dismissResult: false })

@@ -46,7 +46,8 @@ export function ConfirmPopupItem({ entry }: { entry: ConfirmEntry }) {
         className={cn('confirm-popup', props.className)}
         style={props.style || size ? { ...props.style, ...size } : undefined}
         onOpenAutoFocus={(event) => {
-          // Enter means yes, unless yes destroys something.
+          // Focuses the OK button, so that Enter confirms, unless that destroys something or nobody asked for the
+          // popup.
           const isDeliberate = okButtonProps?.danger || props.isUnasked
           if (!okButton.current || okButton.current.disabled || isDeliberate) return
           event.preventDefault()
@@ -57,7 +58,7 @@ export function ConfirmPopupItem({ entry }: { entry: ConfirmEntry }) {
           icon={icon}
           title={props.title}
           content={props.content}
-          // With room for focus rings.
+          // The padding leaves room for focus rings.
           contentClassName="-mx-1 max-h-[60dvh] overflow-y-auto p-1"
         />
         {(showOk || showCancel) && (

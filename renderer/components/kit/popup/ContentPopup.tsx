@@ -10,7 +10,7 @@ interface ContentPopupProps {
   title?: ReactNode
   width?: number | string
   styles?: { content?: CSSProperties; header?: CSSProperties; body?: CSSProperties }
-  /** false: a press beside the popup leaves it open. */
+  /** false keeps the popup open when the user clicks outside of it. */
   maskClosable?: boolean
   closable?: boolean
 }
@@ -22,7 +22,7 @@ function capToWindow(length: string | number | undefined): string | undefined {
   return `min(${typeof length === 'number' ? `${length}px` : length}, ${WINDOW_WIDTH})`
 }
 
-/** The panel's style with every width cut to what the window has. */
+/** The panel's style with every width limited to that of the window. */
 function panelStyle(width: ContentPopupProps['width'], given: CSSProperties | undefined): CSSProperties {
   const style: CSSProperties = { ...given, ...(width !== undefined && { width }) }
   for (const name of ['width', 'minWidth', 'maxWidth'] as const) {

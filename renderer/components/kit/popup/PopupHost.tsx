@@ -4,7 +4,7 @@ import { LayerScope } from '../layers'
 import { ConfirmPopupItem } from './ConfirmPopupItem'
 import { popupService } from './PopupService'
 
-/** Draws the popups that code has opened; stands once in the root of each window. */
+/** Renders the popups that code has opened; mounted once in the root of each window. */
 export function PopupHost() {
   const entries = useSyncExternalStore(popupService.subscribe, popupService.getSnapshot)
   return entries.map((entry) => (

@@ -12,7 +12,7 @@ interface PopupMessageProps {
   contentClassName?: string
 }
 
-/** What a popup says above its buttons. */
+/** Icon, title and text of a popup, above its buttons. */
 export function PopupMessage({ icon, title, content, contentClassName }: PopupMessageProps) {
   const { t } = useTranslation()
   return (

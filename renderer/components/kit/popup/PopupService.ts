@@ -27,13 +27,13 @@ export interface ConfirmProps {
   cancelText?: ReactNode
   okButtonProps?: PopupButtonProps & { danger?: boolean }
   cancelButtonProps?: PopupButtonProps
-  /** A hook: as long as it answers true, the OK button waits for something that the content asks for. */
+  /** A hook that disables the OK button while it returns true, as long as the content still asks for something. */
   useIsWaiting?: () => boolean
   okCancel?: boolean
-  /** It appears unasked, so an Enter that was meant for something else must not say yes. */
+  /** Nobody asked for the popup, so an Enter that was meant for something else must not confirm it. */
   isUnasked?: boolean
   closable?: boolean
-  /** false: a press beside the popup leaves it open. */
+  /** false keeps the popup open when the user clicks outside of it. */
   maskClosable?: boolean
   width?: number | string
   style?: CSSProperties
@@ -42,17 +42,17 @@ export interface ConfirmProps {
   centered?: boolean
 }
 
-/** What a popup's component is given besides its own properties. */
+/** Props that a popup's component gets besides its own. */
 export interface PopupComponentProps<Result> {
   open: boolean
-  /** Closes the popup and answers whoever opened it. */
+  /** Closes the popup and resolves the promise of the code that opened it. */
   resolve: (result?: Result) => void
 }
 
 interface Entry {
   instanceId: string
   open: boolean
-  /** Popups asked for from the global search must lie above it, though they are drawn elsewhere. */
+  /** z-index of the popup: one opened from the global search must lie above it, though it is rendered elsewhere. */
   level: number
   resolve: (result: unknown) => void
 }
@@ -89,7 +89,7 @@ export class PopupService {
 
   getSnapshot = (): readonly PopupEntry[] => this.entries
 
-  /** Answers a popup and lets it close; a second answer has no effect. */
+  /** Resolves a popup with a result and closes it; a second call has no effect. */
   settle = (instanceId: string, result: unknown): void => {
     const entry = this.entries.find((candidate) => candidate.instanceId === instanceId)
     if (!entry?.open) return
@@ -111,7 +111,7 @@ export class PopupService {
     return this.open<Result | undefined>(instanceId, (entry) => ({
       ...entry,
       kind: 'component',
-      // The host gives a component back the very properties that came with it.
+      // The cast is safe, because `PopupHost` renders each component with the props stored beside it.
       Component: Component as unknown as ComponentEntry['Component'],
       props: props as Record<string, unknown>,
     }))

@@ -4,7 +4,7 @@ import { popup } from './popup'
 
 let isAsking = false
 
-/** Asks whether what was typed may go. One question at a time: whoever comes while it stands there hears no. */
+/** Asks whether unsaved input may be discarded. Resolves to false at once if the question is already open. */
 export async function askToDrop(): Promise<boolean> {
   if (isAsking) return false
   isAsking = true

@@ -3,10 +3,10 @@ import { getI18n } from 'react-i18next'
 
 import { type ConfirmProps, type PopupComponentProps, popupService } from './PopupService'
 
-/** Asks or tells something; the promise holds true for OK and false for every other way out. */
+/** Opens a question or a message. Resolves to true for OK, and to false for every other way to close it. */
 export const popup = {
   confirm: (props: ConfirmProps) => popupService.showConfirm('confirm', props),
-  /** "Delete" in red. */
+  /** Like `confirm`, with a red "Delete" button. */
   confirmDeletion: (props: ConfirmProps) =>
     popup.confirm({ okText: getI18n().t('common.delete'), okButtonProps: { danger: true }, ...props }),
   info: (props: ConfirmProps) => popupService.showConfirm('info', props),
@@ -18,14 +18,14 @@ type OwnProps<Props> = Omit<Props, keyof PopupComponentProps<unknown>>
 type ShowArguments<Props> = object extends Props ? [props?: Props] : [props: Props]
 
 export interface Popup<Props, Result> {
-  /** Opens the dialog and answers with its result; while it is open, every call gets the same answer. */
+  /** Opens the dialog and resolves to its result; while it is open, every call gets the same promise. */
   show: (...args: ShowArguments<Props>) => Promise<Result>
   hide: () => void
 }
 
 /**
- * Turns a dialog component into one that any code can open and await. The component is given `open` and
- * `resolve` besides its own properties, and closes by calling `resolve`.
+ * Turns a dialog component into one that any code can open and await. The component gets `open` and `resolve` besides
+ * its own props, and closes by calling `resolve`.
  */
 export function createPopup<Result, Props extends PopupComponentProps<Result>>(
   Component: ComponentType<Props & PopupComponentProps<Result>>,

@@ -23,9 +23,9 @@ export interface VirtualListHandle {
     options?: { align?: 'start' | 'center' | 'end' | 'auto'; offset?: number; behavior?: 'auto' | 'smooth' },
   ) => void
   scrollToOffset: (pixels: number) => void
-  /** Gives the keyboard to a row, also to one that is far away. */
+  /** Focuses a row, after scrolling to it if needed. */
   focusRow: (index: number) => void
-  /** The row that stands at this many pixels from the top. */
+  /** Index of the row at a scroll offset in pixels. */
   findItemIndex: (offset: number) => number
   getItemOffset: (index: number) => number
   getItemSize: (index: number) => number
@@ -38,9 +38,9 @@ export interface DynamicVirtualListProps<T> extends Omit<
 > {
   list: readonly T[]
   children: (item: T, index: number) => ReactNode
-  /** A first guess in pixels; rows are measured once they are drawn. */
+  /** Estimated height of a row in pixels; rows are measured once they are rendered. */
   estimateSize: (index: number) => number
-  /** The guess is what rows have: nothing is measured, which costs a list that changes with each letter its frame. */
+  /** The estimates are exact, so rows aren't measured: that would cost a list frames while it is filtered by typing. */
   hasExactSizes?: boolean
   /** The height of the box; without it the box fills its parent. */
   size?: number | string
@@ -48,7 +48,7 @@ export interface DynamicVirtualListProps<T> extends Omit<
   getItemKey?: (index: number) => Key
   /** Rows that stay at the top while their group scrolls by. */
   isSticky?: (index: number) => boolean
-  /** A row that stays wherever the list is scrolled, such as one that is written into; -1 for none. */
+  /** Index of a row that stays mounted wherever the list is scrolled, such as one that is being edited; -1 for none. */
   keptIndex?: number
   scrollPaddingStart?: number
   /** Stands above the rows and scrolls along. */
@@ -58,7 +58,7 @@ export interface DynamicVirtualListProps<T> extends Omit<
   ref?: Ref<VirtualListHandle>
 }
 
-/** What changes inside is laid out by itself, and not the whole page around it. */
+/** CSS containment: changes inside cause a layout of this element only, and not of the whole page. */
 const exactSize = '[contain:size_layout]'
 
 function lastStickyUpTo(index: number, isSticky: (index: number) => boolean): number {
@@ -66,7 +66,7 @@ function lastStickyUpTo(index: number, isSticky: (index: number) => boolean): nu
   return index
 }
 
-/** A long list of rows of any height; only those in sight are in the page. */
+/** A virtual list for rows of any height: only the visible ones are mounted. */
 export function DynamicVirtualList<T>({
   list,
   children,
@@ -116,7 +116,7 @@ export function DynamicVirtualList<T>({
   useImperativeHandle(ref, () => handleOf(rows, scroller), [rows])
 
   const items = rows.getVirtualItems()
-  // The range may still be that of a longer list.
+  // The range may still be that of the list before it got shorter.
   const firstRow = Math.min(rows.range?.startIndex ?? 0, list.length - 1)
   const stuck = isSticky ? lastStickyUpTo(firstRow, isSticky) : -1
   const placeOf = (item: VirtualItem) =>
@@ -185,7 +185,7 @@ function handleOf(
       rows.scrollToIndex(index, { align: 'auto' })
       const focus = () =>
         scroller.current?.querySelector<HTMLElement>(`[data-index="${index}"] [tabindex]`)?.focus()
-      // It may be drawn only now.
+      // After scrolling the row may take two frames to be rendered.
       requestAnimationFrame(() => requestAnimationFrame(focus))
     },
     findItemIndex: (offset) => rows.getVirtualItemForOffset(offset)?.index ?? -1,

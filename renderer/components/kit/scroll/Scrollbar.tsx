@@ -17,7 +17,7 @@ function useIsScrolling(): [isScrolling: boolean, noteScroll: () => void] {
       clearTimeout(hideTimer.current)
       clearTimeout(throttle.current?.timer)
       throttle.current = null
-      // Only hidden, not gone: the bar must not be there when the tab comes back.
+      // This cleanup also runs when a tab is hidden. Without it the scrollbar would show when the tab comes back.
       setIsScrolling(false)
     },
     [],
@@ -47,13 +47,14 @@ export interface ScrollbarProps extends Omit<ComponentProps<'div'>, 'onScroll'> 
   thumb?: 'auto' | 'styled'
 }
 
-/** A scrolling box whose bar shows only while it is scrolled. */
+/** A scroll container whose scrollbar shows only while scrolling. */
 export function Scrollbar({ onScroll, thumb = 'auto', className, style, ...rest }: ScrollbarProps) {
   const [isScrolling, noteScroll] = useIsScrolling()
   return (
     <div
       className={cn(
-        // What is hidden from the eye alone lies absolutely. It must scroll along, or the page around could be scrolled away.
+        // `relative`, so that texts for screen readers, which are positioned absolutely, scroll along: they would make
+        // the page around scrollable otherwise.
         'relative overflow-y-auto [scrollbar-gutter:stable]',
         thumb === 'styled' &&
           'data-[scrolling=false]:transition-[scrollbar-color] data-[scrolling=false]:duration-2000',
@@ -66,7 +67,7 @@ export function Scrollbar({ onScroll, thumb = 'auto', className, style, ...rest 
         scrollbarColor: isScrolling ? 'var(--scrollbar-thumb) transparent' : 'transparent transparent',
       }}
       onScroll={(event) => {
-        // Boxes inside scroll by themselves.
+        // Ignores the scroll containers inside.
         if (event.target !== event.currentTarget) return
         noteScroll()
         onScroll?.()

@@ -1,9 +1,9 @@
 const names = new Map<string, string[]>()
 
 /**
- * Keys for the rows of a list that changes while somebody types: a row takes the place of one of its kind, which is quicker
- * than a new one. Other names also have the list ask for the sizes again, which may have changed while the number of rows
- * has not.
+ * React keys for the rows of a list that is filtered while typing. They number the rows of each type, so that React
+ * reuses a row of the same type, which is quicker than mounting a new one. Changed keys also make a virtual list ask
+ * for the row sizes again, which may have changed even if the number of rows has not.
  */
 export function namePlaces(rows: readonly { type: string }[]): string[] {
   const counts = new Map<string, number>()

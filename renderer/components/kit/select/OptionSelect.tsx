@@ -19,13 +19,13 @@ interface OptionSelectProps<Value extends string> extends Omit<SelectTriggerProp
   options: readonly SelectOption<Value>[]
   value: Value | null | undefined
   onValueChange: (value: Value) => void
-  /** While none of them is chosen. */
+  /** Text while no option is selected. */
   placeholder?: string
-  /** On which side the list is in line with the field. */
+  /** The edge of the field with which the list is aligned. */
   align?: 'start' | 'end'
 }
 
-/** One choice from a short list of options. The parts of `Select` are for lists that have more in them. */
+/** A select field for a plain list of options. The parts of `Select` are for lists with more in them. */
 export function OptionSelect<Value extends string>({
   options,
   value,

@@ -8,7 +8,7 @@ import { layers, LayerScope, useLayer, usePortalContainer } from '../layers'
 import { choiceLook, panelLook, rowLook } from '../looks'
 import { mergeUiProps } from '../uiProps'
 
-/** One choice from a short list. */
+/** A select field for one value from a short list. */
 export function Select(props: ComponentProps<typeof Primitive.Root>) {
   return <Primitive.Root {...props} />
 }
@@ -27,7 +27,7 @@ const triggerLooks = cva(
   },
 )
 
-/** The look of a closed choice field. An error shows over any border that the caller asks for. */
+/** Classes of a closed select field. The border of an error overrides any border in `className`. */
 export function selectTriggerClasses(
   size: 'default' | 'sm',
   state: 'default' | 'error' | 'disabled',
@@ -101,7 +101,7 @@ export function SelectContent({
         {...mergeUiProps(rest, 'part:select-content')}
         onKeyDown={(event) => {
           onKeyDown?.(event)
-          // Else a form that the choice has opened is sent by the same press.
+          // Otherwise the same key press would also submit a form that the selection has opened.
           if (event.key === 'Enter') event.preventDefault()
         }}
         style={{ zIndex: level, ...style }}
@@ -125,7 +125,7 @@ export function SelectItem({ className, children, ...rest }: ComponentProps<type
         'pr-8 data-[state=checked]:bg-selected data-[state=checked]:text-primary',
         className,
       )}
-      // Nobody types the flag before the name of a language.
+      // Text that finds an item by typing (typeahead): without the flag before the name of a language.
       textValue={typeof children === 'string' ? children.replace(/^[^\p{L}\p{N}]+/u, '') : undefined}
       {...mergeUiProps(rest, 'part:select-item')}
     >

@@ -18,14 +18,14 @@ interface SelectDropdownProps<T extends { id: string }> {
 
 const ROW_HEIGHT = 28
 const LIST_HEIGHT = 280
-/** Above this many records only the rows in view are drawn. */
+/** Above this number of records a virtual list is used, which renders only the visible rows. */
 const VIRTUAL_FROM = 60
 
 function revealRow(row: HTMLElement | null): void {
   row?.scrollIntoView({ block: 'nearest' })
 }
 
-/** A choice among records, drawn as the caller likes. */
+/** A select field for records, whose rows and selected value the caller renders. */
 export function SelectDropdown<T extends { id: string }>({
   items,
   selectedId,
@@ -35,7 +35,7 @@ export function SelectDropdown<T extends { id: string }>({
   renderItem,
 }: SelectDropdownProps<T>) {
   const [open, setOpen] = useState(false)
-  // The pointer marks a row without moving the list under itself.
+  // The highlighted row. Only the keyboard scrolls to it: the list must not move under the pointer.
   const [active, setActive] = useState({ index: -1, reveal: false })
   const listId = useId()
   const selected = items.find((item) => item.id === selectedId)

@@ -11,7 +11,7 @@ interface ScrollContainerProps extends Omit<ComponentProps<'div'>, 'ref'> {
   maxHeight?: number
 }
 
-/** A scrolling box for popovers, also for those above a dialog. */
+/** A scroll container for popovers, also for those above a dialog. */
 export function ScrollContainer({ maxHeight, className, style, ...rest }: ScrollContainerProps) {
   const box = useRef<HTMLDivElement>(null)
   useModalPopoverWheel(box)
@@ -31,11 +31,11 @@ interface VirtualRowsProps<T extends { id: string }> extends Omit<ComponentProps
   maxHeight: number
   overscan: number
   renderRow: (item: T) => ReactNode
-  /** The row to keep in view, for lists that the keyboard walks. */
+  /** Index of the row to scroll to, for lists with keyboard navigation. */
   activeIndex?: number
 }
 
-/** The same for long lists: only the rows in view are in the page. */
+/** Like `ScrollContainer`, as a virtual list for many rows of equal height: only the visible ones are mounted. */
 export function VirtualRows<T extends { id: string }>({
   items,
   itemHeight,

@@ -2,7 +2,7 @@ import { type RefObject, useEffect } from 'react'
 
 const LINE_HEIGHT = 16
 
-/** The vertical way of a wheel turn in pixels, whichever unit the event counts in. */
+/** Vertical distance of a wheel event in pixels, whichever unit the event uses. */
 export function getWheelDeltaY(event: WheelEvent, element: HTMLElement): number {
   if (event.deltaMode === WheelEvent.DOM_DELTA_LINE) return event.deltaY * LINE_HEIGHT
   if (event.deltaMode === WheelEvent.DOM_DELTA_PAGE) return event.deltaY * element.clientHeight
@@ -10,8 +10,8 @@ export function getWheelDeltaY(event: WheelEvent, element: HTMLElement): number 
 }
 
 /**
- * Lets an element scroll by the wheel itself. In a popover above a dialog it would not scroll otherwise:
- * the dialog stops every wheel turn outside its own panel.
+ * Scrolls an element on wheel events by itself. In a popover above a dialog it wouldn't scroll otherwise, because the
+ * dialog blocks wheel events outside its own panel.
  */
 export function useModalPopoverWheel(ref: RefObject<HTMLElement | null>): void {
   useEffect(() => {

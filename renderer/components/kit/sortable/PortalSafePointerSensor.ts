@@ -9,8 +9,8 @@ function isInNoDragZone(element: Element | null): boolean {
 }
 
 /**
- * Starts a drag with the main button only, and never from an element marked `data-no-dnd` or from a menu
- * or dialog that an item has opened: its presses reach the item, too, though it is drawn elsewhere.
+ * Drag sensor for the main mouse button. It ignores elements marked `data-no-dnd`, and menus and dialogs that an item
+ * has opened: React passes their events to the item, though they are rendered elsewhere.
  */
 export class PortalSafePointerSensor extends PointerSensor {
   static override activators = [

@@ -12,7 +12,7 @@ export interface ReorderableListProps<T> extends SortableDisplayOptions {
   /** The filtered view that is shown. */
   visibleItems?: readonly T[]
   getId: (item: T) => string | number
-  /** For who can't see it. */
+  /** Name of an item for screen readers. */
   nameOf?: (item: T) => string
   renderItem: (item: T, index: number, state: ItemRenderState) => ReactNode
   /** Gets the whole list in its new order. */
@@ -22,7 +22,7 @@ export interface ReorderableListProps<T> extends SortableDisplayOptions {
   direction?: 'vertical' | 'horizontal'
 }
 
-/** Puts a list in order through a view that may leave some of its items out. */
+/** A sortable list that may show only some of its items, for example while it is filtered. */
 export function ReorderableList<T>({
   items,
   visibleItems = items,

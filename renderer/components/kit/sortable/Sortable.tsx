@@ -50,7 +50,7 @@ export interface ItemRenderState {
 
 type RenderItem<T> = (item: T, state: ItemRenderState) => ReactNode
 
-/** How items look and behave, whichever component hands it on. */
+/** Options for the look and behaviour of the items. */
 interface ItemOptions {
   itemStyle?: CSSProperties
   disabled?: boolean
@@ -60,7 +60,7 @@ interface ItemOptions {
   showGhost?: boolean
   /** Only the element with `dragHandleProps` starts a drag. */
   dragHandle?: boolean
-  /** For items whose own buttons offer another way by keyboard: the item itself takes no focus. */
+  /** The items themselves can't be focused, because buttons in them move them by keyboard. */
   isPointerOnly?: boolean
 }
 
@@ -77,7 +77,7 @@ export interface SortableProps<T> extends SortableDisplayOptions {
   items: readonly T[]
   itemKey: keyof T | ((item: T) => UniqueIdentifier)
   renderItem: RenderItem<T>
-  /** For who can't see it. */
+  /** Name of an item for screen readers. */
   nameOf?: (item: T) => string
   /** Can't be dragged, though others can pass it. */
   isFixed?: (item: T) => boolean
@@ -88,7 +88,7 @@ export interface SortableProps<T> extends SortableDisplayOptions {
   horizontal?: boolean
 }
 
-/** A press becomes a drag after this way, so that items can still be clicked. */
+/** Distance in pixels after which a press becomes a drag, so that items can still be clicked. */
 const DRAG_DISTANCE = 5
 const TOUCH_HOLD = { delay: 250, tolerance: 5 }
 const GHOST_OPACITY = 0.25
@@ -199,7 +199,8 @@ export function Sortable<T>({
               />
             )}
           </DragOverlay>,
-          // Its place counts from the window's corner, and that of a tab from the tab's.
+          // Not inside the tab: the overlay is positioned from the corner of the window, and would start at that of the
+          // tab.
           document.body,
         )}
     </DndContext>
@@ -313,7 +314,7 @@ export function ItemRenderer<T>({
         ref={activatorRef}
         {...mergeUiProps(rest, 'ui.item')}
         {...listeners}
-        // The next row would cover the ring otherwise.
+        // Otherwise the next row would cover the focus ring.
         className="relative origin-center rounded-[inherit] focus-visible:z-1"
         style={{
           transform: overlay ? 'scale(1.02)' : undefined,

@@ -2,9 +2,9 @@ import type { ClientRect, Modifier } from '@dnd-kit/core'
 import { clamp } from '@shared/utils/clamp'
 
 export interface SortableRestrictions {
-  /** Keeps a dragged item on the line of its list. */
+  /** Lets items be dragged only in the direction of the list. */
   axis?: boolean
-  /** Keeps it inside the nearest box that scrolls. */
+  /** Keeps a dragged item inside the nearest scroll container. */
   scrollableAncestor?: boolean
   windowEdges?: boolean
 }

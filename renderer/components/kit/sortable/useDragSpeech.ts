@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { say } from '../say'
 
-/** What screen readers say of a drag. Rows with `data-drag-id` have the name that stands in them. */
+/** Screen reader announcements for dragging. They name an item by the text of its element with `data-drag-id`. */
 export function useDragSpeech(): DndContextProps['accessibility'] {
   const { t } = useTranslation()
   return useMemo(
@@ -33,8 +33,8 @@ export function useDragSpeech(): DndContextProps['accessibility'] {
 let hiddenPlace: HTMLElement | undefined
 
 /**
- * For what each list brings along to describe its rows and to say what happens: on the way through a page, Orca would name
- * the latter a status bar, one for every list.
+ * Hidden container for the instructions and the live region that dnd-kit adds for each list. Orca would read each live
+ * region as a status bar on the way through the page.
  */
 function getHiddenPlace(): HTMLElement {
   if (!hiddenPlace?.isConnected) {
@@ -45,7 +45,7 @@ function getHiddenPlace(): HTMLElement {
   return hiddenPlace
 }
 
-/** Of several lines the first one that says something. */
+/** Name of a dragged item: its first line with a letter or digit. */
 function nameOf(id: UniqueIdentifier): string {
   const row = document.querySelector<HTMLElement>(`[data-drag-id="${CSS.escape(String(id))}"]`)
   const lines = row?.innerText.split('\n').map((line) => line.trim()) ?? []

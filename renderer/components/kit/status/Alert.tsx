@@ -22,7 +22,7 @@ interface AlertProps extends ComponentProps<'div'> {
   action?: ReactNode
 }
 
-/** Something that the user should know about the place where it stands. */
+/** A notice inside the page, next to what it is about. */
 export function Alert({
   type = 'info',
   message,

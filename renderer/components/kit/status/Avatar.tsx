@@ -6,7 +6,7 @@ import { toLoadableAddress } from '@renderer/services/fileAddress'
 import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
 
-/** A new picture starts anew, instead of keeping the loading state of the one before. */
+/** React key with the URL of the image, so that a new image doesn't keep the loading state of the previous one. */
 function keyOfImage(children: ReactNode): string {
   for (const child of Children.toArray(children)) {
     if (!isValidElement<{ src?: string }>(child) || child.type !== AvatarImage) continue
@@ -37,7 +37,7 @@ export function Avatar({ size = 'default', className, children, ...rest }: Avata
   )
 }
 
-/** Takes `file:` addresses too. */
+/** The image of an avatar; `file:` URLs work, too. */
 export function AvatarImage({ src, className, ...rest }: ComponentProps<typeof Primitive.Image>) {
   return (
     <Primitive.Image

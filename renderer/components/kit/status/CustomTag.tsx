@@ -8,9 +8,9 @@ import { mergeUiProps } from '../uiProps'
 
 export interface CustomTagProps extends Omit<ComponentProps<'span'>, 'color'> {
   icon?: ReactNode
-  /** Six digits, such as "#1677ff". */
+  /** Hex colour with six digits, such as "#1677ff". */
   color: string
-  /** Pixels of the letters; everything else follows. */
+  /** Font size in pixels; padding and icon scale with it. */
   size?: number
   tooltip?: ReactNode
   closable?: boolean
@@ -20,7 +20,7 @@ export interface CustomTagProps extends Omit<ComponentProps<'span'>, 'color'> {
   inactive?: boolean
 }
 
-/** The letters take a shade of the colour that can be read on every surface. */
+/** Inline style for a coloured tag. The text gets a shade of the colour that is readable on every background. */
 export const getTagStyle = (color: string, size: number, roomAtEnd = 0.8): CSSProperties => ({
   color: `light-dark(oklch(from ${color} min(l, 0.48) c h), oklch(from ${color} max(l, 0.78) c h))`,
   backgroundColor: `${color}20`,
@@ -49,7 +49,7 @@ export function CustomTag({
   const { t } = useTranslation()
   const shade = inactive ? '#aaaaaa' : color
   const canPress = Boolean(onClick) && !disabled
-  // The click itself is that of the whole pill; a button lets the keyboard make one, too.
+  // The whole tag handles clicks; a button inside it makes it usable by keyboard, too.
   const Label = canPress ? 'button' : 'span'
   const tag = (
     <span

@@ -5,7 +5,7 @@ import { useTranslation } from 'react-i18next'
 import { classNames, cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
 
-/** Stands in for what is still loading; its size comes from the caller. */
+/** Placeholder for content that is still loading; its size comes from the caller. */
 export function Skeleton({ className, ...rest }: ComponentProps<'div'>) {
   return (
     <div
@@ -16,7 +16,7 @@ export function Skeleton({ className, ...rest }: ComponentProps<'div'>) {
   )
 }
 
-/** A word that is still to come, in a line of text. */
+/** Placeholder for a word in a line of text that is still loading. */
 export function SkeletonSpan({ width = '60px' }: { width?: string }) {
   return (
     <span
@@ -32,7 +32,7 @@ interface SpinnerProps {
   className?: string
 }
 
-/** Says that something is being looked up. */
+/** Loading indicator of a search. */
 export function Spinner({ text, className = '' }: SpinnerProps) {
   return (
     <div data-ui="ui.spinner" className={classNames('spinner-tint flex items-center gap-1', className)}>
@@ -43,14 +43,14 @@ export function Spinner({ text, className = '' }: SpinnerProps) {
 }
 
 interface DotsLoaderProps {
-  /** Pixels a dot. */
+  /** Diameter of a dot in pixels. */
   size?: number
-  /** 2 beats twice as fast. */
+  /** Speed of the animation; 2 is twice as fast. */
   speed?: number
   color?: string
 }
 
-/** One light beats on three dots in turn: each thing that moves is a layer of its own, which costs every frame of the page. */
+/** Loading indicator with three dots. Only one element moves, as each animated one costs every frame a layer. */
 export function DotsLoader({ size = 4, speed = 1, color = 'currentColor' }: DotsLoaderProps) {
   const dot = { width: size, height: size }
   return (

@@ -38,7 +38,7 @@ interface DataTableProps<T extends object> {
   onRowClick?: (record: T, index: number) => void
   /** The detail row under an expanded row. */
   renderExpandedRow?: (record: T, index: number) => ReactNode
-  /** All rows, unless it says otherwise. */
+  /** Default: all rows can be expanded. */
   canExpandRow?: (record: T) => boolean
   expandedRowKeys?: readonly RowKey[]
   onExpandedRowKeysChange?: (keys: RowKey[]) => void
@@ -50,7 +50,7 @@ interface DataTableProps<T extends object> {
 
 const SELECTION_WIDTH = 44
 
-/** Records in rows, with sorting, selection and details that unfold. */
+/** A table of records with sorting, selection and expandable rows. */
 export function DataTable<T extends object>({
   columns,
   data,
@@ -86,7 +86,7 @@ export function DataTable<T extends object>({
     onRowSelectionChange: (updater) => {
       const before = Object.fromEntries(selectedKeys.map((key) => [String(key), true as const]))
       const after = typeof updater === 'function' ? updater(before) : updater
-      // Keys whose record is gone go as well: nothing unseen is ever deleted or restored by them.
+      // Drops the keys of records that are gone, so that no action ever affects rows that the user can't see.
       const records = data.filter((record) => after[String(keyOf(record))])
       const keys = records.map(keyOf)
       setOwnKeys(keys)
@@ -144,7 +144,7 @@ export function DataTable<T extends object>({
       >
         {selection && (
           <TableCell className="text-center" style={selectionStyle}>
-            {/* A press here chooses the row, it doesn't open it. */}
+            {/* A click here selects the row and doesn't open it. */}
             <span
               data-ui="ui.data-table"
               className="flex items-center justify-center"
@@ -265,7 +265,7 @@ function LoadingRows() {
   )
 }
 
-/** What opens by a press opens by Enter as well. */
+/** Props that make a row clickable, also with the Enter key. */
 function clickable(onClick: () => void) {
   return {
     tabIndex: 0,

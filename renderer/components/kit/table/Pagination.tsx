@@ -33,7 +33,7 @@ interface PaginationLinkProps extends ComponentProps<'a'> {
   size?: ButtonSize
 }
 
-/** A link without an address is out of the keyboard's reach by itself. */
+/** Makes links without `href` usable by keyboard, which browsers don't. */
 const reachable: ComponentProps<'a'> = {
   role: 'link',
   tabIndex: 0,

@@ -53,7 +53,7 @@ export function HeadCell<T extends object>({ header }: { header: Header<Features
   const { column } = header
   const { meta } = column.columnDef
   const content = header.isPlaceholder ? null : flexRender(column.columnDef.header, header.getContext())
-  // Who sees the buttons below needs no word for them.
+  // A column of buttons has a heading for screen readers only.
   if (column.columnDef.header === '') {
     return (
       <TableHead style={sizeStyle(meta)}>

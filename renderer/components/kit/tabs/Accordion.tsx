@@ -5,7 +5,7 @@ import type { ComponentProps } from 'react'
 import { cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
 
-/** Sections that fold. */
+/** Sections that can be collapsed. */
 export function Accordion(props: ComponentProps<typeof Primitive.Root>) {
   return <Primitive.Root data-slot="accordion" {...mergeUiProps(props, 'part:accordion')} />
 }

@@ -15,7 +15,7 @@ interface CollapsibleSearchBarProps {
   style?: CSSProperties
 }
 
-/** A search that takes no more room than its button until it is needed. */
+/** A search field that is collapsed to a button until it is needed. */
 export const CollapsibleSearchBar = memo(function CollapsibleSearchBar({
   onSearch,
   placeholder,

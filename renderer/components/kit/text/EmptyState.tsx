@@ -90,11 +90,11 @@ interface EmptyStateProps {
   /** Says why there is nothing; all of them show the inbox. */
   preset?: 'no-result' | 'no-resource' | 'no-code-tool'
   className?: string
-  /** More ways on than two. */
+  /** Further buttons beside the two above. */
   children?: ReactNode
 }
 
-/** What a place shows that has nothing to show. */
+/** Placeholder for a list or page without content, with buttons for what to do next. */
 export function EmptyState({
   illustration = 'inbox',
   icon: Glyph,

@@ -7,12 +7,12 @@ import { mergeUiProps } from '../uiProps'
 
 interface HighlightTextProps extends Omit<ComponentProps<'span'>, 'children'> {
   text: string
-  /** Taken as it is written, as one phrase; a list marks each of them. */
+  /** Text to highlight, matched as one phrase; in a list, each phrase is highlighted. */
   keyword?: string | readonly string[]
   caseSensitive?: boolean
 }
 
-/** A text with what was searched for marked in it. */
+/** A text with the matches of a search highlighted. */
 export function HighlightText({
   text,
   keyword,

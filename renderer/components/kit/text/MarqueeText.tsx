@@ -1,10 +1,10 @@
 import { type CSSProperties, memo, type ReactNode, useEffect, useRef, useState } from 'react'
 
 const PIXELS_PER_SECOND = 30
-/** The text rests at both ends for this part of its time. */
+/** Share of the animation during which the text rests at either end. */
 const REST = 0.3
 
-/** One line of text. Where it is longer than its place, it moves to its end and back while the pointer or the focus is there. */
+/** One line of text. If it is too long for its container, it scrolls to its end and back while hovered or focused. */
 export const MarqueeText = memo(function MarqueeText({ children }: { children?: ReactNode }) {
   const box = useRef<HTMLSpanElement>(null)
   const text = useRef<HTMLSpanElement>(null)

@@ -3,7 +3,7 @@ import { useTranslation } from 'react-i18next'
 
 import { say } from '../say'
 
-/** Said, too: who searches has the keyboard in the field. */
+/** The text for an empty search result. Screen readers announce it, because the focus stays in the search field. */
 export function NoResults({ text: given }: { text?: string }) {
   const { t } = useTranslation()
   const text = given ?? t('common.no_results')

@@ -9,7 +9,7 @@ export type ToastType = 'info' | 'success' | 'warning' | 'error' | 'loading'
 export interface ToastInput {
   title?: ReactNode
   description?: ReactNode
-  /** A toast with the key of a shown one takes its place. */
+  /** A toast replaces the shown one with the same key. */
   key?: string
   /** Life time in milliseconds; 0 stays until it is closed. */
   timeout?: number
@@ -76,7 +76,7 @@ export class ToastStore {
 
   getSnapshot = (): readonly Toast[] => this.queue
 
-  /** Tells which promise a loading toast waits for; without its token an outcome is not shown. */
+  /** Remembers which promise a loading toast waits for. Without its token, the result of a promise isn't shown. */
   setLoadingToken = (key: string, token: symbol): void => void this.loadingTokens.set(key, token)
   getLoadingToken = (key: string): symbol | undefined => this.loadingTokens.get(key)
   unsetLoadingToken = (key: string): void => void this.loadingTokens.delete(key)

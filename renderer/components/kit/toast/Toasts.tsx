@@ -24,7 +24,7 @@ interface ToastLook {
   attributes: AriaAttributes & { role: AriaRole }
 }
 
-/** Bad news is read out at once, the rest when the reader pauses. */
+/** Icon and ARIA attributes by type. Screen readers read an `alert` at once, and a `status` when they pause. */
 const looks: Record<ToastType, ToastLook> = {
   info: { Glyph: InfoIcon, glyphClassName: 'text-info', attributes: { role: 'status' } },
   success: { Glyph: CircleCheckIcon, glyphClassName: 'text-success', attributes: { role: 'status' } },
@@ -108,12 +108,12 @@ export function ToastViewport({ labels, store = toastStore }: ToastViewportProps
   )
 }
 
-/** Shows the window's toasts; stands once in the root of each window. */
+/** Renders the window's toasts; mounted once in the root of each window. */
 export function ToastHost() {
   const { t } = useTranslation()
   const labels = useMemo(() => translatedLabels(t), [t])
   useEffect(() => onNotice(({ type, title }) => void toast[type](title)), [])
-  // An open dialog hides the rest of the page from screen readers, but no live region that was there before.
+  // An open dialog hides the rest of the page from screen readers, except for live regions that were there before.
   return (
     <div aria-live="off">
       <ToastViewport labels={labels} />

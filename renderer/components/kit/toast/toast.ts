@@ -33,14 +33,14 @@ export function translatedLabels(t: (key: string) => string): ToastLabels {
   }
 }
 
-/** How long the good end of a loading toast stays. */
+/** How long a loading toast stays after its promise has succeeded. */
 const SUCCESS_AFTER_LOADING_MS = 2000
 
-/** For a line of about forty letters the usual time is enough. */
+/** Reading time per character: the default timeout is enough for about forty of them. */
 const MS_PER_LETTER = DEFAULT_TIMEOUT / 40
 const LONGEST_READING_MS = 10_000
 
-/** A long notice stays until it is read. Chinese and Japanese letters say as much as three others. */
+/** Timeout by the length of the text. A Chinese or Japanese character counts as three, since it says as much. */
 function readingTime({ title, description }: ToastInput): number {
   const texts = [title, description].filter((text) => typeof text === 'string')
   const { length } = texts.join(' ').replaceAll(/\p{Lo}/gu, '   ')
@@ -70,7 +70,7 @@ export function getToastUtilities(
     return show(type, { timeout: readingTime(input), ...input })
   }
 
-  /** Shows how a promise fares; the promise itself stays the caller's to await. */
+  /** Shows a loading toast that turns into one for success or failure. The caller still has to await the promise. */
   const loading = ({ promise, onError, icon, ...input }: LoadingInput): string => {
     const token = Symbol('loading')
     const key = input.key ?? makeKey()

@@ -2,7 +2,7 @@ import { useEffect, useState } from 'react'
 
 import type { Toast } from './ToastStore'
 
-/** As long as the animation `toast-out`. */
+/** Duration of the animation `toast-out`. */
 const LEAVE_MS = 120
 
 interface ShownToast {
@@ -10,7 +10,7 @@ interface ShownToast {
   isLeaving: boolean
 }
 
-/** The queued toasts, and for a moment those that have just left it, each in its place. */
+/** The queued toasts, and those that have just left the queue until their animation ends, each in its position. */
 export function useShownToasts(queue: readonly Toast[]): readonly ShownToast[] {
   const [lastQueue, setLastQueue] = useState<readonly Toast[]>([])
   const [shown, setShown] = useState<readonly ShownToast[]>([])

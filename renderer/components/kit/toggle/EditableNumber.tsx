@@ -12,7 +12,7 @@ interface NumberBounds {
   max?: number
 }
 
-/** Reads an entry; an empty, partial or wrong one gives null. */
+/** Parses a typed number within bounds; null if the text is empty, incomplete or no number. */
 export function normalizeNumber(text: string, bounds: NumberBounds): number | null {
   const trimmed = text.normalize('NFKC').trim()
   const read = Number(toPlainDigits(trimmed, bounds.precision))
@@ -24,22 +24,25 @@ function fit(number: number, { precision, min, max }: NumberBounds): number {
   return precision === undefined ? clamped : roundTo(clamped, precision)
 }
 
-/** What the language of the program puts between whole and part. */
+/** The decimal separator in the language of the program. */
 const decimalPoint = () => formatDecimal(0.5, 1).charAt(1)
 
-/** Thousands that are set apart, and after another sign the part of a whole. */
+/** Matches a number with thousands separators, and decimals after a different separator. */
 const GROUPED = /^(-?[1-9]\d{0,2}([.,'’\s])\d{3}(?:\2\d{3})*)(?:(?!\2)[.,](\d*))?$/
 
-/** Half of the world writes "0,5" for "0.5", and "1.250,5" for "1,250.5". */
+/**
+ * Converts a typed number to the form that `Number` reads. Half of the world writes "0,5" for "0.5", and "1.250,5" for
+ * "1,250.5".
+ */
 function toPlainDigits(text: string, precision?: number): string {
   const [, whole, sign = '', part] = GROUPED.exec(text) ?? []
-  // Alone, "4.096" may be either: four thousand in German, and in English less than five.
+  // A single separator is ambiguous: "4.096" is more than four thousand in German, and less than five in English.
   const isPoint = (sign === '.' || sign === decimalPoint()) && whole?.split(sign).length === 2
   if (!whole || (isPoint && part === undefined && precision !== 0)) return text.replace(',', '.')
   return `${whole.replaceAll(/[^\d-]/g, '')}.${part ?? ''}`
 }
 
-/** Rounds as it is written: 1.005 to two decimals is 1.01, though its binary form lies just below. */
+/** Rounds a number by its decimal notation: 1.005 to two decimals is 1.01, though its binary form lies just below. */
 function roundTo(value: number, decimals: number): number {
   const rounded = Math.round(Number(`${value}e${decimals}`))
   return Number.isNaN(rounded) ? Number(value.toFixed(decimals)) : Number(`${rounded}e-${decimals}`)
@@ -75,7 +78,7 @@ export interface EditableNumberProps
   size?: keyof typeof sizes
 }
 
-/** A number within bounds. The arrow keys change it by a step. */
+/** A number field with bounds. The arrow keys change the number by a step. */
 export function EditableNumber({
   value = null,
   onChange,
@@ -92,7 +95,7 @@ export function EditableNumber({
   ...rest
 }: EditableNumberProps) {
   const bounds = { precision, min, max }
-  // Drawn again in another language, which may write another sign between whole and part.
+  // Rerenders when the language changes, which may have another decimal separator.
   useTranslation()
   const write = (number: number | null) => toInputValue(number, precision).replace('.', decimalPoint())
   // What is being typed, which need not be a number yet.
@@ -100,7 +103,7 @@ export function EditableNumber({
 
   const report = (text: string) => {
     const next = normalizeNumber(text, bounds)
-    // A word or a lone sign changes nothing; an emptied field means no number.
+    // A text that is no number changes nothing; an emptied field gives null.
     const isReadable = next !== null || text.trim() === ''
     if (isReadable && next !== value) onChange?.(next)
   }

@@ -24,7 +24,7 @@ interface SegmentedControlProps<Value extends string = string> extends Omit<
 
 const segmentSizes = { default: 'h-8 px-3 text-sm', sm: 'h-7 px-2.5 text-xs' }
 
-/** A row of pills of which one is chosen. */
+/** A row of segments of which one is selected, like radio buttons. */
 export function SegmentedControl<Value extends string = string>({
   options,
   value,

@@ -42,7 +42,7 @@ export function Slider({
       {thumbs.map((_, index) => (
         <Primitive.Thumb
           key={index}
-          // The handle is what the keyboard moves, so it bears the name.
+          // The thumb gets the focus, so it needs the accessible name.
           aria-label={label}
           aria-labelledby={labelledBy}
           className={cn(

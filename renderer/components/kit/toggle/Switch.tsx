@@ -4,7 +4,7 @@ import { type ComponentProps, type ReactNode, useId } from 'react'
 import { type ClassInput, cn } from '../classes'
 import { mergeUiProps } from '../uiProps'
 
-/** Track and thumb in pixels; the thumb keeps `gap` to both ends of the track. */
+/** Size of track and thumb in pixels; the thumb keeps `gap` to both ends of the track. */
 const sizes = {
   xs: { width: 32, height: 18, idle: { thumb: 16, gap: 1 }, busy: { thumb: 14, gap: 2 } },
   sm: { width: 36, height: 20, idle: { thumb: 18, gap: 1 }, busy: { thumb: 14, gap: 2 } },

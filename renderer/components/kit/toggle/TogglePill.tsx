@@ -6,7 +6,7 @@ interface TogglePillProps extends ComponentProps<'button'> {
   isOn: boolean
 }
 
-/** One of several things in a row that are on or off. */
+/** A toggle button, for a row of options that can be on or off. */
 export const TogglePill = ({ isOn, className, ...rest }: TogglePillProps) => (
   <button
     type="button"

@@ -15,7 +15,7 @@ interface IconTooltipProps extends Omit<TooltipProps, 'children'> {
   defaultColor?: string
 }
 
-/** A small glyph that explains something when hovered. */
+/** A small icon with a tooltip. */
 export function IconTooltip({
   icon: Glyph,
   iconProps,

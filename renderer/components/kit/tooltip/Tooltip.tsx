@@ -32,9 +32,9 @@ function parsePlacement(placement: string): { side: Side; align: 'start' | 'cent
 const CloseContext = createContext(() => {})
 
 /**
- * The primitive doesn't close what has yet to open: the focus may be on its way and stay for no longer than a moment. And it
- * takes a pointer that rests where it has clicked for a new one when the window of an input method was above it meanwhile:
- * the words that are written then would be covered.
+ * Trigger that corrects Radix in two cases. On blur it also closes a tooltip that has yet to open, since the focus may
+ * only have passed by. And a pointer that rests where it has clicked opens none: Radix takes it for a new one after the
+ * window of an input method was above it, and the tooltip would cover what is typed.
  */
 function TooltipTrigger({
   onBlur,
@@ -71,11 +71,11 @@ function TooltipTrigger({
 
 const placeOf = ({ screenX, screenY }: PointerEvent) => `${screenX} ${screenY}`
 
-/** The primitive waits for the pointer to move on, which it doesn't once it has left the window. */
+/** Closes the tooltip when the pointer leaves the window; Radix would wait for its next move. */
 function TooltipRoot({ open: givenOpen, onOpenChange, ...rest }: ComponentProps<typeof Primitive.Root>) {
   const [ownOpen, setOwnOpen] = useState(false)
   const open = givenOpen ?? ownOpen
-  // The primitive doesn't tell when the pointer leaves a tooltip that is kept closed.
+  // Radix doesn't report when the pointer leaves a tooltip that is kept closed.
   if (givenOpen === false && ownOpen) setOwnOpen(false)
   const change = (next: boolean) => {
     setOwnOpen(next)
@@ -137,10 +137,10 @@ export function TooltipContent({
 export interface TooltipProps {
   children?: ReactNode
   content?: ReactNode
-  /** The body when there is no `content`. */
+  /** Text of the tooltip when there is no `content`. */
   title?: ReactNode
   placement?: TooltipPlacement
-  /** Milliseconds until it opens. */
+  /** Delay in milliseconds before the tooltip opens. */
   delay?: number
   sideOffset?: number
   showArrow?: boolean
@@ -155,7 +155,7 @@ export interface TooltipProps {
   portalContainer?: HTMLElement | null
 }
 
-/** A short text about whatever it is put around, shown on hovering and focusing. */
+/** A short text that shows while the wrapped content is hovered or focused. */
 export function Tooltip({
   children,
   content,
@@ -222,7 +222,7 @@ interface NormalTooltipProps {
   isDisabled?: boolean
 }
 
-/** A tooltip on its child itself, with no element around it. */
+/** A tooltip whose trigger is the child itself, without a wrapper element. */
 export function NormalTooltip({
   content,
   children,
@@ -236,7 +236,7 @@ export function NormalTooltip({
   onOpenChange,
   isDisabled = false,
 }: NormalTooltipProps) {
-  // Screen readers would say the same words again as a description.
+  // Screen readers would read the same text again as a description.
   const isName = typeof content === 'string' && children.props['aria-label']?.includes(content)
   return (
     <Primitive.Provider delayDuration={delayDuration}>
