@@ -34,7 +34,7 @@ import { defineRoute, nothing } from './define'
  *
  * Events say that an answer has ended, not that it is stored. It is stored when the status record no longer lists it in
  * `activeExecutions`, when the record's status is a final one, or when a new turn has started. Then the stored message
- * replaces the streamed one. Attaching later than that returns "done", "paused" or "error" for a while, then "not-found".
+ * replaces the streamed one. Attaching later returns "done", "paused" or "error" for a while, then "not-found".
  */
 
 const TopicSchema = z.strictObject({

@@ -1,13 +1,13 @@
 import type { Extension } from 'micromark-util-types'
 import type { Processor } from 'unified'
 
-/** Has the text read with an extension of the grammar; the latest one is asked first. */
+/** Adds a syntax extension to the Markdown parser; the latest one has precedence. */
 export function addSyntax(processor: Processor, extension: Extension): void {
   const data = processor.data() as { micromarkExtensions?: Extension[] }
   data.micromarkExtensions = [...(data.micromarkExtensions ?? []), extension]
 }
 
-/** Those of others that our extensions make, too. */
+/** Token types of other extensions that ours create too. */
 declare module 'micromark-util-types' {
   interface TokenTypeMap {
     literalAutolink: 'literalAutolink'

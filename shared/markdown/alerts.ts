@@ -2,14 +2,17 @@ import type { Blockquote, Nodes, Paragraph } from 'mdast'
 
 const MARK = /^\[!(note|tip|important|warning|caution)\][^\S\n]*(?:\n|$)/i
 
-/** For whoever has no boxes with titles. */
+/** Turns a `[!NOTE]` alert into a quote with a bold title, for outputs without alert boxes. */
 export function writeAlert(node: Nodes): void {
   if (node.type !== 'blockquote' || !readAlert(node)) return
   const title = node.children[0] as Paragraph
   title.children = [{ type: 'strong', children: title.children }]
 }
 
-/** A quote that begins with `[!NOTE]` and the like gets that as its title. Answers which one it is, in small letters. */
+/**
+ * Reads a quote that begins with `[!NOTE]` or the like, which becomes its title. Returns the kind of alert in lower
+ * case; undefined for ordinary quotes.
+ */
 export function readAlert(quote: Blockquote): string | undefined {
   const [paragraph] = quote.children
   const text = paragraph?.type === 'paragraph' && paragraph.children[0]

@@ -1,6 +1,6 @@
 /**
- * Whether a text has its title as its first heading already, or right below the name of who has written it, as an answer that
- * was saved has. The name of a file lacks some signs of it.
+ * Whether a text begins with its title as a heading, directly or below the name of its author, as a saved answer does.
+ * Punctuation is ignored, since the title may come from a file name, which lacks some.
  */
 export function beginsWithTitle(markdown: string, title: string): boolean {
   const [, ...headings] = BEGINNING.exec(markdown) ?? []

@@ -11,12 +11,12 @@ interface ParserData {
 }
 
 /**
- * The parser looks for addresses without brackets at the beginning of every word, and goes through the whole tree for them
- * once more: half of its work, and minutes in a long text of nothing but marks. Most texts have none. Signs may be written as
- * references.
+ * Whether a text may contain links without brackets. The parser looks for them at the beginning of every word and again
+ * in the whole tree: half of its work, and minutes in a long text of nothing but punctuation. Most texts have none. "&"
+ * counts because characters may be written as entities.
  */
 const MAY_HAVE_BARE_LINKS = /@|www|http|&/i
-/** Found in the finished tree alone: they could begin with any letter. */
+/** Syntax of email addresses, which are only found in the finished tree: they could begin with any letter. */
 const MAILS = ['emailAutolink']
 const BARE_LINKS = [...MAILS, 'wwwAutolink', 'protocolAutolink', 'bareLinkInSentence']
 
@@ -30,11 +30,11 @@ const without =
     return { ...others, text: Object.fromEntries(rest) }
   }
 
-/** The plug-ins say what a text may hold, such as tables or formulas. */
+/** Creates a Markdown parser. The plugins determine the syntax, such as tables or formulas. */
 export function createParser(plugins: PluggableList): (source: string) => Root {
   const data = unified().use(plugins).freeze().data() as ParserData
   const { micromarkExtensions: extensions = [], fromMarkdownExtensions: mdastExtensions = [] } = data
-  // Nothing but such links is looked for afterwards.
+  // These transforms only look for such links.
   const withoutTransforms = mdastExtensions.flat().map((extension) => ({ ...extension, transforms: [] }))
   const [withoutMails, withoutLinks] = [MAILS, BARE_LINKS].map((names) => extensions.map(without(names)))
   return (source) =>

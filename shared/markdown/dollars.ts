@@ -2,11 +2,11 @@ import { blankOut, findRanges, type TextRange } from './ranges.ts'
 import { CJK_LETTER, CJK_PUNCTUATION } from './remarkCjk.ts'
 
 /**
- * Dollars stand around formulas and beside sums of money. Whoever reads a text asks here which they are: by what is between
- * two of them, and by the two signs before and behind. `after` is empty where nothing has been written yet.
+ * Whether the text between two dollars is a formula or the dollars belong to prices, judged by the text and by the two
+ * characters before and after. `after` is empty where nothing has been written yet.
  */
 export function isFormula(before: string, tex: string, after: string): boolean {
-  // A backslash takes the meaning of what follows, also of a blank at the end.
+  // A backslash escapes the next character, even a space at the end.
   const text = tex.replace(/\\[^]/g, '\\x')
   const isPadded = /^\s|\s$/.test(text)
   if (EQUATION_TO_END.test(text)) return /^(?:[\s_]|$)/.test(after)
@@ -23,17 +23,17 @@ export function isFormula(before: string, tex: string, after: string): boolean {
 type Exception = readonly [before: RegExp, between: RegExp, after: RegExp]
 
 const ANY = /^/
-/** In a form, whoever reads it writes the rest: "$E_c = $ ____ J". */
+/** An equation to complete, as in a worksheet: "$E_c = $ ____ J". */
 const EQUATION_TO_END = /^\\?[a-z][^]*[=≈]\s$/i
-/** What no sum of money has, and no variable of a program: "$\frac12 $", "$x=2 $". */
+/** TeX that neither a price nor a variable of a program contains: "$\frac12 $", "$x=2 $". */
 const TEX = /^\s(?:\\x|[a-z]{1,2}(?:$|\s?[=_^]))|(?:\\x|\^|_\{|^[a-z]\s?=)[^]*\s$/i
 const NO_SIGNS = String.raw`[^\\^_={}+*<>]*`
 const SUM_IN_CJK = new RegExp(String.raw`^\d[\d.,]*(?:${CJK_LETTER.source}|${CJK_PUNCTUATION.source})`, 'u')
 const WORDS = /^(?![^]*[\\^_={}+*<>])[^]*(?:\p{L}\p{Ll}{2}|\p{Lo})/u
-/** A sum, words, and the letters of a currency. "5 N" is a force. */
+/** A price, words and another currency. "5 N" is a force. */
 const OTHER_CURRENCY = new RegExp(String.raw`^\d${NO_SIGNS}(?<!\d)[\s(][A-Z]{1,3}$`)
 
-/** With a blank at both ends, as some models write formulas, too. */
+/** Exceptions for text with a space at both ends, which some models put into formulas too. */
 const PADDED: readonly Exception[] = [
   [/[\p{Lu}\p{Ll}\p{N}]$|\d\s$/u, ANY, ANY], // 5 $ or 10 $, but not 半径$ r $
   [ANY, ANY, /^[\p{Lu}\p{Ll}\p{N}]/u], // in $ and $x$
@@ -55,7 +55,7 @@ const TIGHT: readonly Exception[] = [
   [ANY, /^[,;:.)!?]\s/, ANY], // 5 US-$, 6 US-$
 ]
 
-/** Between several dollars. Signs of TeX make formulas of words, too. */
+/** Exceptions for text between two or more dollars. With TeX characters, even words are a formula. */
 const DISPLAYED: readonly (readonly [before: RegExp, between: RegExp])[] = [
   [ANY, /^\s*(?:[),;:!?–—]|[.|]\s)|(?:[(–—]|\s\||\n[ \t>]*[-+*])\s*$/], // Luigi ($$) and Le Chef ($$)
   [ANY, /^(?![^]*[\\^_={}])(?=[^]*(?:\p{L}\p{Ll}{2}|\p{Lo}))\s*\S+\s+\S/u], // $$ is a process, kill $$ ends it
@@ -63,19 +63,19 @@ const DISPLAYED: readonly (readonly [before: RegExp, between: RegExp])[] = [
   [/[^\s>*+.)-]\s?$/, /\n[ \t>]*\n/], // In two paragraphs
 ]
 
-/** The same for two or more dollars, which also say how expensive a restaurant is. */
+/** Like `isFormula`, for two or more dollars, which also say how expensive a restaurant is. */
 export const isDisplayedFormula = (before: string, tex: string): boolean =>
   !DISPLAYED.some(([start, middle]) => start.test(before) && middle.test(tex))
 
-/** What stands behind two dollars at the beginning of a line, and goes on below it. */
+/** Whether the text after two dollars at the beginning of a line starts a formula that continues below. */
 export const isFormulaStart = (line: string): boolean => !WORDS.test(line) && isDisplayedFormula('', line)
 
 // ---- in a text --------------------------------------------------------------------------------------------
 
-/** But those behind a backslash. */
+/** Dollars that are not escaped by a backslash. */
 const DOLLARS = /(?<!(?<!\\)(?:\\\\)*\\)\$+/g
 
-/** Where a text without code holds formulas, in order. */
+/** Ranges of the formulas in a text without code, in order. */
 export function formulaRanges(text: string): TextRange[] {
   const displayed = displayedRanges(text)
   const single = findFormulas(
@@ -86,7 +86,7 @@ export function formulaRanges(text: string): TextRange[] {
   return [...displayed, ...single].toSorted((a, b) => a[0] - b[0])
 }
 
-/** Those between two dollars. */
+/** Ranges of the formulas between two dollars. */
 export const displayedRanges = (text: string): TextRange[] =>
   findFormulas(text, 2, (tex, before) => isDisplayedFormula(before, tex))
 

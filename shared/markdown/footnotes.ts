@@ -1,6 +1,9 @@
 import { blankOut, codeRanges, findRanges, replaceRanges } from './ranges.ts'
 
-/** For the maker of HTML: a line above the notes, in place of an English heading and of ways back that lead nowhere on paper. */
+/**
+ * Options for footnotes in HTML: a line above them instead of an English heading, and no links back, which lead nowhere
+ * on paper.
+ */
 export const PLAIN_FOOTNOTES = {
   footnoteLabel: ' ',
   footnoteLabelTagName: 'hr',
@@ -8,14 +11,17 @@ export const PLAIN_FOOTNOTES = {
   footnoteBackContent: () => '',
 }
 
-/** Each answer counts its footnotes from 1, and in one document they would all be those of the first. */
+/**
+ * Renames footnotes whose names are taken. Each answer numbers its own from 1, and in one document all would refer to
+ * those of the first.
+ */
 export function renameFootnotes(text: string, taken: Set<string>): string {
   const rename = createFootnoteNames(taken)
   const marks = findRanges(blankOut(text, codeRanges(text)), /\[\^[^\]\s]+\]/g)
   return replaceRanges(text, marks, (mark) => `[^${rename(mark.slice(2, -1))}]`)
 }
 
-/** Gives each footnote of one text a name that is not taken yet, its own if possible. */
+/** Gives each footnote of one text an unused name, its own if possible. */
 function createFootnoteNames(taken: Set<string>): (name: string) => string {
   const names = new Map<string, string>()
   return (name) => {

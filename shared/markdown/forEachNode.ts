@@ -1,8 +1,8 @@
 import type { Nodes } from 'mdast'
 
 /**
- * Sees a node of Markdown and all that is in it, from the outside in. Plain on purpose: it goes through the end of an
- * answer with every step in which it appears, and the usual helper takes longer than everything that is done with the nodes.
+ * Visits a Markdown node and all its descendants, parents first. Deliberately simple: it runs for every step of a
+ * streamed answer, and the usual library takes longer than all the work on the nodes.
  */
 export function forEachNode(node: Nodes, see: (node: Nodes) => void): void {
   see(node)

@@ -7,7 +7,7 @@ export type Formula = Extract<Nodes, { type: 'math' | 'inlineMath' }>
 
 const DISPLAYED = 'math-display'
 
-/** A formula between two dollars stands in the middle of a line of its own, also when the text goes on around it. */
+/** Displays formulas between two dollars centred in a line of their own, even within a text. */
 export function remarkFormulas() {
   return (tree: Root, file: VFile) =>
     forEachNode(tree, (formula) => {
@@ -20,14 +20,20 @@ export function remarkFormulas() {
     })
 }
 
-/** In a table a bar must be written in another way, since it would be a border. A text may come here several times. */
+/**
+ * Restores bars in the formulas of a table, where they must be escaped because a bar is a cell border. A text may be
+ * processed several times.
+ */
 function readBars(formula: Nodes): void {
   if (formula.type !== 'inlineMath' || !/\\(?:\||vert\{)/.test(formula.value)) return
   formula.value = formula.value.replaceAll('\\|', '|').replaceAll('\\vert{}', '|')
   formula.data = { ...formula.data, hChildren: [{ type: 'text', value: formula.value }] }
 }
 
-/** What stands behind the dollars of a formula that has no end belongs to it; for the parser it is a remark. */
+/**
+ * Adds the text after the opening dollars to the formula; the parser takes it for an info string, as after a code
+ * fence.
+ */
 function takeFirstLine(formula: Extract<Formula, { type: 'math' }>): void {
   const { meta, value, data } = formula
   if (!meta) return
@@ -37,13 +43,13 @@ function takeFirstLine(formula: Extract<Formula, { type: 'math' }>): void {
   if (code?.type === 'element') code.children = [{ type: 'text', value: formula.value }]
 }
 
-/** Whether it stands in the middle of a line of its own. */
+/** Whether the formula is displayed centred in a line of its own. */
 export function isDisplayed({ type, data }: Formula): boolean {
   const classes = data && 'hProperties' in data ? String(data.hProperties?.['className']) : ''
   return type === 'math' || classes.includes(DISPLAYED)
 }
 
-/** As the model wrote it, for whoever can't draw formulas. Mere letters and figures need no marks. */
+/** Source of a formula, for outputs that can't draw it. Plain letters and digits need no dollars. */
 export function sourceOfFormula(formula: Formula): string {
   const { value } = formula
   if (isDisplayed(formula)) return value.includes('\n') ? `$$\n${value}\n$$` : `$$${value}$$`

@@ -9,13 +9,13 @@ import { toPlainMarkdown } from './toPlainMarkdown.ts'
 
 type Edit = readonly [start: number, end: number, words: string]
 
-/** An answer for programs that read Markdown by the letter. */
+/** Converts an answer for programs that follow the Markdown standard strictly. */
 export const writeAnswer = (text: string): string => keepLines(toPlainMarkdown(text), { isAnswer: true })
 
 /**
- * People and models begin a new line where they want one, as in a signature, an address or a poem. By the letter of Markdown it
- * would be a blank: this is for texts that are handed on. `isFile`: which may hold anything, so that only paragraphs of short lines
- * without marks keep theirs. `isAnswer`: with all else that `remarkAnswer` knows.
+ * Keeps the line breaks of a text that is given to other programs. People and models want them, as in a signature, an
+ * address or a poem, but by the Markdown standard they are spaces. `isFile`: the text may be any file, so only
+ * paragraphs of short lines without markup keep theirs. `isAnswer`: also does everything else that `remarkAnswer` does.
  */
 export function keepLines(text: string, { isAnswer = false, isFile = false } = {}): string {
   const edits: Edit[] = []
@@ -27,7 +27,7 @@ export function keepLines(text: string, { isAnswer = false, isFile = false } = {
     if (isAnswer && node.type === 'text')
       for (const [at] of findRanges(text.slice(start, end), WORD_IN_BRACKETS))
         edits.push([start + at, start + at, '\\'])
-    // By the letter the text above it would be a heading.
+    // By the standard the text above it would become a heading.
     if (
       isAnswer &&
       node.type === 'thematicBreak' &&
@@ -43,13 +43,13 @@ export function keepLines(text: string, { isAnswer = false, isFile = false } = {
   )
 }
 
-/** "Hi <First name>" has a place to fill in, which others would take for a tag. */
+/** A placeholder such as "Hi <First name>", which other programs would take for a tag. */
 const WORD_IN_BRACKETS = /(?<!\\)<(?=\/?[a-z])/gi
-/** Editors wrap lines at some seventy letters. */
+/** Text that an editor may have wrapped, which happens at about 70 characters, or that contains markup. */
 const IS_WRAPPED = /.{55}|[\]<`]/
-/** Where a line ends among words, and neither "<br>", a displayed formula nor the title of an alert has ended it. */
+/** A line end within text that neither "<br>", a displayed formula nor the title of an alert has ended already. */
 const LINE_END = /(?<!\s)[ \t]*(?=\r?\n(?![ \t>]*\$\$))(?<!(?:<br ?\/?>|\$\$|\[![a-z]+\])[ \t]*)/gi
-/** What stands around a text is looked at, too. */
+/** Number of characters around a text that the pattern looks at too. */
 const AROUND = 9
 
 function breakLines(paragraph: Paragraph, text: string): Edit[] {
@@ -64,7 +64,10 @@ function breakLines(paragraph: Paragraph, text: string): Edit[] {
   return edits
 }
 
-/** A list with another sign begins with its own number. */
+/**
+ * Alternates between "1." and "1)" where the numbering jumps, because a new list, which has its own first number, needs
+ * another delimiter.
+ */
 function divideSteps(list: List, text: string): Edit[] {
   let isOther = false
   return findOwnNumbers(list, text).flatMap((number, index): Edit[] => {

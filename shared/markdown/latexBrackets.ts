@@ -3,22 +3,25 @@ import { mendTex } from './mendTex.ts'
 import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
 const HAS_LATEX = /\\[[(]|\$\$|\\(?:begin|boxed|ce)\{/
-/** The text of a link may hold brackets one level deep. */
+/** A link. Its text may contain brackets one level deep. */
 const LINK = /\[(?:[^[\]]|\[[^[\]]*\])*\]\([^)]*\)/g
 
-/** What begins a line without any mark around it; further in it is part of a formula. */
+/** A LaTeX environment without delimiters at the beginning of a line; elsewhere it is part of a formula. */
 const ENVIRONMENT =
   /\\begin\{(?<=^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*\\begin\{)((?:equation|align|alignat|gather|CD|array|aligned|alignedat|gathered|[pbBvV]?matrix|cases)\*?)\}[^]{0,5000}?\\end\{\1\}/gm
-/** Answers of exercises and names of substances often stand in a text without any marks: "So it is \boxed{42}". */
+/**
+ * LaTeX commands that often have no delimiters, for results of exercises and for chemical formulas: "So it is
+ * \boxed{42}".
+ */
 const COMMAND = /(?<!\\)\\(?:boxed|ce)\{(?:[^{}\n]|\{(?:[^{}\n]|\{[^{}\n]*\})*\})+\}/g
-/** No line of a list or a quote begins further in. */
+/** Longest indentation of a line in a list or a quote. */
 const INDENT_LENGTH = 100
-/** Marks that have lines of their own. */
+/** A formula whose delimiters have lines of their own. */
 const IS_BLOCK = /^[ \t]*\n[^]*\n[ \t>]*$/
 
 /**
- * Turns `\[…\]` and `\(…\)`, as many models write formulas, into `$$…$$` and `$…$`, also where there are no marks. Code
- * and links stay as they are. `inlineMark` is for texts in which a single dollar is just a dollar.
+ * Converts `\[…\]` and `\(…\)`, which many models write around formulas, into `$$…$$` and `$…$`, and adds missing
+ * delimiters. Code and links stay as they are. `inlineMark` is for texts in which a single dollar is just a dollar.
  */
 export function processLatexBrackets(text: string, inlineMark = '$'): string {
   if (!HAS_LATEX.test(text)) return text
@@ -37,7 +40,8 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
   return replaceRanges(text, formulas, (formula, index) => {
     if (/^\\(?:boxed|ce)/.test(formula)) return inlineMark + formula + inlineMark
     if (formula.startsWith('\\(')) {
-      // Notes and other programs take a dollar beside a blank for a dollar. What a backslash stands before belongs to the formula.
+      // Other programs take a dollar next to a space for a dollar, so the formula is trimmed. An escaped space belongs
+      // to it.
       const tex = formula.slice(2, -2).trim().replace(/\\$/, '\\ ')
       return tex ? inlineMark + tex + inlineMark : formula
     }
@@ -50,7 +54,10 @@ export function processLatexBrackets(text: string, inlineMark = '$'): string {
   })
 }
 
-/** A mark that shares its line with a formula would not end before the next one that doesn't. */
+/**
+ * Joins the lines of a formula. When dollars share their line with a formula of several lines, the parser only ends it
+ * at dollars in a line of their own.
+ */
 export const joinLines = (tex: string): string =>
   tex.includes('\n')
     ? mendTex(tex)
@@ -58,7 +65,10 @@ export const joinLines = (tex: string): string =>
         .replace(/\s*\n[\s>]*/g, ' ')
     : tex
 
-/** What Markdown writes for brackets that are meant: "Dear \[Your name\]", "see \[1\]", "- \[ \] Tea", "\(see above\)". */
+/**
+ * Whether escaped brackets are ordinary text instead of delimiters: "Dear \[Your name\]", "see \[1\]", "- \[ \] Tea",
+ * "\(see above\)".
+ */
 function isText(formula: string): boolean {
   const tex = formula.slice(2, -2)
   if (/^\s+\S|[\\^_={}+*<>]/.test(tex)) return false
@@ -67,7 +77,7 @@ function isText(formula: string): boolean {
   return words > 0 || /^(?:[ x]?|\d[\d\s,;–-]*)$/i.test(tex)
 }
 
-/** The outermost pairs of two delimiters that begin with a backslash; one that is never closed is passed over. */
+/** Ranges of the outermost pairs of two delimiters that begin with a backslash; unclosed ones are skipped. */
 function findLatexMatches(text: string, open: string, close: string): TextRange[] {
   const opened: number[] = []
   const matches: TextRange[] = []

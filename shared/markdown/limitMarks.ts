@@ -1,26 +1,26 @@
 import { blankOut, codeRanges, findRanges, replaceRanges, type TextRange } from './ranges.ts'
 
 /**
- * Small models fall into loops, and the parser takes minutes for ten thousand brackets that nobody closes. What no paragraph
- * of a person has becomes plain text.
+ * Escapes markup where a paragraph has more than people ever write. Small models fall into loops, and the parser takes
+ * minutes for ten thousand unclosed brackets.
  */
 
-/** Ordinary paragraphs have up to a thousand. */
+/** Most marks in a paragraph; ordinary ones have up to a thousand. */
 const MOST_MARKS = 2000
 const MOST_LEVELS = 20
 
 const MARKS = /[*_[\]]|~~/g
 const DISPLAYED = /\$\$[^$]+\$\$/g
-/** A line that goes on with the paragraph above it begins with none of these. */
+/** The beginning of a line that starts a new block instead of continuing the paragraph above. */
 const BEGINS_BLOCK = /^[ \t>]*(?:$|[-+*][ \t]|\d{1,9}[.)][ \t]|#{1,6}[ \t]|\||:?-+:?[ \t]*\|)/
-/** Lists and quotes in each other, but no line of nothing but dashes or stars, which is a rule. */
+/** Lists and quotes that are nested too deeply; a line of only dashes or asterisks is a horizontal rule. */
 const TOO_DEEP = new RegExp(
   String.raw`^(?![ \t]*([-*_])(?:[ \t]*\1){2,}[ \t]*$)(?:[ \t]*(?:>|(?:[-+*]|\d{1,9}[.)])(?=[ \t]))){${MOST_LEVELS}}[ \t]*\d*(?=[->+*.)])`,
   'gm',
 )
-/** More signs above and below one letter than any language has hide the lines around it. */
+/** More combining marks on one letter than any language has; they would cover the lines around it. */
 const ACCENTS = /(\p{M}{50})\p{M}+/gu
-/** Signs that could end an address: the parser goes through all that follow for each of them. */
+/** Long runs of characters that could end a URL: for each of them the parser scans all that follow. */
 const SIGNS = /[!"&'),.:;<?\]*_~]{1000}(?=\S)/g
 
 export function limitMarks(text: string): string {
@@ -44,14 +44,14 @@ function divideSigns(text: string): string {
 }
 
 /**
- * A blank now and then, or the browser forms the letters of the whole word anew for each of its lines; and a new paragraph, as
- * the parser goes through all of one for each mark in it.
+ * Inserts a space now and then, because the browser would shape the whole word again for each of its lines; and a new
+ * paragraph, because the parser scans a whole one for each mark in it.
  */
 const gapAt = (count: number): string => (count % 500 === 0 ? '\n\n' : count % 100 === 0 ? ' ' : '')
 
 const count = (text: string, pattern: RegExp): number => text.match(pattern)?.length ?? 0
 
-/** Paragraphs, items of lists and rows of tables that have too many marks. */
+/** Ranges of the paragraphs, list items and table rows with too many marks. */
 function findHeavyBlocks(text: string): TextRange[] {
   const blocks: TextRange[] = []
   let start = 0
@@ -76,8 +76,8 @@ function findHeavyBlocks(text: string): TextRange[] {
 }
 
 /**
- * Those that aren't in a tag, and have no backslash yet. A bracket that opens does nothing without one that closes, and with
- * a backslash it would look like the beginning of a formula.
+ * Positions of marks that are neither escaped nor within a tag. Opening brackets are left out: they do nothing without
+ * a closing one, and escaped they would look like the beginning of a formula.
  */
 const findPlainMarks = (text: string): number[] =>
   Array.from(text.matchAll(/\\[^]|<[^<>]*>|~~|[*_\]]/g)).flatMap(({ 0: found, index }) =>

@@ -2,20 +2,20 @@ import { nestFences } from './nestFences.ts'
 import { blankOut, codeRanges, findRanges, replaceOutsideCode, replaceRanges } from './ranges.ts'
 
 /**
- * What models write often says something else by the letter of Markdown than they mean. Whoever reads it, shows it or hands
- * it on reads it this way. While a text grows, what is open is taken to be closed later.
+ * Corrects what models write where the Markdown standard reads something else than they mean. Answers are displayed,
+ * copied and exported this way. `isGrowing`: the text is still being streamed, and what is open will be closed later.
  */
 export const mendMarkdown = (text: string, { isGrowing = false } = {}): string =>
   replaceOutsideCode(escapeBars(nestFences(text, isGrowing)), [HEADING, BOLD, COMPARISON], mendMark)
 
-/** A heading without a blank before its words: "##标题". */
+/** A heading without a space after its marks: "##标题". */
 const HEADING = /^[ \t>]*#{2,6}(?=[\p{L}\d*])/gmu
 /**
- * Bold words, also those with a blank too many at their end: "**Note: **This". Before a letter, stars behind a blank begin other
- * bold words: "**takes the **goat** back**".
+ * Bold text, also with a space too many at its end: "**Note: **This". Before a letter, asterisks after a space begin
+ * other bold text: "**takes the **goat** back**".
  */
 const BOLD = /(?<!\*)\*\*(?![\s*])[^*\n]*(?:[^*\s]\*\*|[:：][ \t]+\*\*|[^*\s][ \t]+\*\*(?=\s|$))(?!\*)/gm
-/** "- > 30: obese" would be a quote, and mean the opposite. */
+/** A comparison at the beginning of a list item: "- > 30: obese" would be a quote, and mean the opposite. */
 const COMPARISON = />(?==|[ \t]?[$€£¥~≈±+−-]?\d)(?<=^[ \t>]*(?:[-+*]|\d{1,9}[.)])[ \t]+>)/gm
 
 function mendMark(found: string): string {
@@ -23,13 +23,15 @@ function mendMark(found: string): string {
   return found === '>' ? '\\>' : `${found} `
 }
 
-/** The row of a table, and code and formulas in it. */
+/** A table row; `SPAN` finds the code and formulas in it. */
 const ROW = /^[ \t>]*\|.*\|[ \t\r]*$/gm
 const SPAN = /(?<!`)(`+)(?!`).*?[^`]\1(?!`)|\$+(?!\s)[^$\n]*[^\s$\\]\$+(?!\d)|(?<!\\)\\\(.*?\\\)/g
-/** Two backslashes begin a new line. */
+/** Bars in a formula; two backslashes are a line break. */
 const BARS_OF_FORMULA = /\\\\|\\?\|/g
 
-/** "$P(A|B)$" and "`a|b`" stay whole in a table, whose bars are borders. */
+/**
+ * Escapes the bars of code and formulas in tables, such as "$P(A|B)$" and "`a|b`", where they would be cell borders.
+ */
 function escapeBars(text: string): string {
   if (text.search(ROW) < 0) return text
   const blocks = codeRanges(text).filter(([start, end]) => text.slice(start, end).includes('\n'))
@@ -37,7 +39,7 @@ function escapeBars(text: string): string {
     row.replace(SPAN, (span) =>
       span.startsWith('`')
         ? span.replace(/(?<!\\)\|/g, '\\|')
-        : // The double bar of "\|a\|" stays one, though tables take "\|" for a single one.
+        : // The double bar of "\|a\|" stays one, though tables read "\|" as a single one.
           span.replace(BARS_OF_FORMULA, (bar) =>
             bar === '|' ? '\\vert{}' : bar === '\\|' ? '\\Vert{}' : bar,
           ),

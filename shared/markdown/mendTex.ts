@@ -1,12 +1,15 @@
 import { formulaRanges } from './dollars.ts'
 import { blankOut, codeRanges, replaceRanges } from './ranges.ts'
 
-/** A percent sign begins a remark, which models hardly write: in "100% = 20%" it belongs to its number. */
+/**
+ * A percent sign that is not escaped. It would begin a TeX comment, which models hardly write: in "100% = 20%" it
+ * belongs to its number.
+ */
 const PERCENT = /(?<=\d\s)%(?!\s*\p{L}{2})|(?<=\d)%|(?<=[^\s\\])%(?!\s*\n)/gu
-/** Text can't have small letters above and below it: "\text{m^2}". */
+/** `\text` with superscripts or subscripts, which it can't contain: "\text{m^2}". */
 const TEXT = /\\text\{([^{}$]*(?<!\\)[\^_][^{}$]*)\}/g
 
-/** LaTeX as models mean it. By the letter a formula would end at "100%", and "\text{m^2}" be none. */
+/** Corrects LaTeX as models write it: otherwise a formula would end at "100%", and "\text{m^2}" would be invalid. */
 export const mendTex = (tex: string): string =>
   tex
     .replace(PERCENT, '\\%')
@@ -16,7 +19,7 @@ export const mendTex = (tex: string): string =>
         `\\mathrm{${words.replaceAll(' ', '~').replaceAll(/(?<!\\)_(?=[a-z]{2})/gi, '\\_')}}`,
     )
 
-/** All formulas of a text, for programs that read them by the letter. */
+/** Corrects all formulas in a text, for programs that read LaTeX strictly. */
 export const mendFormulas = (text: string): string =>
   replaceRanges(text, formulaRanges(blankOut(text, codeRanges(text))), (formula) => {
     const [mark] = /^\$+/.exec(formula)!

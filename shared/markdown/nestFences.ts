@@ -2,8 +2,8 @@ const FENCE = /^([ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*)(`{3,}|~{3,})[ \t]*([^`
 const HAS_MARKDOWN_BLOCK = /^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*(?:`{3,}|~{3,})[ \t]*(?:markdown|md)\b/im
 
 /**
- * A README in an answer holds blocks of code of its own, whose ends would end it. Its own fence becomes longer than theirs,
- * where one is left to close it.
+ * Lengthens the fences of a Markdown code block that contains code blocks, such as a README in an answer: otherwise the
+ * first inner fence would close it. Nothing changes where no fence is left to close it.
  */
 export function nestFences(text: string, isGrowing = false): string {
   if (!HAS_MARKDOWN_BLOCK.test(text)) return text
@@ -23,7 +23,7 @@ export function nestFences(text: string, isGrowing = false): string {
   return lines.join('\n')
 }
 
-/** The line that closes a fence, and how long the fences between them are that count. */
+/** Finds the line that closes a fence, and the length of the longest fence in between. */
 function findEnd(lines: readonly string[], start: number, fence: string, mayHoldOthers: boolean) {
   let inner = ''
   let longest = 0

@@ -2,8 +2,9 @@ import { EditMap } from 'micromark-util-edit-map'
 import type { Event } from 'micromark-util-types'
 
 /**
- * How the parser changes what it has read, which it does at the end of each list and quote and at each underlined heading. Its
- * own way copies all of the text each time: ten thousand of them take a minute. What stands before the first change stays.
+ * Replaces the way in which the parser applies its edits, at the end of each list and quote and at each underlined
+ * heading. The original copies all events each time, so that ten thousand edits take a minute; this one leaves those
+ * before the first change in place.
  */
 EditMap.prototype.consume = function (events: Event[]): undefined {
   const edits = this.map.toSorted(([a], [b]) => a - b)

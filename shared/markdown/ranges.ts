@@ -1,15 +1,18 @@
 export type TextRange = readonly [start: number, end: number]
 
 /**
- * Fenced code, then code spans. A fence that is never closed runs to the end of the text, as it does while an answer
- * is still coming; a span ends with its paragraph.
+ * Fenced code, then code spans. An unclosed fence extends to the end of the text, as it does while an answer is
+ * streamed; a span ends with its paragraph.
  */
 const CODE =
   /^[ \t>]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]+)*(`{3,}(?=[^`\n]*$)|~{3,})[^\n]*(?:[^]*?\n[ \t>]*\1[`~]*[ \t]*$|[^]*)|(?<!`)(`+)(?!`)(?:(?!\n[ \t]*\n)[^])*?(?<!`)\2(?!`)/gm
 
 let latest: { markdown: string; ranges: readonly TextRange[] } = { markdown: '', ranges: [] }
 
-/** Where a Markdown text holds code, in order. Many ask for the same text one after the other. */
+/**
+ * Ranges of the code in a Markdown text, in order. The latest result is cached, because several callers need the same
+ * text in turn.
+ */
 export function codeRanges(markdown: string): readonly TextRange[] {
   if (!MAY_HAVE_CODE.test(markdown)) return []
   if (markdown !== latest.markdown) latest = { markdown, ranges: findCode(markdown) }
@@ -37,7 +40,9 @@ const LINE = /^.*\S.*$/gm
 const INDENT = /^(?: {4}|\t)/
 const ITEM = /^[ \t]*(?:(?:[-+*]|\d{1,9}[.)])[ \t]|\[\^[^\]]+\]:)/
 
-/** Lines that stand in by four blanks are code below an empty line, but not where a list or a footnote goes on. */
+/**
+ * Finds indented code: lines with four spaces after an empty line, but not where a list item or a footnote continues.
+ */
 function findIndented(text: string, marked: readonly TextRange[]): TextRange[] {
   const found: TextRange[] = []
   let next = 0
@@ -62,7 +67,7 @@ function findIndented(text: string, marked: readonly TextRange[]): TextRange[] {
 export const findRanges = (text: string, pattern: RegExp): TextRange[] =>
   Array.from(text.matchAll(pattern), ({ 0: found, index }) => [index, index + found.length])
 
-/** Writes something else in place of the ranges, which stand in order; of two that overlap, the first counts. */
+/** Replaces ranges of a text, which must be in order; of two that overlap, only the first. */
 export function replaceRanges(
   text: string,
   ranges: readonly TextRange[],
@@ -78,11 +83,11 @@ export function replaceRanges(
   return result + text.slice(position)
 }
 
-/** Blanks in place of the ranges, so that what is found in the result stands at the same place in the text. */
+/** Replaces ranges by spaces, so that positions in the result are also positions in the text. */
 export const blankOut = (text: string, ranges: readonly TextRange[]): string =>
   replaceRanges(text, ranges, ({ length }) => ' '.repeat(length))
 
-/** Writes something else where one of the patterns is found outside of code. */
+/** Replaces all matches of the patterns outside of code. */
 export function replaceOutsideCode(
   text: string,
   patterns: readonly RegExp[],

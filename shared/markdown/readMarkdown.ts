@@ -14,8 +14,8 @@ import { remarkPlainDollars } from './remarkPlainDollars.ts'
 import { toPlainMarkdown } from './toPlainMarkdown.ts'
 
 /**
- * What a text may hold: the same wherever it is shown, copied, exported or sent. Without `singleDollarMath` a single dollar
- * is just a dollar.
+ * Plugins for the application's Markdown: the same wherever a text is shown, copied, exported or sent. Without
+ * `singleDollarMath` a single dollar is just a dollar.
  */
 export const markdownSyntax = ({ isAnswer = false, singleDollarMath = true } = {}): PluggableList => [
   remarkGfm,
@@ -32,12 +32,12 @@ function createReader(syntax: PluggableList): (text: string) => Root {
   return (text) => finish(transformer.runSync(parse(text), text) as Root)
 }
 
-/** Reads a text that people or programs have written by the letter. */
+/** Parses a text by people or programs, which follows the standard. */
 export const readMarkdown = createReader(markdownSyntax())
 
 const readMended = createReader(markdownSyntax({ isAnswer: true }))
 
-/** Reads what a model wrote as it is meant. */
+/** Parses a model's answer, and corrects what the standard would misread. */
 export const readAnswer = (text: string): Root => readMended(toPlainMarkdown(text))
 
 function finish(tree: Root): Root {
@@ -54,7 +54,7 @@ function finish(tree: Root): Root {
   return tree
 }
 
-/** "[Report][1]", whose address stands elsewhere, is a link like any other. */
+/** Replaces a reference, such as "[Report][1]", by an ordinary link or image with its address. */
 function followReference(node: Nodes, definitions: ReadonlyMap<string, Definition>): void {
   if (node.type !== 'linkReference' && node.type !== 'imageReference') return
   const { url, title } = definitions.get(node.identifier)!

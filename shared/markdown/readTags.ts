@@ -1,6 +1,6 @@
 import type { Nodes, Parent, PhrasingContent } from 'mdast'
 
-/** Words in a look that has no marks in Markdown, such as the 2 of "H<sub>2</sub>O". */
+/** Text in a format for which Markdown has no syntax, such as the 2 of "H<sub>2</sub>O". */
 export interface Tagged extends Parent {
   type: 'tagged'
   tag: 'sub' | 'sup' | 'u' | 'mark' | 'kbd'
@@ -16,13 +16,15 @@ declare module 'mdast' {
   }
 }
 
-/** Some tags say what Markdown has no way to say: a new line in a table, and bold text that ends within a word. */
+/**
+ * Reads the tags for what Markdown can't express: a line break in a table cell, and bold text that ends within a word.
+ */
 export function readTags(node: Nodes): void {
   if (!('children' in node)) return
   const isText = holdsWords(node)
   const children = node.children.map((child, index) => {
     if (!isBreak(child)) {
-      // The line ends once, and the next one begins with a word.
+      // "<br>" has ended the line already, so spaces and line ends after it are dropped.
       const isRest = child.type === 'text' && isBreak(node.children[index - 1])
       return isRest ? { ...child, value: child.value.trimStart() } : child
     }
@@ -35,7 +37,7 @@ export function readTags(node: Nodes): void {
 
 const isBreak = (node?: Nodes) => node?.type === 'html' && /^<br\s*\/?>$/i.test(node.value)
 
-/** And no blocks. */
+/** Whether a node contains text instead of blocks. */
 export const holdsWords = ({ type }: Nodes): boolean => TEXTS.has(type)
 
 const TEXTS: ReadonlySet<Nodes['type']> = new Set([

@@ -10,9 +10,10 @@ import { isDisplayed } from './formulas.ts'
 const EQUALS = 61
 
 /**
- * How models write, where the standard reads something else: they begin a new line where they want one, say the number of each
- * step, and put a rule right below a text, which would become a heading. Not for files, which editors may have wrapped.
- * Belongs behind `remarkFormulas`, and before `remarkCjk`, which takes line ends away. A text may come here several times.
+ * Parses Markdown as models mean it, where the standard reads something else: they begin a new line where they want
+ * one, number each step themselves, and put a horizontal rule directly below a text, which would become a heading. Not
+ * for files, whose lines an editor may have wrapped. Belongs after `remarkFormulas`, and before `remarkCjk`, which
+ * removes line ends. A text may be processed several times.
  */
 export function remarkAnswer(this: Processor) {
   addSyntax(this, {
@@ -36,7 +37,7 @@ const hasLineEnd = (node: Nodes): boolean => node.type === 'text' && node.value.
 function breakLines(node: PhrasingContent, index: number, siblings: PhrasingContent[]): PhrasingContent[] {
   if (node.type !== 'text') return [node]
   const lines = node.value.split(/\r?\n/)
-  // What has a line of its own needs no break beside it.
+  // Next to something with a line of its own, no break is needed.
   if (lines.length > 1 && !lines.at(-1) && endsLine(siblings[index + 1]))
     lines.splice(-2, 2, `${lines.at(-2)}\n`)
   if (lines.length > 1 && !lines[0] && endsLine(siblings[index - 1])) lines.splice(0, 2, `\n${lines[1]}`)
@@ -50,19 +51,19 @@ const endsLine = (node?: PhrasingContent): boolean =>
   (node?.type === 'html' && /^<br\b/i.test(node.value)) || (node?.type === 'inlineMath' && isDisplayed(node))
 
 /**
- * Of the items that don't follow the one before them: by the letter a list counts on from its first number, whatever the others
- * are.
+ * Numbers of the list items that don't follow the previous one, undefined for the others. The standard counts on from
+ * the first number and ignores the rest.
  */
 export function findOwnNumbers({ children }: List, source: string): (number | undefined)[] {
   const numbers = children.map(({ position }) => Number.parseInt(source.slice(position?.start.offset), 10))
-  // Some number all steps with 1, and leave the counting to the reader.
+  // Some texts number all steps 1, and leave the counting to the renderer.
   const isCounted = numbers[0] === numbers[1]
   return numbers.map((number, index) =>
     isCounted || index === 0 || number === numbers[index - 1]! + 1 ? undefined : number,
   )
 }
 
-/** What stands before the items of a list. */
+/** Numbers that are shown before the items of a list. */
 export function numbersOf({ start, children }: List): number[] {
   let number = (start ?? 1) - 1
   return children.map(({ data }) => {

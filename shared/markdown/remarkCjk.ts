@@ -11,13 +11,13 @@ const TILDE = 126
 export const CJK_LETTER = /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}]/u
 export const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
-/** Signs with which a sentence of these languages goes on, or ends. */
+/** Punctuation with which a sentence of these languages continues or ends. */
 export const CJK_PUNCTUATION =
   /[\u3001-\u3003\u3008-\u3011\uff01\uff08\uff09\uff0c\uff1a\uff1b\uff1f\u201c\u201d]/
 
 /**
- * Half of an emoji, or what ends one. To the standard emojis are signs, but the parser sees only these, and takes them for
- * letters: "**Tip:**🔥" would show its asterisks.
+ * Half of an emoji's surrogate pair, or a character that ends an emoji. By the standard emojis are punctuation, but the
+ * parser sees only these code units and takes them for letters: "**Tip:**🔥" would show its asterisks.
  */
 export const EMOJI = /[\ud800-\udfff]|\ufe0f|\u20e3/
 
@@ -28,8 +28,9 @@ const is = (letters: RegExp, code: Code) =>
 const isBlank = (code: Code) => code === null || code < 0 || code === 32
 
 /**
- * Asterisks that multiply, as in "12*8*10 mm", "2**3" and "a*b + c*d". The standard takes them for the marks of italic and bold
- * words, and 12810 mm would be left. One that ends what another has begun is such a mark: "the *n*th", "*9*(2)".
+ * Asterisks for multiplication, as in "12*8*10 mm", "2**3" and "a*b + c*d". The standard reads them as marks of italic
+ * and bold text, which would leave "12810 mm". One that closes an earlier asterisk is such a mark: "the *n*th",
+ * "*9*(2)".
  */
 export const MULTIPLICATION =
   /(?<=\d)\*\*(?=\d)|(?<=[\p{Ll}\p{Lu}\p{N})])\*(?=[\p{Ll}\p{Lu}\p{N}(])(?<!(?<![\p{L}\p{N})*])\*[^*\n]+\*)/gu
@@ -40,8 +41,8 @@ const multiplies = (before: Code, stars: string, after: Code, isBegun: boolean) 
   ) >= 0
 
 /**
- * Lines to write on, as in "Date: __/__/____", "(___) true" and "x=___, y=___". They begin no bold words: the standard would
- * leave "Date: //____".
+ * Underscores as gaps to fill in, as in "Date: __/__/____", "(___) true" and "x=___, y=___". The standard would read
+ * them as marks of bold text, and leave "Date: //____".
  */
 export const GAP = /(?<!_)_{2,}(?=[)\]}»”,.;:?!%°=/|<>+-])|(?<=\*)_{2,}(?=\*)/g
 const isGap = (before: Code, length: number, after: Code) =>
@@ -51,15 +52,15 @@ const isGap = (before: Code, length: number, after: Code) =>
     GAP,
   ) === 1
 
-/** Where bold words end though no blank follows, as models write it: "**Name:**Ann". */
+/** The end of bold text without a space after it, as models write it: "**Name:**Ann". */
 export const LABEL_END = /^[.,:;!?"”]\p{L}/u
 const isLabelEnd = (...signs: Code[]) =>
   signs.every((code) => code !== null && code > 0) &&
   LABEL_END.test(String.fromCharCode(...(signs as number[])))
 
 /**
- * The standard decides by blanks whether asterisks begin or end bold text, and tildes struck text. Chinese, Japanese and
- * Korean have none, so that "**重要（注意）**的" would show its asterisks.
+ * Recognises marks of bold and struck text without spaces around them. The standard decides by spaces whether a mark
+ * opens or closes, but Chinese, Japanese and Korean have none, so that "**重要（注意）**的" would show its asterisks.
  */
 function marksWithoutBlanks(mark: number, name: 'attention' | 'strikethrough'): Construct {
   let standard: Construct | undefined
@@ -97,7 +98,10 @@ function marksWithoutBlanks(mark: number, name: 'attention' | 'strikethrough'): 
   return construct
 }
 
-/** Signs at the end of an address belong to the sentence around it, and so does a bracket that closes nothing in it. */
+/**
+ * Punctuation at the end of a URL belongs to the sentence around it, and so does a closing bracket that has no opening
+ * one in the URL.
+ */
 const TRAILING = /[!"'),.:;?\]*_~]/
 
 const endOfAddress: Construct = {
@@ -120,14 +124,14 @@ const endOfAddress: Construct = {
 }
 
 /**
- * Up to where no such sign ends an address, in the text that is being read: "www./www./www." and so on would be gone through
- * to its end for each of them.
+ * Position up to which no such punctuation ends a URL, for each text that is being parsed. Otherwise "www./www./www."
+ * and so on would be scanned to the end for each URL.
  */
 const endless = new WeakMap<ParseContext, number>()
 
 /**
- * An address without brackets in front of such a sign; the usual constructs know no end of it but a blank, and what follows
- * would lose its formats. They get all others.
+ * A URL without brackets that is followed by such punctuation. The standard constructs only end it at a space, and the
+ * text after it would lose its formatting; they handle all other URLs.
  */
 const bareLink = (start: string, type: 'literalAutolinkHttp' | 'literalAutolinkWww'): Construct => ({
   name: 'bareLinkInSentence',
@@ -141,7 +145,7 @@ const bareLink = (start: string, type: 'literalAutolinkHttp' | 'literalAutolinkW
     let hasBrackets = false
     let isAmongSigns = false
     const end: State = (code) => {
-      // Nothing within the words of a link is one.
+      // Links can't contain links.
       const last = events.findLast(([, token], at) => at < begun && LINKS.has(token.type) && !token._balanced)
       if (last && last[1].type !== 'literalAutolink') return nok(code)
       effects.exit(type)
@@ -185,7 +189,7 @@ const bareLink = (start: string, type: 'literalAutolinkHttp' | 'literalAutolinkW
 
 const LINKS: ReadonlySet<string> = new Set(['labelLink', 'labelImage', 'literalAutolink'])
 
-/** Bold and struck text and bare addresses in languages that put no blanks between words. */
+/** Bold and struck text, and URLs without brackets, in languages without spaces between words. */
 export function remarkCjk(this: Processor) {
   const http = ['https://', 'http://'].map((start) => bareLink(start, 'literalAutolinkHttp'))
   const www = bareLink('www.', 'literalAutolinkWww')
@@ -211,12 +215,12 @@ export function remarkCjk(this: Processor) {
 }
 
 const BLANKLESS = String.raw`[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}]`
-/** Browsers would put a blank there. Korean wants one. */
+/** A line end that browsers would show as a space. Korean needs one. */
 const LINE_END = new RegExp(`(?<=${BLANKLESS}|${CJK_PUNCTUATION.source})\\n(?=${BLANKLESS})`, 'gu')
 
 type BareLink = Link & { children: [Text] }
 
-/** Such an address that was only found in the finished text took the words after it along. */
+/** Whether a link contains the words after its URL, as those do that were only found in the finished tree. */
 function isOverlong(node: Nodes): node is BareLink {
   if (node.type !== 'link') return false
   const [text] = node.children

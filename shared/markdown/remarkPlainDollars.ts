@@ -10,8 +10,8 @@ const BLANK = 32
 const isLineEnd = (code: Code) => code !== null && code < -2
 
 /**
- * Keeps sums of money out of the formulas, and lets formulas have some: "$x > \$5$". Belongs after `remark-math`, which
- * makes the formulas. Without `singleDollarMath` only those in several dollars are any.
+ * Keeps prices from being read as formulas, and allows escaped dollars within formulas: "$x > \$5$". Belongs after
+ * `remark-math`, which creates the formulas. Without `singleDollarMath`, only two or more dollars enclose one.
  */
 export function remarkPlainDollars(this: Processor, { singleDollarMath = true } = {}): void {
   const { micromarkExtensions = [] } = this.data() as { micromarkExtensions?: MathExtension[] }
@@ -30,7 +30,10 @@ interface MathExtension {
 
 // ---- within a line ----------------------------------------------------------------------------------------
 
-/** Makes the same tokens as the construct of `remark-math`, which would end at "\$" and ask nobody about prices. */
+/**
+ * Creates the same tokens as the construct of `remark-math`, which would end a formula at "\$" and doesn't check for
+ * prices.
+ */
 const formulaOf = ({ resolve }: Construct, leastDollars: number): Construct => ({
   name: 'formulaWithDollars',
   resolve,
@@ -112,7 +115,7 @@ const formulaOf = ({ resolve }: Construct, leastDollars: number): Construct => (
   },
 })
 
-/** Looks at the two signs that follow, or fewer at the end of the text. */
+/** Tests the next two characters, or fewer at the end of the text. */
 const nextSigns = (test: (signs: string) => boolean): Construct => ({
   partial: true,
   tokenize(effects, ok, nok) {
@@ -132,7 +135,9 @@ const nextSigns = (test: (signs: string) => boolean): Construct => ({
 
 // ---- in lines of its own ----------------------------------------------------------------------------------
 
-/** "$$ – moderate" at the beginning of a line; all that follows would be a formula. */
+/**
+ * Text after dollars at the beginning of a line, as in "$$ – moderate"; otherwise all that follows would be a formula.
+ */
 const wordsBehindDollars: Construct = {
   partial: true,
   tokenize(effects, ok, nok) {

@@ -3,7 +3,10 @@ const SIGNS: Readonly<Record<'sub' | 'sup', readonly [letters: string, signs: st
   sub: ['0123456789+-−=()', '₀₁₂₃₄₅₆₇₈₉₊₋₋₌₍₎'],
 }
 
-/** 10<sup>6</sup> is not 106. Undefined where not all of it can be written small. */
+/**
+ * Converts text into superscript or subscript characters, so that 10<sup>6</sup> does not become 106. Undefined when
+ * one of its characters has no such form.
+ */
 export function toSmallSigns(tag: 'sub' | 'sup', text: string): string | undefined {
   const [letters, signs] = SIGNS[tag]
   const small = Array.from(text, (letter) => signs[letters.indexOf(letter)])

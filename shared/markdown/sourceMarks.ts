@@ -1,4 +1,4 @@
-/** How answers name their sources. Wherever these can't be shown as numbers, nobody could read the ids. */
+/** Citations in answers, which name sources by their id. They are removed wherever they can't be shown as numbers. */
 const SOURCE_MARKS = /[ \t]*\[cite:[\w,; :-]+\]/g
 
 export const withoutSourceMarks = (text: string): string => text.replaceAll(SOURCE_MARKS, '')

@@ -3,14 +3,14 @@ import { CJK, LABEL_END } from './remarkCjk.ts'
 
 const BOLD = /(?<![*\\])\*\*(?![*\s])(?:[^*\n]|(?<!\*)\*(?!\*))+(?<![\s*\\])\*\*(?!\*)/g
 const PAIRS = ['“”', '‘’', '（）', '()', '「」', '『』', '《》', '【】']
-/** A link or code ends with signs that are none of the sentence. */
+/** Characters of links, code and formulas, whose punctuation does not belong to the sentence. */
 const HAS_MARKS = /[`[\]<>$\\]/
 const isWord = (letter = '') => /[\p{L}\p{N}]/u.test(letter)
 const isSign = (letter = '') => /[\p{P}\p{S}]/u.test(letter)
 
 /**
- * For programs that read Markdown by the letter, and would show the asterisks of "**注意：**请先备份": the sign at the edge moves
- * out of the bold words, which looks the same.
+ * Moves punctuation at the edge of bold text out of it, which looks the same. Programs that follow the Markdown
+ * standard strictly would show the asterisks of "**注意：**请先备份".
  */
 export function toStandardBold(text: string): string {
   const searched = blankOut(text, codeRanges(text))

@@ -2,8 +2,8 @@ import { htmlFlow } from 'micromark-core-commonmark'
 import type { Code, Construct, Extension, State } from 'micromark-util-types'
 
 /**
- * HTML in a text. "Press <Enter>", "run it with <your-name>" and "Map<String, Integer>" have none: what no browser knows
- * is written for people.
+ * Tells HTML tags from text in angle brackets: "Press <Enter>", "run it with <your-name>" and "Map<String, Integer>"
+ * contain no tag that a browser knows.
  */
 
 const words = (text: string) => new Set(text.trim().split(/\s+/))
@@ -17,7 +17,7 @@ const HTML = words(`
   section select slot small source span strike strong style sub summary sup svg table tbody td template textarea tfoot
   th thead time title tr track tt u ul var video wbr xmp
 `)
-/** Anywhere else these are words, too. */
+/** Elements of SVG and MathML; anywhere else these names are ordinary words. */
 const IN_DRAWINGS = words(`
   animate animatemotion animatetransform circle clippath defs desc ellipse filter foreignobject g image line
   lineargradient marker mask metadata mpath path pattern polygon polyline radialgradient rect set stop switch symbol text
@@ -25,7 +25,7 @@ const IN_DRAWINGS = words(`
   mpadded mphantom mprescripts mroot mrow ms mspace msqrt mstyle msub msubsup msup mtable mtd mtext mtr munder munderover
   semantics
 `)
-/** Without any attribute they stand for what belongs in their place: "<title>, <date>". */
+/** Elements whose names are placeholders when they have no attribute: "<title>, <date>". */
 const PLACEHOLDERS = words(`
   address area button data dialog embed form frame image label link map menu meter object option output param progress
   search select slot source template time title track
@@ -34,7 +34,7 @@ const PLACEHOLDERS = words(`
 const [BLANK, LESS_THAN, EQUALS] = [32, 60, 61] as const
 const isNamePart = (code: Code) => code !== null && code > 0 && /[\w:.-]/.test(String.fromCharCode(code))
 
-/** What looks like a tag and is none; takes nothing. */
+/** Matches what looks like a tag but is ordinary text; consumes nothing. */
 const word = (place: 'text' | 'flow'): Construct => ({
   partial: true,
   tokenize(effects, ok, nok) {
@@ -67,7 +67,7 @@ const word = (place: 'text' | 'flow'): Construct => ({
       }
       return code === BLANK && name.length === 1 ? inAttribute(code) : end(isWord(code))(code)
     }
-    /** "a<b and c>d" compares: no such tag has an attribute without a value. */
+    /** "a<b and c>d" is a comparison: no such tag has an attribute without a value. */
     const inAttribute: State = (code) => {
       if (code !== BLANK && !isNamePart(code)) return end(isAttribute && code !== EQUALS)(code)
       isAttribute ||= code !== BLANK
@@ -80,7 +80,7 @@ const word = (place: 'text' | 'flow'): Construct => ({
     }
     const isWord = (next: Code): boolean => {
       if (!/^[a-z]/i.test(name) || /^(?:https?|mailto):/i.test(name)) return false
-      // "List<A>" and "<Button>" are no tags of today's HTML, "<B>" and "<BR>" may be of yesterday's.
+      // "List<A>" and "<Button>" are not HTML, whose tags are in lower case today; "<B>" and "<BR>" may be older HTML.
       const isType = !isClosing && isNamePart(previous) && /^[A-Z]$/.test(name)
       if (isType || /^[A-Z]\w*[a-z]/.test(name)) return true
       const tag = name.toLowerCase()

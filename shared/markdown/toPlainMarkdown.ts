@@ -3,18 +3,19 @@ import { limitMarks } from './limitMarks.ts'
 import { mendMarkdown } from './mendMarkdown.ts'
 
 interface Reading {
-  /** What is open is taken to be closed later. */
+  /** The text is still being streamed, and what is open will be closed later. */
   isGrowing?: boolean
-  /** False where a single dollar is just a dollar. */
+  /** False where a single dollar is just a dollar, not the delimiter of a formula. */
   singleDollarMath?: boolean
 }
 
 /**
- * What a model means, in Markdown that says so by the letter; `remarkAnswer` knows the rest. Not for what people write, whose
- * every letter counts.
+ * Converts a model's answer into Markdown that means the same by the standard; `remarkAnswer` handles the rest. Not for
+ * texts by people, which must stay exactly as they are.
  */
 export function toPlainMarkdown(text: string, { isGrowing, singleDollarMath = true }: Reading = {}): string {
   const mended = mendMarkdown(text, { isGrowing })
-  // Where a single dollar is a dollar, three mark a formula within a line. Last, since a bracket with a backslash would begin one.
+  // Where a single dollar is just a dollar, three enclose an inline formula. `limitMarks` comes last, since a bracket
+  // that it escapes would begin a formula.
   return limitMarks(processLatexBrackets(mended, singleDollarMath ? '$' : '$$$'))
 }

@@ -6,11 +6,11 @@ import { escapeMarkup } from '../utils/escapeMarkup.ts'
 import { mendTex } from './mendTex.ts'
 import { CJK_LETTER } from './remarkCjk.ts'
 
-/** LaTeX leaves a gap in "1,000", as in a list. */
+/** Numbers with thousands separators: LaTeX adds a space after the comma of "1,000", as in a list. */
 const THOUSANDS = /(?<![\d,.])[1-9]\d{0,2}(?:,\d{3})+(?![\d,])/g
 const ANNOTATION = /(?<=<annotation encoding="application\/x-tex">)[^<]*/
 
-/** What a formula says can neither link nor load. */
+/** KaTeX options. A formula must neither contain links nor load anything. */
 const OPTIONS = {
   strict: 'ignore',
   trust: false,
@@ -25,25 +25,28 @@ export interface Typesetting {
   output?: 'html' | 'mathml' | 'htmlAndMathml'
 }
 
-/** The markup of a formula, wherever it is shown; undefined for what is none. */
+/** Markup of a formula, wherever it is shown; undefined for invalid TeX. */
 export function typeset(tex: string, typesetting: Typesetting): string | undefined {
   try {
-    // A new one, since a formula may define more for those after it.
+    // New for each formula, since one may define macros for those after it.
     const macros: Record<string, string> = needsRoom(tex, typesetting) ? { '\\frac': '\\dfrac' } : {}
     const source = mendTex(tex)
     const drawn = /\\(?:ce|pu)\b/.test(source)
       ? source
       : source.replaceAll(THOUSANDS, (number) => number.replaceAll(',', '{,}'))
     const markup = katex.renderToString(drawn, { ...OPTIONS, macros, ...typesetting })
-    // Who copies a formula gets it as it was written.
+    // Copying a formula gives its source.
     return markup.replace(ANNOTATION, () => escapeMarkup(source))
   } catch (error) {
-    // Not a formula, one that is not known, or one with more brackets in each other than can be read.
+    // Not a formula, one with unknown commands, or one that is nested too deeply.
     if (error instanceof katex.ParseError || error instanceof RangeError) return undefined
     throw error
   }
 }
 
-/** Chinese, Japanese and Korean words can't be read in the small letters of a fraction within a line. */
+/**
+ * Whether fractions within a line need their full size, because Chinese, Japanese and Korean words are unreadable in
+ * small type.
+ */
 const needsRoom = (tex: string, { displayMode, output }: Typesetting): boolean =>
   !displayMode && output !== 'mathml' && CJK_LETTER.test(tex)

@@ -5,14 +5,17 @@ import { readMarkdown } from './readMarkdown.ts'
 import { holdsWords, type Tagged } from './readTags.ts'
 import { toSmallSigns } from './smallSigns.ts'
 
-/** For whoever shows no HTML: the words in it stay, with all for which Markdown has marks. */
+/** Removes HTML for outputs that can't show it. Its text stays, with all formats for which Markdown has syntax. */
 export const withoutHtml = <Tree extends Nodes>(tree: Tree): Tree =>
   exchange(tree, (node, parent) => {
     if (node.type !== 'html') return [node]
     return holdsWords(parent) ? wordsOfTag(node, parent) : readMarkdown(blockToMarkdown(node.value)).children
   })
 
-/** For whoever has nothing but the letters of a text, and perhaps some marks of Markdown. */
+/**
+ * Like `withoutHtml`, and also without formats such as subscript, for outputs that have only plain text and perhaps
+ * some Markdown.
+ */
 export const withPlainWords = (tree: Root): Root =>
   exchange(withoutHtml(tree), (node) => (node.type === 'tagged' ? toPlainWords(node) : [node]))
 
@@ -35,17 +38,23 @@ export function toPlainWords({ tag, children }: Tagged): PhrasingContent[] {
   return value === undefined ? children : [{ ...word, value }]
 }
 
-/** What a tag within a line says: where an item of a list begins, as in a table, and how a word is read. */
+/**
+ * Text that replaces a tag within a line: bullets for the list items of a table cell, and brackets around the
+ * pronunciation of a word (ruby).
+ */
 export function wordsOfTag(node: Html, parent: Parent): (Text | Break)[] {
   if (/^<\/[uo]l\b/i.test(node.value)) return [{ type: 'break' }]
   if (/^<li\b/i.test(node.value)) return [{ type: 'break' }, { type: 'text', value: '• ' }]
   const bracket = bracketOf(node, parent)
   if (bracket) return [{ type: 'text', value: bracket }]
-  // "<!channel>" is for other machines than browsers.
+  // "<!channel>" is meant for other programs than browsers, so it stays.
   return /^<(?:\/?[a-z]|!--)/i.test(node.value) ? [] : [{ type: 'text', value: node.value }]
 }
 
-/** How a word is read, "漢字<rt>かんじ</rt>", has brackets where it can't stand above; some texts bring them along. */
+/**
+ * Bracket around the pronunciation in ruby text, "漢字<rt>かんじ</rt>", which can't be shown above the word; none where the
+ * text has its own.
+ */
 function bracketOf(node: Html, { children }: Parent): string {
   const [, isEnd] = /^<(\/?)rt\b/i.exec(node.value) ?? []
   if (isEnd === undefined) return ''
@@ -56,18 +65,21 @@ function bracketOf(node: Html, { children }: Parent): string {
 
 // ---- blocks of HTML -------------------------------------------------------------------------------------------
 
-/** Nobody reads what stands in them; what has no end goes on to the end. */
+/** Elements whose content is never displayed; an unclosed one extends to the end. */
 const UNSEEN = /<!--[^]*?(?:-->|$)|<(head|script|style|svg|template|title)\b[^]*?(?:<\/\1\s*>|$)/gi
 const TABLE = /<table\b[^<>]*>([^]*?)(?:<\/table\s*>|$)/gi
 const READING =
   /(?:<rp\b[^<>]*>[^<>]*<\/rp\s*>)?<rt\b[^<>]*>([^<>]*)<\/rt\s*>(?:<rp\b[^<>]*>[^<>]*<\/rp\s*>)?/gi
 const HEADING = /<h([1-6])\b[^<>]*>/gi
 const ITEM = /<(\/?)([uo]l|li)\b[^<>]*>\s*/gi
-/** `readTags` knows them. */
+/** Tags that `readTags` handles. */
 const FORMAT = /^<\/?(?:br|strong|b|em|i|del|s|sub|sup|u|mark|kbd)\b/i
 const WITHIN_LINES = /^<\/?(?:a|abbr|code|font|img|ins|label|q|rp|ruby|small|span|time|wbr)\b/i
 
-/** A block as models write it: headings, lists and tables in their simplest form, and the words of everything else. */
+/**
+ * Converts a block of HTML into Markdown: headings, lists and tables in their simplest form, and the text of everything
+ * else.
+ */
 export const blockToMarkdown = (html: string): string =>
   html
     .replace(UNSEEN, '')
@@ -76,20 +88,20 @@ export const blockToMarkdown = (html: string): string =>
     .replace(HEADING, (_, depth: string) => `\n\n${'#'.repeat(Number(depth))} `)
     .replace(ITEM, createItemMarks())
     .replace(/<[/!a-z][^<>]*>/gi, (tag) => (FORMAT.test(tag) ? tag : WITHIN_LINES.test(tag) ? '' : '\n\n'))
-    // Blanks at the beginning would make code of a line, and a tag alone in it another block of HTML.
+    // Leading spaces would turn a line into code, and a lone tag would begin another block of HTML.
     .replace(/^[ \t]*(?:<[^<>]*>[ \t]*$)?/gm, '')
     .replaceAll(INDENT, '   ')
     .trim()
 
-/** Stands for blanks that are meant, while others are taken away. */
+/** Stands for the indentation of lists, while other leading spaces are removed. */
 const INDENT = '\uE015'
 
-/** To read lists within each other takes longer with each level, and what a model repeats has thousands. */
+/** Deepest list level: nested lists take longer to parse with each level, and the loops of a model have thousands. */
 const DEEPEST = 8
 
-/** Lists are counted, and keep their place within each other. */
+/** Replaces the tags of lists by their Markdown marks; ordered lists are numbered, nested ones indented. */
 function createItemMarks(): (tag: string, isEnd: string, name: string) => string {
-  /** The next number of each; none has 0. */
+  /** The next number of each open list; 0 for unordered ones. */
   const open: number[] = []
   return (_, isEnd, name) => {
     if (name.toLowerCase() === 'li') {
@@ -114,7 +126,7 @@ function toTable(html: string): string {
     )
   const columns = rows.reduce((most, { length }) => Math.max(most, length), 0)
   if (columns === 0) return ''
-  // Cells beyond those of the head would be left out.
+  // Cells beyond those of the header would be dropped, so the header is widened.
   const [head, ...body] = rows.map(
     (cells, at) => `|${cells.join('|')}|${at ? '' : '|'.repeat(columns - cells.length)}`,
   )

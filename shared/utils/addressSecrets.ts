@@ -1,15 +1,19 @@
 import { decodeIfPossible } from './decodeIfPossible'
 
 /**
- * Some services are reached at an address that holds the key: "https://me:pass@host", "https://host/token-abc123/v1",
- * "https://host/v1?key=…". Ordinary paths stay readable, since an error without them helps nobody.
+ * Secrets in URLs: some services have their key in the address, as in "https://me:pass@host",
+ * "https://host/token-abc123/v1" and "https://host/v1?key=…". Ordinary paths stay readable, since an error without them
+ * helps nobody.
  */
 
 const ADDRESS = /(?<!\bfile):\/\/([^\s"'<>\\`]+)/g
-/** A password may hold what ends a host elsewhere; what follows a host and a colon is a port. */
+/**
+ * Splits a URL into login, host, path and query. A password may contain characters that end a host elsewhere; digits
+ * after a host and a colon are a port.
+ */
 const PARTS = /^(?:(?:[^/?#]*|[^/?#:[]*:(?!\d*(?:[/?#]|$)).*)(@))?([^/?#]*)([^?#]*)(.*)$/
 
-/** Logins and all values are hidden, of the path what is plainly a secret. */
+/** Masks the logins and query values in the URLs of a text, and secrets in their paths. */
 export const hideInAddresses = (text: string, hidden = '***'): string =>
   text.replace(ADDRESS, (_address, rest: string) => {
     const [, login, host = '', path = '', query = ''] = PARTS.exec(rest)!
@@ -20,7 +24,7 @@ export const hideInAddresses = (text: string, hidden = '***'): string =>
     return `://${login ? `${hidden}@` : ''}${host}${shownPath}${shownQuery}`
   })
 
-/** The keys in the addresses of a text, as they stand and as they are meant. */
+/** Finds the secrets in the URLs of a text, each as written and URL-decoded. */
 export const secretsInAddresses = (text: string): string[] =>
   (text.match(/\b[a-z][a-z\d+.-]{0,20}:\/\/[^\s"'<>\\`]+/gi) ?? []).flatMap((address) => {
     const url = URL.parse(address)
@@ -28,7 +32,7 @@ export const secretsInAddresses = (text: string): string[] =>
     const { username, password, pathname, searchParams } = url
     const secrets = [
       password,
-      // Without a password the login is a key; before one it may be anybody's name.
+      // Without a password the user name is a key; before one it may be anybody's name.
       ...(!password || isSecretPart(username) ? [username] : []),
       ...pathname.split('/').filter(isSecretPart),
       ...[...searchParams].flatMap(([name, value]) =>
@@ -38,11 +42,11 @@ export const secretsInAddresses = (text: string): string[] =>
     return [...new Set(secrets.flatMap((secret) => [secret, decodeIfPossible(secret)]))].filter(Boolean)
   })
 
-/** Under such a name a text is a secret. "PWD" alone is a shell's folder. */
+/** Names of fields whose values are secret. "PWD" alone is a shell's working directory. */
 export const SECRET_NAME =
   /api[-_]?key|^key$|token|auth(?!ors?$)|pass|(?<!^|^old)pwd|cookie|secret|credential|private[-_]?key/i
 const NAMED = /^(?:api[-_]?)?(?:key|token|secret|auth|pass(?:word)?)[-_=:.~](?=[a-z]*\d)[a-z\d]{4,}$/i
-/** In any address it is somebody's id; in one that was entered as a service it may be the key. */
+/** A UUID: in most URLs it is just an id, but in the address of a service it may be the key. */
 const ID = /^[\da-f]{8}(?:-[\da-f]{4}){3}-[\da-f]{12}$/i
 
 export const isSecretPart = (part: string): boolean => NAMED.test(part) || ID.test(part) || isRandom(part)
@@ -51,7 +55,10 @@ const MIN_LENGTH = 16
 const MIN_RUN = 10
 const LETTERS_A_PIECE = 4
 
-/** Words and numbers are long pieces of one kind; in keys the kind changes every few letters. */
+/**
+ * Whether a text looks like a random key: words and numbers are long runs of one kind of character, while in keys the
+ * kind changes every few characters.
+ */
 const isRandom = (part: string): boolean =>
   part.length >= MIN_LENGTH &&
   part.split(/[^a-z\d]+/i).some((run) => {

@@ -1,9 +1,9 @@
-/** The beginning of a text, of at most so many characters. Neither a word nor an emoji is cut in half. */
+/** Truncates a text to a number of characters, without cutting a word or an emoji in half. */
 export function cutAtWord(text: string, length: number): string {
   const beginning = Array.from(text.slice(0, 2 * length))
     .slice(0, length)
     .join('')
   const next = text.charAt(beginning.length)
-  // What is longer than a word is a text without blanks.
+  // A run of more than 30 characters is not a word, but text without spaces.
   return next.trim() ? beginning.replace(/\s+\S{0,30}$/, '') : beginning.trimEnd()
 }

@@ -1,4 +1,4 @@
-/** As it was meant before it became a part of an address. */
+/** URL-decodes a text; one that is not validly encoded is returned unchanged. */
 export function decodeIfPossible(text: string): string {
   try {
     return decodeURIComponent(text)

@@ -1,4 +1,4 @@
-/** Resolves after the time; an abort ends the wait with the signal's reason. */
+/** Resolves after the time; an abort rejects with the signal's reason. */
 export function delay(milliseconds: number, signal?: AbortSignal): Promise<void> {
   return new Promise((resolve, reject) => {
     const abort = (): void => {

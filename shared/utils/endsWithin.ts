@@ -1,4 +1,4 @@
-/** Whether the work, which must not reject, ends in time. */
+/** Whether a promise, which must not reject, settles in time. */
 export async function endsWithin(work: Promise<unknown>, milliseconds: number): Promise<boolean> {
   let timer: ReturnType<typeof setTimeout> | undefined
   const timeout = new Promise<false>((resolve) => {

@@ -1,4 +1,4 @@
-/** For whoever needs an `Error`, though anything can be thrown. */
+/** Converts anything that can be thrown into an `Error`. */
 export const toError = (thrown: unknown): Error =>
   thrown instanceof Error ? thrown : new Error(String(thrown))
 

@@ -1,3 +1,3 @@
-/** The text as a pattern that matches nothing but it. */
+/** Escapes a text, so that a regular expression matches it literally. */
 export const escapePattern = (text: string): string =>
   text.replaceAll(/[\\^$.*+?()[\]{}|/]/g, String.raw`\$&`)

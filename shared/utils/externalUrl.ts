@@ -1,14 +1,14 @@
 const SCHEMES = ['http:', 'https:', 'mailto:', 'obsidian:']
-/** Opens the privacy pages of the system settings. */
+/** URL scheme that opens the privacy pages of the macOS settings. */
 const MAC_SETTINGS = 'x-apple.systempreferences:'
 const EDITORS = ['vscode:', 'cursor:', 'zed:']
 
-/** An editor may be asked to open a file; its other addresses reach extensions and are refused. */
+/** Whether a URL asks an editor to open a file. Its other URLs reach extensions, and are refused. */
 const isEditorFile = (url: URL) => EDITORS.includes(url.protocol) && url.host === 'file'
 
 const runsOnMac = () => navigator.platform.startsWith('Mac')
 
-/** Why an address must not be handed to the system's default program, or null when it may. */
+/** Why a URL must not be opened with the system's default program; null when it may. */
 export function whyUnsafeExternalUrl(text: string, onMac = runsOnMac()): string | null {
   const url = URL.parse(text)
   if (!url) return 'Blocked openExternal for invalid URL'
@@ -18,8 +18,8 @@ export function whyUnsafeExternalUrl(text: string, onMac = runsOnMac()): string 
 }
 
 /**
- * The one test for all ways out of the application: links in pages, the bridge, the navigation guards. It lets
- * nothing through that could start a local program.
+ * Whether a URL may be opened outside the application. Links in pages, the bridge and the navigation guards all use
+ * this check, which refuses whatever could start a local program.
  */
 export const isSafeExternalUrl = (text: string): boolean => whyUnsafeExternalUrl(text) === null
 

@@ -1,4 +1,4 @@
-/** How many letters two texts have in common at their beginnings, and at their ends behind that. */
+/** Lengths of the common prefix of two texts, and of their common suffix behind it. */
 export function findSameEnds(before: string, after: string): [head: number, tail: number] {
   const most = Math.min(before.length, after.length)
   const head = findLast(most, (from, to) => before.slice(from, to) === after.slice(from, to))
@@ -8,7 +8,9 @@ export function findSameEnds(before: string, after: string): [head: number, tail
 
 const sliceEnd = (text: string, from: number, to: number) => text.slice(text.length - to, text.length - from)
 
-/** By halves: the engine compares long texts at once, and letter by letter a long note takes milliseconds. */
+/**
+ * Binary search: the engine compares long texts at once, while a long note takes milliseconds character by character.
+ */
 function findLast(most: number, isSame: (from: number, to: number) => boolean): number {
   let same = 0
   while (same < most) {

@@ -1,6 +1,6 @@
 const characters = new Intl.Segmenter()
 
-/** As people count: an emoji of many parts is one. */
+/** The first character as users count them: an emoji of several code points is one. */
 export function firstCharacter(text = ''): string {
   const [first] = characters.segment(text.trim())
   return first?.segment ?? ''

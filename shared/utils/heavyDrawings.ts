@@ -1,27 +1,27 @@
 import { decodeIfPossible } from './decodeIfPossible.ts'
 
 /**
- * Few words make a drawing of billions of parts, where groups show groups that show others: it would take the memory of
- * the page, and again each time that it is opened.
+ * Detects SVG drawings that are too complex to show. A few words can describe billions of shapes, where groups
+ * reference groups that reference others: the page would run out of memory each time it is opened.
  */
 
-/** An ordinary drawing has hundreds. */
+/** Most shapes in a drawing; ordinary ones have hundreds. */
 const MOST_PARTS = 50_000
-/** The steps of a filter go over every point. */
+/** Cost of a filter step in shapes, because it processes every pixel. */
 const PARTS_OF_FILTER_STEP = 100
-/** What lies deeper in each other is nobody's drawing, and would be too deep for counting. */
+/** Deepest nesting of elements. No real drawing reaches it, and counting would overflow the stack. */
 const MOST_LEVELS = 2000
 
-/** Reads the source of an SVG picture. */
+/** Parses the source of an SVG image. */
 type ParseSvg = (svg: string) => ParentNode
 
-/** Of a drawing that was read, but isn't shown yet. */
+/** Whether a drawing, parsed but not yet shown, is too complex. */
 export const isHeavyDrawing = (drawing: ParentNode, parse: ParseSvg): boolean =>
   countParts(drawing, parse) > MOST_PARTS
 
 function countParts(drawing: ParentNode, parse: ParseSvg): number {
   const named = Array.from(drawing.querySelectorAll('[id]'), (part) => [part.id, part] as const)
-  const parts = new Map(named.reverse()) // Of two with one name the first is meant.
+  const parts = new Map(named.reverse()) // Of two elements with the same id, the first is referenced.
   const findParts = (text: string) =>
     Array.from(text.matchAll(/#([^\s"'();,]+)/g), ([, id]) => parts.get(decodeIfPossible(id!)) ?? []).flat()
   const rules = readRules(drawing)
@@ -44,22 +44,22 @@ function countParts(drawing: ParentNode, parse: ParseSvg): number {
   })
 }
 
-/** They lead somewhere, or change another part: they don't show it. */
+/** Elements whose references lead elsewhere or change another element, instead of showing it. */
 const LINKING = /^(?:a|animate\w*|set|mpath|discard)$/i
 
 interface Rule {
   css: string
 }
 
-/** What styles say of parts, by the words of their selectors: elements, ids and classes. */
+/** CSS rules with references, by the words of their selectors: element names, ids and classes. */
 function readRules(drawing: ParentNode): Map<string, Rule> {
   const rules = new Map<string, Rule>()
-  // Their own text alone: in each other they would hold it over and over.
+  // Only their own text: nested style elements would repeat it over and over.
   const styles = Array.from(drawing.querySelectorAll('style'), ({ childNodes }) =>
     Array.from(childNodes, ({ nodeValue }) => nodeValue).join(''),
   )
   for (const rule of styles.join('}').split('}')) {
-    // Before it may stand the beginning of a rule around this one.
+    // It may be preceded by the beginning of an enclosing rule.
     const [css = '', selector = ''] = rule.split('{').reverse()
     if (!css.includes('#')) continue
     for (const [word] of selector.matchAll(/[\w-]+/g))
@@ -68,7 +68,7 @@ function readRules(drawing: ParentNode): Map<string, Rule> {
   return rules
 }
 
-/** The source of an SVG picture that its address holds itself. */
+/** Source of an SVG image in a data URL; undefined for other addresses. */
 export function readSvgAddress(address: string): string | undefined {
   const [, base64, payload] = /^\s*data:image\/svg[^,]*?(;\s*base64\s*)?,([^]*)$/i.exec(address) ?? []
   if (!payload) return undefined
@@ -80,7 +80,7 @@ export function readSvgAddress(address: string): string | undefined {
   }
 }
 
-/** How many parts are drawn, each as often as others show it. One that shows itself has no end. */
+/** Counts the shapes that are drawn, each as often as it is referenced; infinite for circular references. */
 export function countDrawn<Node>(
   node: Node,
   look: (node: Node) => { cost: number; shown: Iterable<Node> },

@@ -1,17 +1,20 @@
 import { hideRememberedSecrets } from './secretValues'
 
-/** Keys and passwords inside a text, such as an answer that repeats the key it refuses, with what stays before them. */
+/**
+ * Patterns of keys and passwords within a text, such as an error that repeats the rejected key. "$1" keeps the text
+ * before the secret.
+ */
 const SECRETS: readonly [pattern: RegExp, kept: '$1' | ''][] = [
-  // "Bearer authentication required" holds none.
+  // "Bearer authentication required" contains no key.
   [/\b((?:bearer|basic)\s+)(?:(?=[^\s\d]*\d)[\w.~+/=-]{8,}|[\w.~+/=-]{20,})/gi, '$1'],
   [/([?&][\w-]*(?:key|token|secret|password|signature)=)[^&#\s"']+/gi, '$1'],
-  // As JSON, also inside a text of JSON, such as the arguments of a tool: there a backslash stands before each quote.
+  // In JSON, also within a JSON string, such as the arguments of a tool: there each quote is escaped by backslashes.
   [
     /((\\{0,3})"[\w-]*(?:api[-_]?key|token|secret|password|authorization|cookie)\2"\s*:\s*\2")(?!\2")[^]+?(?=(?<!\\)\2"|$)/gi,
     '$1',
   ],
-  // As a header or a setting, where "password: required" holds none. Without a bound, each place would look for a
-  // digit in all that follows, and a long answer could stop the program for minutes.
+  // In a header or a setting; "password: required" contains none. The lookahead is bounded: otherwise it would scan all
+  // that follows for a digit at each position, and a long answer could block the program for minutes.
   [
     /((?:api[-_]?key|token|secret|password|authorization|cookie)\s*[:=]\s*)(?:(?=[^\s\d]{0,40}\d)[\w.~+/=-]{8,}|[\w.~+/=-]{20,})/gi,
     '$1',
@@ -21,7 +24,7 @@ const SECRETS: readonly [pattern: RegExp, kept: '$1' | ''][] = [
   [/\bAIza[\w-]{20,}/g, ''],
 ]
 
-/** For texts that are logged, stored or shown. */
+/** Masks keys and passwords in texts that are logged, stored or shown. */
 export const hideSecrets = (text: string, hidden = '***'): string =>
   SECRETS.reduce(
     (rest, [pattern, kept]) => rest.replace(pattern, kept + hidden),

@@ -1,4 +1,4 @@
-/** Lets one holder a key through at a time, the others in the order in which they came. Not re-entrant. */
+/** A lock for each key: one holder at a time, the others wait in order. Not re-entrant. */
 export class KeyedMutex {
   private readonly last = new Map<string, Promise<void>>()
 
@@ -11,7 +11,7 @@ export class KeyedMutex {
     }
   }
 
-  /** Gives the function that lets the next one in; calling it twice does no harm. */
+  /** Waits for the lock and returns the function that releases it; calling that twice does no harm. */
   async acquire(key: string): Promise<() => void> {
     const before = this.last.get(key)
     const { promise, resolve } = Promise.withResolvers<void>()

@@ -1,4 +1,4 @@
-/** By their places in the fonts of symbols that Office has, and few other systems. */
+/** Unicode characters for those of Office's symbol fonts, which few other systems have. */
 const SIGNS: Record<string, string> = {
   '\uF02D': '–',
   '\uF04A': '☺',
@@ -18,6 +18,6 @@ const SIGNS: Record<string, string> = {
   '\uF0FE': '☑',
 }
 
-/** The signs of lists and boxes to tick as Word writes them, in letters that every font has. */
+/** Replaces bullets and checkboxes as Word stores them by characters that every font has. */
 export const toListSigns = (text: string): string =>
   text.replaceAll(/[\uF000-\uF0FF]/g, (sign) => SIGNS[sign] ?? sign)

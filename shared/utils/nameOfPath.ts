@@ -1,2 +1,2 @@
-/** The last part of a path of any system; that of "C:\Letters\" is "Letters". */
+/** Last segment of a path of any system; for "C:\Letters\" it is "Letters". */
 export const nameOfPath = (path: string): string => path.split(/[\\/]/).findLast(Boolean) ?? path

@@ -1,4 +1,7 @@
-/** Keeps each answer as long as what it was asked about: lists ask the same of every entry with every letter of a search. */
+/**
+ * Caches a function's result for each object while that exists: lists compute the same for every entry at each
+ * keystroke of a search.
+ */
 export function onceForEach<Entry extends object, Answer>(
   ask: (entry: Entry) => Answer,
 ): (entry: Entry) => Answer {

@@ -1,4 +1,4 @@
-/** The value of a JSON text, or nothing when it is none. */
+/** Parses JSON; undefined for invalid JSON. */
 export function parseJSON(text: string): unknown {
   try {
     return JSON.parse(text)
@@ -7,7 +7,7 @@ export function parseJSON(text: string): unknown {
   }
 }
 
-/** For texts that may be JSON or just a text. */
+/** Parses a text that may be JSON; any other text is returned itself. */
 export function parseJSONOrText(text: string): unknown {
   const value = parseJSON(text)
   return value === undefined ? text : value

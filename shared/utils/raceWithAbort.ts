@@ -1,4 +1,4 @@
-/** What is not awaited any more goes on by itself; its outcome is dropped. */
+/** Waits for a promise until the signal aborts. The operation itself continues then, and its outcome is ignored. */
 export async function raceWithAbort<Value>(operation: Promise<Value>, signal: AbortSignal): Promise<Value> {
   const aborted = Promise.withResolvers<never>()
   const abort = () => aborted.reject(signal.reason)

@@ -1,6 +1,6 @@
 import { isPlainObject } from './isRecord'
 
-/** Whether a value is plain JSON data, in which no object stands twice. */
+/** Whether a value is plain JSON data in which no object occurs twice. */
 export function isSerializable(value: unknown): boolean {
   const seen = new Set<unknown>()
   const isPlain = (member: unknown): boolean => {
@@ -18,12 +18,12 @@ export function isSerializable(value: unknown): boolean {
 }
 
 interface SafeSerializeOptions {
-  /** What to do with a value that is no plain data: write it as well as possible, answer null, or throw. */
+  /** What to do with a value that is not plain data: serialize it as well as possible, return null, or throw. */
   onError?: 'serialize' | 'omit' | 'error'
   pretty?: boolean
 }
 
-/** JSON of any value, by default also of what is no plain data. */
+/** JSON of any value, by default also of values that are not plain data. */
 export function safeSerialize(
   value: unknown,
   { onError = 'serialize', pretty = true }: SafeSerializeOptions = {},
@@ -34,7 +34,7 @@ export function safeSerialize(
   return onError === 'omit' ? null : tryLenientSerialize(value, indentation)
 }
 
-/** JSON of any value; what JSON can't say is put into words. */
+/** JSON of any value; what JSON can't represent is described in words. */
 export function tryLenientSerialize(value: unknown, indentation?: number): string {
   const seen = new Set<unknown>()
   const replace = (member: unknown): unknown => {
@@ -61,6 +61,6 @@ export function tryLenientSerialize(value: unknown, indentation?: number): strin
     if (member instanceof Set) return [...member]
     return member
   }
-  // Dates have written themselves down before the function sees them.
+  // Dates are strings by now, because their `toJSON` is called first.
   return JSON.stringify(value, (_, member: unknown) => replace(member), indentation)
 }

@@ -2,7 +2,10 @@ import { escapePattern } from './escapePattern.ts'
 import { foldLetters, foldText, VOWEL_SIGNS } from './foldText.ts'
 import { toKatakana, toOtherWidths, toUsualWidths } from './widths.ts'
 
-/** Latin, Greek and Cyrillic letters with accents, Arabic ones with a hamza, apostrophes, and small figures. */
+/**
+ * Code points of accented Latin, Greek and Cyrillic letters, Arabic ones with a hamza, apostrophes, and superscripts
+ * and subscripts.
+ */
 const ACCENTED = [
   [0xc0, 0x24f],
   [0x370, 0x45f],
@@ -10,7 +13,7 @@ const ACCENTED = [
   [0x1e00, 0x1fff],
   [0x2bc, 0x2bc],
   [0x2018, 0x2019],
-  // Raised and lowered ones, as in CO₂ and m³.
+  // Superscripts and subscripts, as in m³ and CO₂.
   [0xb2, 0xb3],
   [0xb9, 0xb9],
   [0x2070, 0x209c],
@@ -18,7 +21,7 @@ const ACCENTED = [
 
 let accented: ReadonlyMap<string, string> | undefined
 
-/** By the plain letter. */
+/** Accented letters by their plain letter. */
 function listAccented(): ReadonlyMap<string, string> {
   const found = new Map<string, string>()
   for (const [first, last] of ACCENTED) {
@@ -31,35 +34,41 @@ function listAccented(): ReadonlyMap<string, string> {
   return found
 }
 
-/** Two letters that printed texts write as one, which keyboards lack, such as those of the Swiss. */
+/** Pairs of letters that printed texts write as one, which some keyboards lack, such as the Swiss. */
 export const JOINED: Record<string, string> = { oe: 'œ', ae: 'æ', ss: 'ß' }
 
-/** Vietnamese write "hóa" and "hoá", "khỏe" and "khoẻ", "thủy" and "thuỷ". */
+/**
+ * Vietnamese vowel pairs, whose tone mark may be on either letter: "hóa" and "hoá", "khỏe" and "khoẻ", "thủy" and
+ * "thuỷ".
+ */
 export const TONED_PAIR = /[òóỏõọ][ae]|o[àáảãạèéẻẽẹ]|[ùúủũụ]y|u[ỳýỷỹỵ]/giu
 export function moveTone(pair: string): string {
   const [first, second, third] = pair.normalize('NFD')
   return `${first}${third}${second}`.normalize()
 }
 
-/** Some keyboards and systems write a letter and its accents as signs of their own. */
+/** Combining accents: some keyboards and systems store a letter and its accents as separate characters. */
 const ACCENTS = '[\u0300-\u036F]*'
 const VOWELS = `[${VOWEL_SIGNS}]*`
 const ACCENT = /[\u0300-\u036F]/
-/** Hold numbers and French signs together, and nobody types them. */
+/** Non-breaking and thin spaces in numbers and before French punctuation; nobody types them. */
 const FIXED_BLANKS = ['\u00A0', '\u2009', '\u202F']
 const isVowelSign = (sign: string): boolean => new RegExp(`^${VOWELS}$`).test(sign)
 
 /**
- * A pattern for the places where a text stands, whatever widths its letters have there, and whatever accents those that were typed
- * without one. To Vietnamese, "thuốc" and "thuộc" are as different as any two words.
+ * Regular expression that finds a text whatever the width of its characters. Letters typed without an accent also match
+ * accented ones. Typed accents must match: to Vietnamese, "thuốc" and "thuộc" are entirely different words.
  */
 export const searchPattern = (text: string): string =>
   isVowelSign(text) ? escapePattern(text) : writeLetters(toUsualWidths(text).normalize(), patternOf)
 
-/** Of the search that goes on: thousands of texts are asked for the same. */
+/** Cache of the current search, because thousands of texts are checked for the same one. */
 let asked = { part: '', pattern: /(?:)/u }
 
-/** Whether a text has another one in it. Who looks for "évènement" or "económico" also means "événement" and "econômico". */
+/**
+ * Whether a text contains another, without regard to accents: "évènement" also finds "événement", and "económico" finds
+ * "econômico". In Vietnamese, typed accents must match.
+ */
 export function includesText(text: string, part: string): boolean {
   if (!foldText(text).includes(foldText(part))) return false
   if (!ACCENT.test(part.normalize('NFD')) || !isVietnamese(text)) return true
@@ -67,12 +76,12 @@ export function includesText(text: string, part: string): boolean {
   return asked.pattern.test(text)
 }
 
-/** By letters of no other language. */
+/** Whether a text contains letters that only Vietnamese has. */
 export const isVietnamese = (text: string): boolean => /[ơưẠ-ỹ]/i.test(text.normalize())
 
 const PAIR_OR_LETTER = new RegExp(`(${TONED_PAIR.source})|oe|œ|ae|æ|ss|ß|[^]`, 'giu')
 
-/** The letters of a text as a pattern, with the other way in which two of them may be written. */
+/** Converts a text into a pattern, letter by letter. Pairs of letters that have a second spelling match both. */
 export const writeLetters = (text: string, write: (letter: string) => string): string =>
   text.replaceAll(PAIR_OR_LETTER, (sign, toned?: string) => {
     const writeAll = (letters: string) => Array.from(letters, write).join('')
@@ -81,7 +90,7 @@ export const writeLetters = (text: string, write: (letter: string) => string): s
     return JOINED[apart] ? `(?:${writeAll(apart)}|${JOINED[apart]})` : write(sign)
   })
 
-/** The letters that stand for a plain one when accents don't matter. */
+/** Accented forms of a plain letter, for searches that ignore accents. */
 export const accentedForms = (plain: string): string => (accented ??= listAccented()).get(plain) ?? ''
 
 export function patternOf(letter: string): string {
@@ -91,7 +100,7 @@ export function patternOf(letter: string): string {
   const accented = apart.length ? '' : accentedForms(plain)
   const marks = /[\u05D0-\u06D3]/.test(plain) ? VOWELS : accented && ACCENTS
   if (plain.length !== 1) return `(?:${escapePattern(letter)}|${escapePattern(plain)})${marks}`
-  // Words that are written in katakana are typed in hiragana. Not the other way round: "バス" is no part of "飛ばす".
+  // Words written in katakana are typed in hiragana. The reverse does not hold: "バス" is no part of "飛ばす".
   const katakana = toKatakana(letter)
   const forms = new Set([
     letter,
@@ -111,7 +120,10 @@ export function patternOf(letter: string): string {
   return longer.length ? `(?:${[...longer, ofOne].join('|')})` : ofOne + marks
 }
 
-/** An accented letter as some keyboards and systems write it: "ộ" as "ô" or "o" with the rest behind it. None for a plain one. */
+/**
+ * Spellings of an accented letter with separate accents, as some keyboards and systems store it: "ộ" as "ô" or "o"
+ * followed by the rest. None for a plain letter.
+ */
 function writeApart(letter: string): string[] {
   const [plain = '', ...accents] = letter.normalize('NFD')
   if (!accents.some((accent) => ACCENT.test(accent))) return []

@@ -1,21 +1,27 @@
 import { SECRET_NAME, secretsInAddresses } from './addressSecrets'
 
 /**
- * Secrets by their value. Names tell little ("X-Team-Pass"), and services repeat what they refuse in spellings of their
- * own. What the database keeps sealed is remembered here, so that no log and no stored error shows it.
+ * Recognises secrets by their value. Names tell little ("X-Team-Pass"), and services repeat rejected keys in encodings
+ * of their own. What the database stores encrypted is remembered here, so that no log and no stored error contains it.
  */
 
-/** Replacing a shorter one would tear texts apart that have nothing to do with it. */
+/** Shortest secret that is masked: shorter ones also occur within unrelated words. */
 const MIN_LENGTH = 6
 const MAX_REMEMBERED = 2000
 const JSON_DEPTH = 3
 
-/** Sealed records also hold what isn't secret: words, numbers, versions, addresses, paths, packages, switches and media types. */
+/**
+ * Encrypted records also contain values that are not secret: words, numbers, versions, addresses, paths, packages,
+ * switches and media types.
+ */
 const PLAIN_NAME = /^(?:id|label|name|scope|type)$|^allowed_|_(?:method|type)$/i
 const PLAIN_VALUE =
   /^(?:[a-z]+(?:[ ._/-][a-z]+)*(?:-\d)?|[\d .:,-]+|https?:\/\/[^@?]+|(?:[.~]{0,2}|[a-z]:)[\\/].*|[\w.+-]+@[\w.-]+|@[\w.-]+\/[\w.-]+(?:@[\w.-]+)?|--?[a-z-]+)$/i
 
-/** Services of this computer take any word for a key, such as "ollama" or "lm-studio": it hides nothing, and stands in many texts. */
+/**
+ * Whether a key is an ordinary word. Services on this computer accept any, such as "ollama" or "lm-studio": it protects
+ * nothing, and occurs in many texts.
+ */
 export const isAnyWord = (key: string): boolean =>
   key.length < 12 && /^(?:[a-z]+(?:[ _-][a-z]+)*|\d+)$/i.test(key)
 
@@ -25,7 +31,7 @@ interface Spellings {
 }
 const remembered = new Map<string, Spellings>()
 
-/** Takes the secrets out of a record, wherever they are in it; a text alone is one. */
+/** Remembers the secrets in a record, at any depth; a string alone is one itself. */
 export function rememberSecrets(value: unknown, name = 'secret'): void {
   if (typeof value === 'object' && value !== null) {
     const isList = Array.isArray(value)
@@ -49,7 +55,7 @@ export const hideRememberedSecrets = (text: string, hidden: string): string => {
   return text
 }
 
-/** What replaces these values in a text, also in addresses, in JSON and in base64. */
+/** Creates a function that masks these values in a text, also in URLs, in JSON and in Base64. */
 export function hiderOf(values: readonly string[], hidden = '***'): (text: string) => string {
   const known = values
     .filter((value) => value.length >= MIN_LENGTH)
@@ -69,13 +75,14 @@ function hideSpellings(text: string, { plain, base64 }: Spellings, hidden: strin
 }
 
 function spellingsOf(value: string): Spellings {
-  // A tool's answer is JSON in a text of JSON, and a trace of it JSON once more.
+  // A tool result is JSON within a JSON string, and a trace of it encodes that once more.
   const asJson = [value]
   while (asJson.length <= JSON_DEPTH) asJson.push(JSON.stringify(asJson.at(-1)).slice(1, -1))
-  // Forms encode more signs than addresses do.
+  // Forms encode more characters than URLs do.
   const inForms = new URLSearchParams({ '': value }).toString().slice(1)
   const plain = [...asJson, encodeURIComponent(value.toWellFormed()), inForms]
-  // Within a longer text it begins at any of three places, and shares its first and last letter with its neighbours.
+  // Base64 of a secret within a longer text depends on its offset (modulo 3), and its outermost characters also encode
+  // the neighbouring bytes, so they are cut off.
   const cores = [0, 1, 2].map((offset) => {
     const bytes = new TextEncoder().encode(' '.repeat(offset) + value)
     const encoded = btoa(Array.from(bytes, (byte) => String.fromCharCode(byte)).join(''))
