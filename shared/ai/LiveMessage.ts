@@ -15,7 +15,7 @@ type Fields = Record<string, unknown>
  * the SDK's own reader copies the whole message for each.
  */
 export class LiveMessage {
-  /** What came with the parts. */
+  /** Metadata that was streamed with the answer. */
   metadata: ChatMetadata | undefined
   private readonly parts: MessagePart[]
   /** Index of each text or reasoning part that is still streaming, keyed by its type and chunk id. */

@@ -19,7 +19,7 @@ export interface KeybindingRule {
   preferenceKey: ShortcutPreferenceKey
   defaultPreference: ShortcutPreference
   scope: CommandScope
-  /** Stays registered while no window has the focus. */
+  /** Registered with the system, so that it works even while no window has the focus. */
   global: boolean
   /** Platforms that have the shortcut ("darwin", "win32", "linux"); absent: all. */
   supportedPlatforms?: readonly string[]

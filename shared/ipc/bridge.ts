@@ -8,7 +8,7 @@ import type { IpcReply } from './IpcError'
 
 /**
  * What the bridge puts into every page before the page's own scripts run: `window.api`, grouped by subject, and
- * `window.runtime`, named channels for the few pages that speak on them directly. A subsystem that serves
+ * `window.runtime`, named channels for the few pages that use them directly. A subsystem that serves
  * pages in a way of its own adds its group here and in bridge/api.ts.
  */
 export interface WindowApi {

@@ -88,7 +88,7 @@ export interface FileBridge {
   /** Opens a file with the system's default program, unless that would execute it. */
   openPath(path: string): Promise<void>
   showInFolder(path: string): Promise<void>
-  /** An image of the file store, by its name there. */
+  /** Reads an image from the file store, by its stored name. */
   binaryImage(storedName: string): Promise<{ data: Uint8Array; mime: string }>
   /** The path of a picked, dropped or pasted file; empty for one that was never on the disk. */
   getPathForFile(file: File): Promise<string>

@@ -15,7 +15,7 @@ export interface LocalSkill {
 export interface SystemSkill extends LocalSkill {
   id: string
   directoryPath: string
-  /** "registered" is in the library already; "conflict" would take the folder of a different skill there. */
+  /** "registered": already in the library. "conflict": a different skill has its folder there. */
   status: 'available' | 'conflict' | 'registered'
   registeredSkillId?: string
   /** Programs that have the skill. */

@@ -44,5 +44,5 @@ const NAVIGABLE_ROUTES = [
 
 const patterns = NAVIGABLE_ROUTES.map((route) => new RegExp(`^${route.replaceAll(/:\w+/g, '[^/]+')}$`))
 
-/** Takes the path alone, without a query. */
+/** `path` must not contain a query. */
 export const isNavigableRoute = (path: string): boolean => patterns.some((pattern) => pattern.test(path))

@@ -1,3 +1,3 @@
-/** The value itself, or the nearest of the two limits when it lies outside them. */
+/** Limits a value to a range. */
 export const clamp = (value: number, least: number, most: number): number =>
   Math.max(least, Math.min(value, most))

@@ -246,7 +246,7 @@ export const SuccessStatus = {
 } as const
 export type SuccessStatus = (typeof SuccessStatus)[keyof typeof SuccessStatus]
 
-/** A handler's result that names its own status instead of the one its method implies. */
+/** A handler's result with a status of its own, instead of the default for its method. */
 export interface CustomStatusResult<Data = unknown> {
   status: SuccessStatus
   data?: Data

@@ -68,7 +68,7 @@ export type PathWith<Method extends HttpMethod> = {
 export interface DataChangeEffect {
   /** A path as the tables write it: "/topics/:topicId/messages". */
   endpoint: DataApiPath
-  /** Values in that path, when only answers that have them are out of date: { topicId: "7" }. */
+  /** Parameters of that path, when only responses with these values are out of date: { topicId: "7" }. */
   params?: Readonly<Record<string, string>>
   /** "membership": entities came or went; "projection": fields of existing ones changed. */
   kind?: 'membership' | 'projection'

@@ -28,7 +28,7 @@ export const searchApi = {
       response: answer<ContentSearchResult>(),
     },
   },
-  /** Finds things by their names. */
+  /** Finds assistants, agents, topics, sessions and knowledge bases by their names. */
   '/search/entities': {
     GET: {
       query: z.object({

@@ -9,7 +9,7 @@ export const skillApi = {
     GET: {
       query: z.object({
         agentId: z.string().optional(),
-        /** Found in the name or the description, in any letter case. */
+        /** Text to find in the name or the description, in any letter case. */
         search: z.string().optional(),
       }),
       response: answer<Skill[]>(),

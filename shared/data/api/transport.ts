@@ -1,7 +1,7 @@
 import type { HttpMethod } from './define'
 import type { SerializedDataApiError } from './errors'
 
-/** What a page sends over the data API's one channel. */
+/** A request of a page to the data API. */
 export interface DataRequest {
   /** Chosen by the page and repeated in the response, to match the two. */
   id: string

@@ -87,7 +87,7 @@ export const AssistantSchema = z.strictObject({
 })
 export type Assistant = z.infer<typeof AssistantSchema>
 
-/** The name is checked by the service, which also creates assistants that never pass here. */
+/** The service validates the name, because it also creates assistants that don't pass through this schema. */
 export const CreateAssistantSchema = z.strictObject({
   name: z.string(),
   prompt: z.string().optional(),

@@ -5,9 +5,9 @@ import { isToolUIPart, type MessagePart } from './parts'
 import type { MessageData } from './schemas'
 
 /**
- * Large tool outputs don't travel to windows. Two envelopes stand in for them: in the database a reference to
- * the file that holds the text (persisted), in everything sent to a window a placeholder that says where the
- * output lives (deferred). The window asks for the whole output when somebody opens it.
+ * Large tool outputs are not sent to windows. Two placeholders replace them: in the database a reference to the file
+ * that contains the text (persisted), in everything sent to a window one that tells where the output is stored
+ * (deferred). The window requests the whole output when the user opens it.
  */
 
 /** Start and end of a text that is stored elsewhere. */
@@ -228,7 +228,7 @@ function toJson(value: unknown): string | undefined {
   try {
     return JSON.stringify(value)
   } catch {
-    // A value with a cycle or a big integer can't be measured; it travels as it is.
+    // A value with a circular reference or a big integer can't be measured; it is sent as it is.
     return undefined
   }
 }

@@ -4,7 +4,7 @@ import type { MessagePart } from './parts'
 import type { ContentMessageRole, MessageSnapshot, MessageStatus, TurnOptions } from './schemas'
 import type { MessageStats } from './stats'
 
-/** A stored message in the form in which a window shows it, whether it was read or has just been written. */
+/** A stored message in the form that windows display. */
 export interface StoredUIMessage {
   id: string
   role: ContentMessageRole

@@ -32,7 +32,7 @@ const editableFields = {
   pricing: ModelPricingSchema.optional(),
 }
 
-/** A configured model as every reader sees it: the stored row merged with its preset. */
+/** A configured model: the stored record merged with its preset. */
 const ModelSchema = z.object({
   ...editableFields,
   id: UniqueModelIdSchema,

@@ -1,6 +1,6 @@
 /**
- * One model has many spellings: "openai/gpt-4o:free", "us.anthropic.claude-sonnet-4-20250514-v1:0",
- * "qwen3:8b-fp16". The rules here take the wrapping off, so that spellings can be compared.
+ * Model ids have many spellings: "openai/gpt-4o:free", "us.anthropic.claude-sonnet-4-20250514-v1:0", "qwen3:8b-fp16".
+ * The rules here remove prefixes and suffixes, so that ids can be compared.
  */
 
 /** A longer prefix comes before any shorter one that it begins with. */
@@ -175,8 +175,8 @@ export function stripVariantQuantDateSuffixes(name: string): string {
 }
 
 /**
- * The lower-case last segment of an id without the marks of free and cloud offers. Unlike the normalised id
- * it keeps version, size and variant, which family rules look at.
+ * Last segment of a model id in lower case, without the suffixes of free and cloud offers. Unlike the normalised id it
+ * keeps version, size and variant, which the rules for model families need.
  */
 export function getLowerBaseModelName(id: string, delimiter = '/'): string {
   const isFireworks = id.toLowerCase().startsWith('accounts/fireworks/models/')
@@ -189,7 +189,7 @@ export function getLowerBaseModelName(id: string, delimiter = '/'): string {
     .replace(/:cloud$/, '')
 }
 
-/** The name by which a model's family is known, without the wrapping of aggregators and clouds. */
+/** Model name for the rules about model families, without the prefixes of aggregators and clouds. */
 export const getFamilyName = (modelId: string): string => stripVendorWrapping(getLowerBaseModelName(modelId))
 
 /** These aggregators name models "vendor-model-…", so the first word alone is the group. */

@@ -93,9 +93,9 @@ function claudeVersion(model: Named): number {
 export const isClaudeReasoningModel = (model: Named): boolean => claudeVersion(model) >= 3.7
 export const isClaude4SeriesModel = (model: Named): boolean => Math.floor(claudeVersion(model)) === 4
 export const isClaude45ReasoningModel = (model: Named): boolean => claudeVersion(model) === 4.5
-/** From 4.7 on, sampling parameters are refused. */
+/** From Claude 4.7 on, sampling parameters are refused. */
 export const isClaude47SeriesModel = (model: Named): boolean => claudeVersion(model) >= 4.7
-/** From 5.1 on, reasoning is only accepted back after the unchanged messages that it was based on. */
+/** From Claude 5.1 on, reasoning is only accepted back after the unchanged messages that it was based on. */
 export const isClaude51SeriesModel = (model: Named): boolean => claudeVersion(model) >= 5.1
 
 // Reasoning and sampling

@@ -21,7 +21,7 @@ export type Preferences = StoredPreferences & {
 }
 export type PreferenceKey = keyof Preferences
 
-/** Hold keys and passwords: sealed in the database, never logged, left out of bundles and of tools' answers. */
+/** Preferences with keys and passwords: encrypted in the database, and masked in logs and stored errors. */
 export const SECRET_PREFERENCE_KEYS: ReadonlySet<string> = new Set<StoredPreferenceKey>([
   'app.proxy.url',
   'chat.web_search.provider_overrides',

@@ -1,7 +1,7 @@
 const API_VERSION = /\/v\d+(?:alpha|beta)?\d*(?=\/|$)/i
 
 /**
- * The address of an API: the host with its version. A host that ends in "#" is meant as it stands.
+ * The address of an API: the host with its version. A host that ends in "#" is used as it is.
  *
  *     formatApiHost('https://api.openai.com/')   → 'https://api.openai.com/v1'
  */

@@ -10,7 +10,7 @@ export const EndpointConfigSchema = z.object({
   movedUrl: z.string().optional(),
   /** Addresses of the provider's lists of models, by kind of model. */
   modelsApiUrls: z.record(z.string(), z.string()).optional(),
-  /** The SDK adapter that speaks to this endpoint. */
+  /** SDK adapter for this endpoint. */
   adapterFamily: z.string().optional(),
 })
 export type EndpointConfig = z.infer<typeof EndpointConfigSchema>

@@ -52,6 +52,6 @@ export const isServerToolModelEligible = (model: Named, kind: ServerToolKind): b
   return ELIGIBLE[kind].some((pattern) => pattern.test(name))
 }
 
-/** Qwen models that search over the Responses API. */
+/** Qwen models that can search the web over the Responses API. */
 export const servesResponsesWebSearch = (model: Named): boolean =>
   /^(?:qwen3-max|qwen3\.\d-|qwen-(?:plus|flash))/.test(getLowerBaseModelName(getRawModelId(model)))

@@ -89,10 +89,10 @@ export interface AiUsageCaptureInput {
   providerName?: string | null
   modelId: string
   modelName?: string | null
-  /** The snapshot is taken now … */
+  /** Prices from which a snapshot is created now, unless `pricingSnapshot` is given. */
   pricing?: Pricing | null
   capturedAt?: string
-  /** … unless one was taken earlier; null means that there are no prices. */
+  /** A snapshot that was taken earlier; null means that there are no prices. */
   pricingSnapshot?: AiUsagePricingSnapshot | null
   trustProviderReportedCost?: boolean
   reportedCostCurrency?: string | null
