@@ -59,7 +59,7 @@ export const getAllShortcutDefaultPreferences = () =>
     REGISTERED_KEYBINDINGS.map(({ preferenceKey, defaultPreference }) => [preferenceKey, defaultPreference]),
   ) as Record<ShortcutPreferenceKey, ShortcutPreference>
 
-// ---- what holds now -------------------------------------------------------------------------------------
+// ---- shortcuts with the user's changes ------------------------------------------------------------------
 
 /** A shortcut preference as stored. Absent: the user changed nothing. An empty binding: the user wants none. */
 export type StoredShortcut = Partial<ShortcutPreference> | null | undefined

@@ -32,7 +32,7 @@ const menuContributions: readonly MenuContribution[] = [
   { location: 'application.menu', command: 'app.zoom.out', group: '2_view', order: 30 },
 ]
 
-// ---- menus ready to be drawn ----------------------------------------------------------------------------
+// ---- menus with labels and states, for display ----------------------------------------------------------
 
 /** What a menu shows of a command. */
 interface MenuCommandState {

@@ -121,7 +121,7 @@ export function shortcutBindingMatches(
 /** The binding as an accelerator, the format in which the desktop registers shortcuts. */
 export const getCommandAccelerator = (binding: readonly string[]): string => binding.join('+')
 
-// ---- as people read them --------------------------------------------------------------------------------
+// ---- names of keys for display --------------------------------------------------------------------------
 
 const DISPLAY: Readonly<Record<string, [onMac: string, elsewhere: string]>> = {
   ctrl: ['⌃', 'Ctrl'],
@@ -174,7 +174,7 @@ export function readPrintedKeys(layout: Iterable<[code: string, letter: string]>
 
 const isZoomKey = (letter: string | undefined): boolean => letter === '+' || letter === '-'
 
-// ---- as they are pressed --------------------------------------------------------------------------------
+// ---- keyboard events ------------------------------------------------------------------------------------
 
 export type KeyPress = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
 

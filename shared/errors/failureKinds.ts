@@ -61,7 +61,7 @@ const rows = {
   document_unsupported: { textKey: 'knowledge.data_source.failure.unsupported' },
   ...backup,
 
-  // ---- the way to a service
+  // ---- connection to a service
   unreachable: { textKey: 'setup.service.unreachable', codes: ['ECONNREFUSED'] },
   network: {
     textKey: 'error.diagnosis.network',
@@ -86,7 +86,7 @@ const rows = {
   web_page: { textKey: 'error.web_page' },
   web_lookup_network_error: { textKey: 'error.web_lookup_network_error' },
 
-  // ---- what a service needs
+  // ---- missing settings of a service
   provider_disabled: { textKey: 'error.provider_disabled' },
   provider_address_missing: { textKey: 'error.provider_address_missing' },
   provider_key_missing: { textKey: 'error.provider_key_missing', codes: ['AI_LoadAPIKeyError'] },
@@ -99,7 +99,7 @@ const rows = {
   web_search_api_host_missing: { textKey: 'error.web_search_api_host_missing' },
   web_search_api_host_invalid: { textKey: 'error.web_search_api_host_invalid' },
 
-  // ---- what a service has against it
+  // ---- requests refused by a service
   quota: { textKey: 'error.diagnosis.quota' },
   rate_limit: { textKey: 'error.diagnosis.rate_limit' },
   auth: { textKey: 'error.diagnosis.auth' },

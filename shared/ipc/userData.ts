@@ -45,7 +45,7 @@ export const userDataRoutes = {
   }),
 }
 
-// ---- the window that shows a move; it opens before the services ---------------------------------------
+// ---- channels of the relocation window, which opens before the services start -------------------------
 
 export const UserDataRelocationIpcChannels = {
   /** Request: the latest `RelocationProgress`, or nothing before the first. */

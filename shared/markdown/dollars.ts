@@ -18,7 +18,7 @@ export function isFormula(before: string, tex: string, after: string): boolean {
   )
 }
 
-// ---- no formulas ------------------------------------------------------------------------------------------
+// ---- text between dollars that is no formula --------------------------------------------------------------
 
 type Exception = readonly [before: RegExp, between: RegExp, after: RegExp]
 
@@ -70,7 +70,7 @@ export const isDisplayedFormula = (before: string, tex: string): boolean =>
 /** Whether the text after two dollars at the beginning of a line starts a formula that continues below. */
 export const isFormulaStart = (line: string): boolean => !WORDS.test(line) && isDisplayedFormula('', line)
 
-// ---- in a text --------------------------------------------------------------------------------------------
+// ---- finding the formulas in a text -----------------------------------------------------------------------
 
 /** Dollars that are not escaped by a backslash. */
 const DOLLARS = /(?<!(?<!\\)(?:\\\\)*\\)\$+/g

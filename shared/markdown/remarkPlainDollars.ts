@@ -28,7 +28,7 @@ interface MathExtension {
   flow?: Record<number, Construct>
 }
 
-// ---- within a line ----------------------------------------------------------------------------------------
+// ---- formulas within a line -------------------------------------------------------------------------------
 
 /**
  * Creates the same tokens as the construct of `remark-math`, which would end a formula at "\$" and doesn't check for
@@ -133,7 +133,7 @@ const nextSigns = (test: (signs: string) => boolean): Construct => ({
   },
 })
 
-// ---- in lines of its own ----------------------------------------------------------------------------------
+// ---- formulas in lines of their own -----------------------------------------------------------------------
 
 /**
  * Text after dollars at the beginning of a line, as in "$$ – moderate"; otherwise all that follows would be a formula.

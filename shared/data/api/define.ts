@@ -32,7 +32,7 @@ export interface CursorPage<Item> {
   nextCursor?: string
 }
 
-// ---- what a page sends and gets -----------------------------------------------------------------------
+// ---- types for pages ----------------------------------------------------------------------------------
 
 type Segment<Path extends string> = Path extends `${infer Head}/${infer Tail}`
   ? Segment<Head> | Segment<Tail>
@@ -49,7 +49,7 @@ export type QueryOf<E> = E extends { query: infer Schema extends z.ZodType } ? z
 export type BodyOf<E> = E extends { body: infer Schema extends z.ZodType } ? z.input<Schema> : undefined
 export type ResponseOf<E> = E extends { response: infer Schema extends z.ZodType } ? z.output<Schema> : never
 
-// ---- what a handler gets and answers ------------------------------------------------------------------
+// ---- types for handlers -------------------------------------------------------------------------------
 
 type Checked<E, Field extends 'query' | 'body'> =
   E extends Record<Field, infer Schema extends z.ZodType> ? z.output<Schema> : undefined

@@ -236,7 +236,7 @@ function fill<Directory extends TreeDir>(directory: Directory, form: SerializedT
   return directory
 }
 
-// ---- watching -------------------------------------------------------------------------------------------------
+// ---- watching a folder ----------------------------------------------------------------------------------------
 
 export const DirectoryTreeOptionsSchema = z.strictObject({
   /** Only files with one of these extensions, with or without the dot; none: all files. */

@@ -68,7 +68,7 @@ export const UpdateKnowledgeBaseSchema = z
   .superRefine(refineEmbedding)
 export type UpdateKnowledgeBase = z.input<typeof UpdateKnowledgeBaseSchema>
 
-// ---- what fields must agree on ------------------------------------------------------------------------
+// ---- validation across fields -------------------------------------------------------------------------
 
 type Configuration = Partial<Omit<StoredKnowledgeBase, 'status' | 'error'>>
 

@@ -80,7 +80,7 @@ export function envelopeDisplayExcerpt(ref: PersistedToolOutputRef): OutputExcer
   }
 }
 
-// ---- deferring ----------------------------------------------------------------------------------------
+// ---- replacing large outputs by placeholders ----------------------------------------------------------
 
 const DEFER_TOOL_OUTPUT_CHARS = 32_768
 export const DEFER_TOOL_OUTPUT_BYTES = 65_536

@@ -56,7 +56,7 @@ function sealSnapshot(snapshot: unknown): AiUsagePricingSnapshot | null {
   return checked.success ? deepFreeze(checked.data) : null
 }
 
-// ---- what a request knows of itself when it starts ----------------------------------------------------
+// ---- context of a request, captured when it starts ----------------------------------------------------
 
 export interface AiUsageSource {
   type: string
@@ -119,7 +119,7 @@ export function createAiUsageCaptureContext(input: AiUsageCaptureInput): AiUsage
   })
 }
 
-// ---- what a request cost ------------------------------------------------------------------------------
+// ---- cost of a request --------------------------------------------------------------------------------
 
 export interface LanguageUsage {
   inputTokens?: number

@@ -116,7 +116,7 @@ export function getGenerationMs({
   return waited < timeCompletionMs ? timeCompletionMs - waited : timeCompletionMs
 }
 
-// ---- what a message shows of its records ----------------------------------------------------------------
+// ---- usage in the stats of a message --------------------------------------------------------------------
 
 const PROJECTED = [
   'inputTokens',
