@@ -1,11 +1,11 @@
 import type { Unsubscribe } from '@shared/ipc/bridge'
 
 interface AutoSaverOptions<Values, Patch> {
-  /** As they are stored. */
+  /** The values of the record as they are stored. */
   values: Values
-  /** What has to be sent; null when there is nothing. */
+  /** Returns the changes that have to be saved; null when there are none. */
   diff: (stored: Values, values: Values) => Patch | null
-  /** Answers what is stored now. */
+  /** Saves changes and resolves to the values that are stored then. */
   save: (patch: Patch) => Promise<Values>
   onError: (error: unknown) => void
 }
@@ -19,8 +19,8 @@ export interface AutoSavedState<Values> {
 const DELAY_MS = 500
 
 /**
- * Stores a record while it is being edited, half a second after the last change, one save at a time. What the service
- * refuses is told once and sent again only with another change.
+ * Saves a record while it is being edited: half a second after the last change (debounced), one save at a time. A
+ * change that the service rejects is reported once, and sent again only together with another change.
  */
 export class AutoSaver<Values extends object, Patch> {
   private state: AutoSavedState<Values>
@@ -47,7 +47,7 @@ export class AutoSaver<Values extends object, Patch> {
     this.timer = setTimeout(() => void this.flush(), DELAY_MS)
   }
 
-  /** What somebody else has stored meanwhile, unless there are changes here. */
+  /** Takes over values that were stored elsewhere, unless there are unsaved changes here. */
   readonly follow = (stored: Values): void => {
     const { diff } = this.options
     if (diff(this.stored, this.state.values) !== null || diff(this.stored, stored) === null) return
@@ -55,7 +55,7 @@ export class AutoSaver<Values extends object, Patch> {
     this.set({ values: stored })
   }
 
-  /** Saves now whatever isn't stored; resolves when that is done or refused. */
+  /** Saves all unsaved changes now. Resolves when they are stored or rejected. */
   readonly flush = (): Promise<void> => {
     clearTimeout(this.timer)
     this.running ??= this.saveAll().finally(() => (this.running = undefined))
@@ -66,7 +66,7 @@ export class AutoSaver<Values extends object, Patch> {
     for (let last: string | undefined; ;) {
       const patch = this.options.diff(this.stored, this.state.values)
       const key = JSON.stringify(patch)
-      // A service that stores something else than it was given is right.
+      // The same patch again means that the service stores another value than it was given, which is accepted.
       if (patch === null || key === this.refused || key === last) return
       last = key
       this.refused = undefined

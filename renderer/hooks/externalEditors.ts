@@ -12,7 +12,7 @@ export function useExternalEditors(): readonly ExternalApp[] {
   return data
 }
 
-/** "vscode://file/home/me/a%20b.txt" */
+/** The URL that opens a file in an editor, as in "vscode://file/home/me/a%20b.txt". */
 const buildEditorUrl = ({ protocol }: Pick<ExternalApp, 'protocol'>, path: string): string =>
   `${protocol}file${new URL(toFileUrl(path)).pathname}`
 

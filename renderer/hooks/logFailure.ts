@@ -1,6 +1,6 @@
 import type { Logger } from '@renderer/services/LoggerService'
 
-/** Notes what a write was about when it fails, and passes the failure on. */
+/** Logs a failed write with its details, and throws the error again. */
 export async function logFailure<Result>(
   logger: Logger,
   message: string,

@@ -21,7 +21,7 @@ const onCacheReady = (listener: () => void) => cacheService.onSharedCacheReady(l
 
 type Action = 'start' | 'stop' | 'restart'
 
-/** The local gateway, through which other programs reach the models. The user is told how each change ends. */
+/** The local API gateway, through which other programs use the models. A notice tells the user how each action ends. */
 export function useApiGateway() {
   const [apiGatewayConfig, setApiGatewayConfig] = useMultiplePreferences(PREFERENCES)
   const apiGatewayRunning = useSharedCacheValue('feature.api_gateway.running') ?? false
@@ -29,7 +29,7 @@ export function useApiGateway() {
   const isKnown = useSyncExternalStore(onCacheReady, cacheService.isSharedCacheReady)
   const [isBusy, setIsBusy] = useState(false)
 
-  /** True when it was done. */
+  /** Runs an action and resolves to whether it succeeded. */
   const run = async (action: Action): Promise<boolean> => {
     if (isBusy || !isKnown) return false
     setIsBusy(true)
@@ -54,7 +54,7 @@ export function useApiGateway() {
   }
 }
 
-/** Answers why it failed, without telling the person. */
+/** Runs an action without telling the user. Resolves to the error text if it fails. */
 export async function askGateway(action: Action): Promise<string | undefined> {
   try {
     const { success, error = '' } = await ipcApi.request(`api_gateway.${action}`)

@@ -1,4 +1,4 @@
 import { useIpcQuery } from './useIpcQuery'
 
-/** Which program this is, and where it keeps things; the same until it starts anew. */
+/** Version and folders of the program. They are requested only once, since they never change while it runs. */
 export const useAppInfo = () => useIpcQuery('app.get_info', undefined, { freshFor: Infinity })

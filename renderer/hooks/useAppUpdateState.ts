@@ -5,7 +5,7 @@ import { useCache } from './useCache'
 
 type AppUpdateState = MemoryCacheSchema['app.dist.update_state']
 
-/** How far the update of the program is, as this window knows it. */
+/** State of the program's update, as far as this window knows it. */
 export function useAppUpdateState() {
   const [appUpdateState, setState] = useCache('app.dist.update_state')
   const updateAppUpdateState = useCallback(

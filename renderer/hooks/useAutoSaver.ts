@@ -2,7 +2,7 @@ import { useEffect, useSyncExternalStore } from 'react'
 
 import type { AutoSavedState, AutoSaver } from './AutoSaver'
 
-/** The record as it is edited; nothing of it is lost when the editor goes away, or the window does. */
+/** The state of a record with autosave. Unsaved changes are saved when the component unmounts or the window closes. */
 export function useAutoSaver<Values extends object, Patch>(
   saver: AutoSaver<Values, Patch>,
 ): AutoSavedState<Values> {

@@ -8,10 +8,10 @@ import { useCache } from './useCache'
 const logger = loggerService.withContext('useBundledCatalog')
 
 interface BundledCatalog<Item> {
-  /** For the log. */
+  /** Name of the catalogue in the log. */
   catalog: string
   enabled?: boolean
-  /** The same function for good, or the catalog is loaded again and again. */
+  /** Must be the same function in every render, or the catalogue is loaded again and again. */
   load: (resourcesPath: string, language: string) => Promise<Item[]>
 }
 
@@ -51,6 +51,6 @@ export function useBundledCatalog<Item>({ catalog, enabled = true, load }: Bundl
   }
 }
 
-/** What the items were loaded from. */
+/** Identifies what the items were loaded from. */
 type Source = object
 const NO_ITEMS: never[] = []

@@ -20,7 +20,7 @@ const logger = loggerService.withContext('useCache')
 
 type Setter<Value> = (update: Update<Value>) => void
 
-/** A value of this window. An absent one is set to `initValue`, or to the default of its key. */
+/** A value in the memory cache of this window. If absent, it is set to `initValue`, or to the default of its key. */
 export function useCache<Key extends MemoryCacheKey>(
   key: Key,
   initValue?: MemoryCacheSchema[Key],
@@ -41,8 +41,8 @@ export function useCache<Key extends MemoryCacheKey>(
 }
 
 /**
- * A value that all windows and the main process share. An absent one is set to `initValue`, but only once it is
- * certain that it is absent: a window that opens must not reset what is running elsewhere.
+ * A value in the cache that all windows and the main process share. If absent, it is set to `initValue`, but only once
+ * that is certain: a window that opens must not reset what is running elsewhere.
  */
 export function useSharedCache<Key extends SharedCacheKey>(
   key: Key,
@@ -76,14 +76,14 @@ export function useSharedCache<Key extends SharedCacheKey>(
   return [value === undefined ? initValue : value, setValue]
 }
 
-/** A shared value for reading alone; undefined while there is none. */
+/** A value in the shared cache, for reading only; undefined while there is none. */
 export function useSharedCacheValue<Key extends SharedCacheKey>(
   key: Key,
 ): SharedCacheSchema[Key] | undefined {
   return useCacheValue(key, () => cacheService.getShared(key))
 }
 
-/** A value that outlives the program. */
+/** A value in the persistent cache, which is kept across restarts. */
 export function usePersistCache<Key extends PersistCacheKey>(
   key: Key,
 ): [value: RendererPersistCacheSchema[Key], setValue: Setter<RendererPersistCacheSchema[Key]>] {
@@ -122,7 +122,7 @@ const warnOfTTL = (hook: string, key: string) =>
 type IsEqual<Value> = (left: Value, right: Value) => boolean
 
 /**
- * What a component needs of several shared values; it draws again only when that changes:
+ * Selects what a component needs from several values of the shared cache. It rerenders only when that changes:
  *
  *     useSharedCacheSelector(servers.map(({ id }) => `mcp.status.${id}`), (states) => states.filter(Boolean).length)
  */
@@ -136,7 +136,10 @@ export function useSharedCacheSelector<Key extends SharedCacheKey, Selection>(
 
 const subscribeKey = (key: string, listener: () => void) => cacheService.subscribe(key, listener)
 
-/** The general form, for any store that has keys. The two functions must stay the same. */
+/**
+ * General form of `useSharedCacheSelector`, for any store with keys. `subscribe` and `readKey` must be stable
+ * functions.
+ */
 export function useCacheKeysSelector<Key extends string, Value, Selection>(
   keys: readonly Key[],
   subscribe: (key: Key, listener: () => void) => Unsubscribe,

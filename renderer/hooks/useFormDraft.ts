@@ -5,9 +5,9 @@ import { keepText } from '@renderer/services/keepText'
 import { isDeepEqual } from '@renderer/services/shareStructure'
 
 /**
- * What a form holds. When its window closes over it or the program breaks off, the next opening of the same form goes
- * on from there. The name says which form it is, and of which record. Not for forms that ask for secrets: the text lies
- * on the disk as it is.
+ * Values of a form that outlast its window and a crash: when the same form is opened again, it continues with them.
+ * `name` identifies the form and its record. Not for forms that ask for secrets, because the text is stored in the
+ * clear.
  */
 export function useFormDraft<Values extends object>(
   name: string,
@@ -21,11 +21,11 @@ export function useFormDraft<Values extends object>(
   }))
   const [values, setValues] = useState(start)
   const [isKept, setIsKept] = useState(false)
-  // The only effects that outlast the hiding of a tab.
+  // Insertion effects are the only ones that stay active while a tab is hidden.
   useInsertionEffect(() => {
     const closed = Promise.withResolvers<void>()
     void navigator.locks.request(key, { ifAvailable: true }, async (lock) => {
-      // The text belongs to the same form in another tab or window, which is still open.
+      // The draft belongs to the same form in another tab or window, which is still open.
       if (!lock) return setValues((now) => (now === start ? stored : now))
       setIsKept(true)
       await closed.promise
@@ -35,7 +35,7 @@ export function useFormDraft<Values extends object>(
   }, [key, start, stored])
   useEffect(() => {
     if (!isKept) return
-    // The rest may be stored anew before somebody comes back to it.
+    // Only changed fields are kept, since the others may be updated before the form is opened again.
     const changes = Object.entries(values).filter(
       ([field, value]) => !isDeepEqual(value, stored[field as keyof Values]),
     )

@@ -11,17 +11,17 @@ import { type QueryState, withStateOf } from './dataApi/useQuery'
 const logger = loggerService.withContext('useIpcQuery')
 
 interface IpcQueryOptions<Answer, Event extends IpcEvent> {
-  /** False: nothing is asked, and the input may be unfinished. */
+  /** false sends no request; the input may be incomplete then. */
   enabled?: boolean
-  /** So many milliseconds an answer is believed, by all who want it; `Infinity` for one that never changes. */
+  /** Milliseconds during which all components reuse a response; `Infinity` for one that never changes. */
   freshFor?: number
-  /** This event brings news: the question is asked again. */
+  /** Event of the main process after which the request is sent again. */
   follow?: Event
-  /** What the news make of the answer, so that nobody has to ask again. */
+  /** Updates the data with the payload of that event, which saves the new request. */
   take?: (answer: Answer, news: IpcEvents[Event]) => Answer
-  /** What was answered last stays until another input has its own answer. */
+  /** Keeps the last data after the input has changed, until the new response is there. */
   keepsLast?: boolean
-  /** Where no event tells: so many milliseconds after each answer the question is asked again. */
+  /** Polling interval in milliseconds, for data without an event. */
   every?: number
 }
 
@@ -33,22 +33,22 @@ type Arguments<Route extends IpcRoute, Event extends IpcEvent> =
 interface IpcQueryResult<Answer> extends QueryState {
   readonly data: Answer | undefined
   refetch: () => Promise<Answer | undefined>
-  /** Sets the data and, unless told otherwise, asks for it again. */
+  /** Writes the data into the cache and, by default, requests it again. */
   mutate: KeyedMutator<Answer>
 }
 
 const settings = {
-  // The main process is always there. What changes in it tells by an event.
+  // The main process is always connected, and reports changes by events.
   revalidateOnFocus: false,
   revalidateOnReconnect: false,
 } satisfies SWRConfiguration
 
 /**
- * What the main process answers to a question of this page, asked whenever the component appears:
+ * Response of the main process to a request, which is sent whenever the component appears:
  *
  *     const { data: entries, error, refetch } = useIpcQuery('channel.get_logs', id, { follow: 'channel.log' })
  *
- * A failure is logged here; the page shows it, lest it look as if there were nothing.
+ * Errors are logged here. The page has to show them, lest it look as if there were no data.
  */
 export function useIpcQuery<Route extends IpcRoute, Event extends IpcEvent = never>(
   route: Route,
@@ -72,7 +72,7 @@ export function useIpcQuery<Route extends IpcRoute, Event extends IpcEvent = nev
     dedupingInterval: freshFor === Infinity ? 0 : freshFor,
     keepPreviousData: keepsLast,
     refreshInterval: every,
-    // A failure must not end the asking.
+    // Polling goes on after a failure.
     shouldRetryOnError: every !== undefined,
     onErrorRetry: (_error, _key, _settings, again, attempt) => void setTimeout(() => again(attempt), every),
   })
@@ -83,7 +83,7 @@ export function useIpcQuery<Route extends IpcRoute, Event extends IpcEvent = nev
   const hear = useEffectEvent((news: IpcEvents[Event]) => {
     const { data: known, isValidating } = SWRConfig.defaultValue.cache.get(entryId) ?? {}
     if (!take || known === undefined) return void refetch()
-    // An answer that is on its way may be older than the news, and newer than what is known.
+    // A response that is still on its way may be older than the event, but newer than the cached data.
     void mutate(take(known as Answer, news), { revalidate: isValidating === true })
   })
   useEffect(

@@ -11,7 +11,7 @@ export function useLatest<Value>(value: Value): Readonly<RefObject<Value>> {
 
 type Actions = Record<string, (...args: never[]) => unknown>
 
-/** The same functions for good, for contexts: each does what the latest render has given it to do. */
+/** Functions that stay the same in every render, for contexts. Each calls the function of the latest render. */
 export function useSteadyActions<Given extends Actions>(actions: Given): Given {
   const latest = useLatest(actions)
   const [steady] = useState(() => {

@@ -52,7 +52,7 @@ export function useMultiplePreferences<Keys extends KeyMap>(
   keys: Keys,
   options?: WriteOptions,
 ): [values: Values<Keys>, setValues: (values: Partial<Values<Keys>>) => Promise<void>] {
-  // By content, so that callers may write the record down in the call.
+  // Compared by content, so that callers may pass a new object with each render.
   const signature = JSON.stringify(keys)
   const store = useMemo(() => createStore(JSON.parse(signature) as Keys), [signature])
   const values = useSyncExternalStore(store.subscribe, store.getSnapshot)
@@ -94,11 +94,11 @@ function createStore<Keys extends KeyMap>(keys: Keys) {
 }
 
 /**
- * Has the keys read and followed. The component waits for secrets: no window loads them in advance, and a form that
- * began with an empty password would store it.
+ * Loads preferences and follows their changes. The component suspends for secrets: no window loads them in advance, and
+ * a form that began with an empty password would store it.
  */
 function useLoaded(keys: readonly PreferenceKey[]): void {
-  // Also those that are there already: React wants the same hooks when it draws again after the wait.
+  // Also for those that are loaded, because React expects the same hooks when it renders again after suspending.
   for (const key of keys) if (PRIVATE_PREFERENCE_KEYS.has(key)) use(preferenceService.readSecret(key))
 
   const signature = keys.join()

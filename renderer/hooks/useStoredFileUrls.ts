@@ -2,7 +2,7 @@ import { toFileUrl } from '@shared/data/file'
 
 import { useIpcQuery } from './useIpcQuery'
 
-/** Addresses that this window can show kept files from; those that are gone are left out. */
+/** URLs from which this window can show stored files; files that are gone are left out. */
 export function useStoredFileUrls(ids: readonly string[]): { urls: string[]; isLoading: boolean } {
   const { data: paths = {}, isLoading } = useIpcQuery(
     'file.batch_get_physical_paths',

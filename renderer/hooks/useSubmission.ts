@@ -3,12 +3,15 @@ import { useInsertionEffect, useRef, useState } from 'react'
 import { formatErrorMessage, formatErrorMessageWithPrefix } from '@renderer/services/errors'
 import { showNotice } from '@renderer/services/notices'
 
-/** What the button of a form does: whether it is at it, and why it has failed. A form whose work is done closes. */
+/**
+ * State of a form that is submitted: whether that is running, and the error. After a success it stays busy, because the
+ * form closes.
+ */
 export function useSubmission() {
   const [isBusy, setIsBusy] = useState(false)
   const [error, setError] = useState<string>()
   const isClosed = useRef(false)
-  // An effect that outlasts the hiding of a tab.
+  // An insertion effect, because it stays active while a tab is hidden.
   useInsertionEffect(() => {
     isClosed.current = false
     return () => void (isClosed.current = true)
@@ -22,7 +25,7 @@ export function useSubmission() {
       const reason = errorPrefix
         ? formatErrorMessageWithPrefix(failure, errorPrefix)
         : formatErrorMessage(failure)
-      // Whoever has closed the form meanwhile hears of it all the same.
+      // If the form was closed meanwhile, a notice shows the error.
       if (isClosed.current) return showNotice('error', reason)
       setError(reason)
       setIsBusy(false)

@@ -2,11 +2,11 @@ import { ThemeMode } from '@shared/data/preference'
 import { createContext, useContext } from 'react'
 
 export interface ThemeContextValue {
-  /** What the window shows. */
+  /** The theme that the window shows. */
   theme: ThemeMode
-  /** What the user has chosen. */
+  /** The theme that the user has chosen. */
   settedTheme: ThemeMode
-  /** Goes on from light to dark to the system's. */
+  /** Switches to the next theme: from light to dark to that of the system. */
   toggleTheme: () => void
   setTheme: (mode: ThemeMode) => void
 }

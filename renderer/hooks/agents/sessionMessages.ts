@@ -2,7 +2,7 @@ import type { AgentSessionMessage } from '@shared/data/agent'
 
 import type { UiMessage } from '@renderer/services/messages/messageListItem'
 
-/** A stored message of a session as the message views take it. */
+/** Converts a stored message of an agent session to the form that the message views use. */
 export function toAgentSessionUIMessage(message: AgentSessionMessage): UiMessage {
   const { id, role, data, status, modelId, messageSnapshot, stats, createdAt, updatedAt } = message
   return {
@@ -20,7 +20,7 @@ export function toAgentSessionUIMessage(message: AgentSessionMessage): UiMessage
   }
 }
 
-/** A message that the main process has just stored, shown until it is read. */
+/** Converts a message that the main process has just stored, to show it before it is read from the database. */
 export function reservedUIMessageToAgentSessionMessage(
   sessionId: string,
   { id, role, parts, metadata = {} }: UiMessage,
@@ -43,6 +43,6 @@ export function reservedUIMessageToAgentSessionMessage(
   }
 }
 
-/** Where the agent leaves what a flow in the background has written, for a while. */
+/** Cache key of the message parts that background subagents write, until the stored message has them. */
 export const AGENT_SESSION_FLOW_PARTS_CACHE_KEY = (sessionId: string, messageId: string) =>
   `agent.session.flow_parts.${sessionId}.${messageId}` as const

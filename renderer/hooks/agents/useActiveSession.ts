@@ -4,7 +4,7 @@ import { isDataApiNotFoundError } from '@shared/data/api/errors'
 import { useInvalidateCache, useQuery } from '../dataApi'
 import { useIpcOn } from '../useIpcOn'
 
-/** The session with this id. One that is at hand stands in while it is read; none does once it is gone. */
+/** The agent session with this id. While it loads, one from `known` stands in; after a deletion there is none. */
 export function useActiveSession(
   sessionId: string | undefined,
   known: readonly (AgentSession | undefined)[] = [],
@@ -20,7 +20,7 @@ export function useActiveSession(
   return { session, isGone, isLoading: !session && isLoading, error, refetch }
 }
 
-/** Shows the names that the main process gives to sessions. */
+/** Refreshes agent sessions that the main process has renamed. */
 export function useAgentSessionAutoRenameSync(): void {
   const invalidate = useInvalidateCache()
   useIpcOn(

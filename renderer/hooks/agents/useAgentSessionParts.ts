@@ -13,7 +13,7 @@ import {
 
 const PAGE_SIZE = 50
 
-/** The messages of an agent session, oldest first, read from the newest back. */
+/** The messages of an agent session, oldest first, loaded page by page from the newest back. */
 export function useAgentSessionParts(sessionId: string, { enabled = true }: { enabled?: boolean } = {}) {
   const list = useInfiniteQuery('/agent-sessions/:sessionId/messages', {
     params: { sessionId },
@@ -48,7 +48,7 @@ export function useAgentSessionParts(sessionId: string, { enabled = true }: { en
     })
   }, [stored, flowParts])
 
-  /** Shows what the main process has just stored, before it is read. */
+  /** Shows messages that the main process has just stored, before they are read from the database. */
   const addReserved = useCallback(
     (reserved: readonly UiMessage[]) =>
       mutate(

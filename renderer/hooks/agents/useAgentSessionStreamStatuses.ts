@@ -14,9 +14,9 @@ type StreamStates = ReadonlyMap<string, AgentSessionStreamState>
 
 const NO_STATES: StreamStates = new Map()
 
-/** How the turns of many sessions are doing, in one subscription for the whole list. */
+/** Stream status of many agent sessions, keyed by session id, with one subscription for the whole list. */
 export function useAgentSessionStreamStatuses(sessionIds: readonly string[]): StreamStates {
-  // The same sessions in another order are no news.
+  // Sorted, so that the same sessions in another order change nothing.
   const key = [...new Set(sessionIds)].toSorted().join('\0')
   const ids = useMemo(() => (key ? key.split('\0') : []), [key])
   const cacheKeys = useMemo(

@@ -13,7 +13,7 @@ interface AgentListOptions {
   search?: string
 }
 
-/** The agents in the user's order. Their secrets are masked: whoever edits an agent reads it by its id. */
+/** The agents in the user's order. Their secrets are masked: to edit an agent, read it with `useAgent`. */
 export function useAgents({ enabled = true, search }: AgentListOptions = {}) {
   const { data, isLoading, isRefreshing, error, refetch } = useQuery('/agents', {
     query: { limit: LIST_LIMIT, ...(search && { search }) },
@@ -22,7 +22,7 @@ export function useAgents({ enabled = true, search }: AgentListOptions = {}) {
   return { agents: data?.items ?? NO_AGENTS, isLoading, isRefreshing, error, refetch }
 }
 
-/** Whole, with its secrets. */
+/** One agent with all its data, including its secrets. */
 export function useAgent(agentId: string | null | undefined) {
   const { data, isLoading, error, refetch } = useQuery('/agents/:agentId', {
     params: { agentId: agentId ?? '' },
@@ -34,10 +34,10 @@ export function useAgent(agentId: string | null | undefined) {
 
 const changed = ['/agents', '/agents/*']
 
-/** Every operation rejects with the data API's error, and stays the same function. */
+/** Functions that change agents. They reject with the data API's error and are stable between renders. */
 export function useAgentMutations() {
   const { trigger: update } = useMutation('PATCH', '/agents/:agentId', {
-    // What is switched on for an agent stands in the list of skills, too.
+    // The list of skills also says for which agents a skill is enabled.
     refresh: ({ args }) => (args.body?.skillUpdates ? [...changed, '/skills'] : changed),
   })
   const { trigger: remove } = useMutation('DELETE', '/agents/:agentId', { refresh: [...changed, '/pins'] })

@@ -11,7 +11,7 @@ import { useMutation } from '../dataApi'
 const refresh = ['/agent-sessions', '/agent-sessions/*']
 const withWorkspaces = [...refresh, '/agent-workspaces']
 
-/** What users do with the sessions of agents. Every operation rejects with the data API's error. */
+/** Functions that create and change agent sessions. They reject with the data API's error. */
 export function useSessionMutations() {
   const { trigger: create } = useMutation('POST', '/agent-sessions', { refresh: withWorkspaces })
   const { trigger: patch } = useMutation('PATCH', '/agent-sessions/:sessionId', { refresh })
@@ -26,10 +26,10 @@ export function useSessionMutations() {
       createSession: (body: CreateAgentSession): Promise<AgentSession> => create({ body }),
       updateSession: (sessionId: string, body: UpdateAgentSession): Promise<AgentSession> =>
         patch({ params: { sessionId }, body }),
-      /** Only before the first message. */
+      /** Possible only before the first message. */
       setSessionWorkspace: (sessionId: string, body: AgentSessionWorkspaceSource): Promise<AgentSession> =>
         move({ params: { sessionId }, body }),
-      /** The workspace of a folder, which is made when there is none. */
+      /** Returns the workspace of a folder, and creates it if there is none. */
       workspaceOfFolder: (path: string) => findWorkspace({ body: { path } }),
     }),
     [create, patch, move, findWorkspace],

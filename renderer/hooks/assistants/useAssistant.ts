@@ -14,8 +14,8 @@ import { usePreference } from '../usePreference'
 import { useAssistantApiById, useAssistantMutations } from './useAssistants'
 
 /**
- * One assistant with the model that answers for it; without an assistant, the model of chats that have none. The
- * operations do nothing while there is no assistant. Chats outlive theirs, and have none then.
+ * An assistant and its model; without an assistant, the default model of chats. The functions do nothing while there is
+ * no assistant. A chat whose assistant was deleted counts as one without.
  */
 export function useAssistant(
   givenId: string | null | undefined,
@@ -40,7 +40,7 @@ export function useAssistant(
       updateAssistant: update,
       updateAssistantSettings: async (settings: Partial<AssistantSettings>) =>
         latest.current.assistant && update({ settings }),
-      /** Settings that the new model does not know change with it. */
+      /** Sets the model, and adapts the settings that it doesn't support. */
       async setModel(next: Model, extraSettings?: Partial<AssistantSettings>): Promise<void> {
         const settings = latest.current.assistant?.settings
         if (!settings) return

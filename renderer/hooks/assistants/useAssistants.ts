@@ -14,7 +14,7 @@ const EMPTY_ASSISTANTS: readonly Assistant[] = Object.freeze([])
 const query = { limit: ASSISTANTS_LIST_LIMIT }
 const changed = { refresh: ASSISTANTS_REFRESH_KEYS }
 const deleted = {
-  // Its pins go with it.
+  // The pins of an assistant are deleted with it.
   refresh: ({ args }: { args: { query?: { deleteTopics?: boolean } } }) => [
     ...ASSISTANTS_REFRESH_KEYS,
     '/pins',
@@ -41,11 +41,11 @@ export function useAssistantApiById(id: string | null | undefined) {
   return { assistant: data, isLoading, error, refetch, mutate }
 }
 
-/** Every operation rejects with the data API's error, and stays the same function. */
+/** Functions that change assistants. They reject with the data API's error and are stable between renders. */
 export function useAssistantMutations() {
   const { trigger: create, isLoading: isCreating } = useMutation('POST', '/assistants', changed)
   const { trigger: importOne } = useMutation('POST', '/assistants/import', {
-    // A group is made with the first assistant in it.
+    // An import may create the group of the assistant.
     refresh: [...ASSISTANTS_REFRESH_KEYS, '/groups'],
   })
   const { trigger: update, isLoading: isUpdating } = useMutation('PATCH', '/assistants/:id', changed)
@@ -76,7 +76,7 @@ export function useAssistantMutations() {
   return { ...operations, isCreating, isUpdating, isDeleting }
 }
 
-/** The assistants and what can be done with them. */
+/** The assistants, and functions that change them. */
 export function useAssistants() {
   const { assistants, hasLoaded, isLoading, isRefreshing, error, refetch } = useAssistantsApi()
   const { createAssistant, updateAssistant, deleteAssistant } = useAssistantMutations()

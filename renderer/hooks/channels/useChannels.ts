@@ -19,7 +19,10 @@ const refreshOne = {
   ],
 }
 
-/** The bots through which agents answer on chat platforms. The user is told of a write that fails. */
+/**
+ * The channels (bots) through which agents answer on chat platforms. An error message tells the user of a failed
+ * change.
+ */
 export function useChannels(type?: ChannelType) {
   const { data, error, isLoading, refetch, mutate } = useQuery('/agent-channels', {
     query: { type },

@@ -22,11 +22,11 @@ const writeCache = async <Path extends CallPath<'GET'>>(
   await writeEntry(queryKey(path, query), value)
 }
 
-/** Declares answers out of date: those of the paths given, such as "/topics" and "/topics/*", or all. */
+/** Invalidates cached responses: those of the given paths, such as "/topics" and "/topics/*", or all. */
 export const useInvalidateCache = () => invalidateCache
 
-/** What a path answered last, if anybody has asked. */
+/** Reads the cached response of a path; undefined if there is none. */
 export const useReadCache = () => readCache
 
-/** Changes what all views of a path show, until it is fetched again. */
+/** Replaces the cached response of a path, which all its views show until it is fetched again. */
 export const useWriteCache = () => writeCache

@@ -4,10 +4,13 @@ import { dataApiService } from '@renderer/services/dataApi/DataApiService'
 
 import { invalidateEntries } from './queryCache'
 
-/** A write of this window refreshes its lists by itself; the notice of it comes a moment earlier. */
+/**
+ * Delay between a change event and the refresh. A window refreshes its lists itself after its own writes, a moment
+ * after the event, and needn't do it twice.
+ */
 const GRACE_MS = 50
 
-/** Keeps what the window shows up to date with what other windows and the main process change. */
+/** Refreshes the cached data of the window when other windows or the main process change it. */
 export function followDataChanges(): () => void {
   let waiting: { effects: DataChangeEffect[]; since: number } | undefined
 
@@ -26,7 +29,7 @@ export function followDataChanges(): () => void {
 
 const patterns = new Map<string, RegExp>()
 
-/** "/topics/:topicId" concerns "/topics/7" when 7 is among the ids, or when there are none. */
+/** Whether a change affects a path: "/topics/:topicId" affects "/topics/7" if 7 is among the ids, or there are none. */
 function concerns({ endpoint, params = {}, entityIds }: DataChangeEffect, path: string): boolean {
   let pattern = patterns.get(endpoint)
   if (!pattern) {

@@ -4,7 +4,7 @@ import { shareList, shareStructure } from '@renderer/services/shareStructure'
 
 import { createApiFetcher, markStale, noteFetch, type QueryKey, readEntry, staleMarkOf } from './queryCache'
 
-/** What a list that pages by cursor answers; without `nextCursor` it ends there. */
+/** A page of a list with cursor pagination; without `nextCursor` it is the last one. */
 export interface CursorPage {
   items: unknown[]
   nextCursor?: string
@@ -15,14 +15,14 @@ interface PageRules {
   revalidateFirstPage: boolean
 }
 
-/** How many pages the views of a list want, by entry. */
+/** Number of pages that the views of each list want, keyed by cache entry. */
 const wantedPages = new Map<string, number>()
-/** The stale mark that held when these pages were read. */
+/** The stale mark of a list at the time when these pages were fetched. */
 const marks = new WeakMap<readonly CursorPage[], number>()
 
 /**
- * All wanted pages of a list, one after the other. Those that can't have changed are taken over: they follow the
- * same cursor, and nobody has declared the list out of date.
+ * Fetches the wanted pages of a list, one after the other. Cached pages that can't have changed are reused: they follow
+ * the same cursor, and the list hasn't been invalidated.
  */
 export async function fetchPages(key: QueryKey, rules: PageRules): Promise<CursorPage[]> {
   const [path, query] = key
@@ -50,7 +50,7 @@ export async function fetchPages(key: QueryKey, rules: PageRules): Promise<Curso
   return shared
 }
 
-/** An item keeps its identity also when it has moved to another page. */
+/** Keeps unchanged items the same objects, even if they have moved to another page. */
 function sharePages(known: CursorPage[], pages: CursorPage[]): CursorPage[] {
   const items = known.flatMap((page) => page.items)
   return shareStructure(
@@ -59,9 +59,9 @@ function sharePages(known: CursorPage[], pages: CursorPage[]): CursorPage[] {
   )
 }
 
-/** What the views of one list can ask for. `fetchAgain` has the list fetched, and answers its pages. */
+/** Functions for the views of one list. `fetchAgain` fetches the list and resolves to its pages. */
 export function createListActions(entryId: string, fetchAgain: () => Promise<CursorPage[] | undefined>) {
-  /** The page on its way; readers who scroll fast ask for it many times. */
+  /** The page that is being loaded: fast scrolling asks for it many times. */
   let growth: { target: number; fetching: Promise<unknown> } | undefined
 
   const refresh = () => {

@@ -9,8 +9,8 @@ import { shareStructure } from '@renderer/services/shareStructure'
 const logger = loggerService.withContext('useDataApi')
 
 /**
- * The window's cache of what the data API answered. All hooks that ask for the same path and query share one
- * entry. A third element marks a list that grows page by page.
+ * Key in the window's cache of data API responses. All hooks that request the same path and query share one entry. A
+ * third element marks a list that grows page by page.
  */
 export type QueryKey = readonly [path: string, query?: Query, kind?: typeof PAGES]
 type Query = Readonly<Record<string, unknown>>
@@ -25,26 +25,26 @@ export const fetchDefaults = {
   dedupingInterval: 5000,
   shouldRetryOnError: false,
   keepPreviousData: true,
-  // What did not change kept its identity when it was fetched.
+  // Comparing objects is enough, since `shareStructure` keeps unchanged data the same object.
   compare: Object.is,
 } satisfies SWRConfiguration
 
-/** Fields without a value make no difference. */
+/** Cache key of a request. Fields without a value are left out. */
 export function queryKey(path: string, query: object = {}): QueryKey {
   const fields = Object.entries(query).filter(([, value]) => value !== undefined)
   return fields.length ? [path, Object.fromEntries(fields)] : [path]
 }
 
-/** One entry holds all pages, so that none is left behind when the list goes out of date. */
+/** Cache key of a list that grows page by page. One entry holds all pages, so that they are invalidated together. */
 export function pagedKey(path: string, query: object): QueryKey {
   const [resolved, fields] = queryKey(path, query)
   return [resolved, fields, PAGES]
 }
 
-/** `entryId` is the key as `unstable_serialize` writes it. */
+/** Reads cached data. `entryId` is the key as `unstable_serialize` writes it. */
 export const readEntry = (entryId: string): unknown => cache.get(entryId)?.data
 
-/** Asks nobody whether it is true. */
+/** Writes cached data without fetching it again. */
 export const writeEntry = (key: QueryKey, value: unknown): Promise<unknown> =>
   mutate(key, value, { revalidate: false })
 
@@ -55,7 +55,7 @@ export async function fetchEntry(key: QueryKey): Promise<unknown> {
   return shareStructure(readEntry(entryId), await createApiFetcher('GET')(path, { query }))
 }
 
-/** The call that a hook makes for its method. */
+/** Returns the function that sends requests with an HTTP method to the data API. */
 export function createApiFetcher(method: HttpMethod) {
   return (path: string, { query, body }: { query?: unknown; body?: unknown } = {}): Promise<unknown> => {
     switch (method) {
@@ -76,8 +76,8 @@ export function createApiFetcher(method: HttpMethod) {
 // ---- entries that went out of date ----------------------------------------------------------------------
 
 /**
- * "/topics" is that path alone, "/topics/*" every path below it; a list and its items need both. All matching
- * entries on screen are fetched again; the others when somebody looks at them.
+ * Invalidates cached data by path: "/topics" is that path alone, "/topics/*" every path below it; a list and its items
+ * need both. Matching entries on screen are fetched again at once, the others when they are shown again.
  */
 export async function invalidate(patterns: true | readonly string[]): Promise<void> {
   if (patterns !== true) {
@@ -99,11 +99,11 @@ export async function invalidateEntries(
   })
 }
 
-/** When each entry was last asked for, by the clock of `performance.now()`. */
+/** Time of the last fetch of each entry, in the time of `performance.now()`. */
 const lastFetches = new Map<string, number>()
 export const noteFetch = (entryId: string): void => void lastFetches.set(entryId, performance.now())
 
-/** How often a list was declared out of date: its pages are then all read again. */
+/** Number of times that each list was invalidated. After a change all its pages are fetched again. */
 const staleMarks = new Map<string, number>()
 export const staleMarkOf = (entryId: string): number => staleMarks.get(entryId) ?? 0
 export const markStale = (entryId: string): void => void staleMarks.set(entryId, staleMarkOf(entryId) + 1)
@@ -115,7 +115,7 @@ const matches = (path: string, patterns: readonly string[]): boolean =>
     pattern.endsWith('/*') ? path.startsWith(pattern.slice(0, -1)) : path === pattern,
   )
 
-/** A slip in a pattern would leave a list out of date, or fetch half the cache again. */
+/** Throws for a wrong pattern, which would leave a list out of date, or fetch half the cache again. */
 function checkPattern(pattern: string): void {
   const mistake =
     pattern === '*' || pattern === '/*'
@@ -133,14 +133,15 @@ function checkPattern(pattern: string): void {
 
 const viewers = new Map<string, number>()
 /**
- * Those unseen for longest first. Enough are kept for all tabs that are hidden; more would stay for weeks, an entry for each
- * letter of each search. A list that grows page by page may hold megabytes, such as a session of an agent.
+ * Cache entries that no component shows, in the order of eviction. There is room for those of all hidden tabs. Without
+ * a limit, entries for each typed character of each search would stay for weeks. A list that grows page by page, such
+ * as an agent session, may take megabytes, so its limit is lower.
  */
 const unseenLists = { ids: new Set<string>(), most: 30 }
 const unseenOthers = { ids: new Set<string>(), most: 500 }
 const unseenLike = (entryId: string) => (entryId.endsWith(`"${PAGES}",`) ? unseenLists : unseenOthers)
 
-/** Keeps an entry while the component is shown, and for long after it. */
+/** Keeps a cache entry while the component is shown, and afterwards until many others are unused, too. */
 export function useKeptEntry(entryId: string): void {
   useEffect(() => (entryId ? keepEntry(entryId) : undefined), [entryId])
 }

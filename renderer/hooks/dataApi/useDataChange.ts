@@ -6,8 +6,8 @@ import { type DataChangeListener, dataApiService } from '@renderer/services/data
 const SEPARATOR = '\0'
 
 /**
- * Hears of changes below these path templates, whichever window made them. What changed while the component was
- * hidden is told when it shows again.
+ * Listens to data changes at these path templates, whichever window made them. Changes that happen while the component
+ * is hidden are reported when it shows again.
  */
 export function useDataChange(
   endpoints: DataApiPath | readonly DataApiPath[],

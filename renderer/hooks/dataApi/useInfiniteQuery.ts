@@ -20,9 +20,9 @@ import {
 
 interface InfiniteFetchOptions<Page> extends Omit<SWRConfiguration, 'refreshInterval'> {
   refreshInterval?: number | ((pages: Page[] | undefined) => number)
-  /** Every fetch reads all loaded pages again, for lists whose items are still changing. */
+  /** Fetches all loaded pages again each time, for lists whose items are still changing. */
   revalidateAll?: boolean
-  /** Default true: a fetch reads the first page again, and those behind it when it has changed. */
+  /** Default true: a fetch reads the first page again, and the following ones when it has changed. */
   revalidateFirstPage?: boolean
 }
 
@@ -43,7 +43,7 @@ const DEFAULT_LIMIT = 10
 const NO_PAGES: never[] = []
 
 /**
- * A list that grows page by page:
+ * An infinite list, which grows page by page (cursor pagination):
  *
  *     const { pages, hasNext, loadNext } = useInfiniteQuery('/topics', { limit: 50 })
  *     const topics = useInfiniteFlatItems(pages)

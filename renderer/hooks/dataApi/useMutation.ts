@@ -16,9 +16,9 @@ import { createApiFetcher, invalidate, queryKey, writeEntry } from './queryCache
 const logger = loggerService.withContext('useDataApi')
 
 interface MutationOptions<Args, Result> {
-  /** The paths that are out of date afterwards: "/topics" for the list, "/topics/*" for all below it. */
+  /** Paths to invalidate afterwards: "/topics" for the list, "/topics/*" for all below it. */
   refresh?: readonly string[] | ((outcome: { args: Args; result: Result }) => readonly string[])
-  /** Shown under the mutation's own path until the truth is known. */
+  /** Data that is cached for the mutation's own path until the response is there (optimistic update). */
   optimisticData?: unknown
   onSuccess?: (result: Result) => void
   onError?: (error: Error) => void

@@ -23,15 +23,15 @@ import {
 export type ReadOptions<Path> = ParamsEntry<Path> & QueryEntry<Path, 'GET'>
 
 export interface QuerySwitches<Options = SWRConfiguration> {
-  /** False: nothing is asked, and the params may be unfinished. */
+  /** false sends no request; the params may be incomplete then. */
   enabled?: boolean
-  /** Laid over the defaults: no refetch on focus or reconnection, the old data until the new has come. */
+  /** Overrides the defaults: no refetch on focus or reconnection, and the old data until the new has arrived. */
   fetchOptions?: Options
 }
 
-/** The component draws again only for the fields that it reads. */
+/** State of a request. A component rerenders only for the fields that it reads. */
 export interface QueryState {
-  /** There is no data yet, and it is on its way. */
+  /** Whether the first data is still on its way. */
   readonly isLoading: boolean
   readonly isRefreshing: boolean
   readonly error: Error | undefined
@@ -40,11 +40,11 @@ export interface QueryState {
 interface QueryResult<Data> extends QueryState {
   readonly data: Data | undefined
   refetch: () => Promise<Data | undefined>
-  /** Sets the data and, unless told otherwise, asks for it again. */
+  /** Writes the data into the cache and, by default, fetches it again. */
   mutate: KeyedMutator<Data>
 }
 
-/** The options of a call, once the types have checked them. */
+/** The options of a request with general types, after the exact ones have been checked. */
 export interface PlainOptions<Options = SWRConfiguration> extends QuerySwitches<Options> {
   params?: Readonly<Record<string, unknown>>
   query?: object
@@ -52,7 +52,7 @@ export interface PlainOptions<Options = SWRConfiguration> extends QuerySwitches<
 }
 
 /**
- * What the data API answers, kept up to date:
+ * Reads data from the data API, and keeps it up to date:
  *
  *     const { data: topic } = useQuery('/topics/:topicId', { params: { topicId } })
  */
@@ -77,7 +77,7 @@ function useEntry<Data>(
   return withStateOf(entry, { refetch, mutate }, { data: () => entry.data })
 }
 
-/** Fields that are read only when the component asks for them, since reading one means to follow it. */
+/** Adds getters for the state of a cache entry, since SWR rerenders a component for each field that was read. */
 export function withStateOf<Own extends object, Read extends object>(
   entry: Pick<SWRResponse<unknown, Error>, 'isLoading' | 'isValidating' | 'error'>,
   own: Own,
@@ -116,7 +116,7 @@ type ItemOf<Data> = Data extends { items: (infer Item)[]; total: number } ? Item
 const DEFAULT_LIMIT = 10
 const NO_ITEMS: never[] = []
 
-/** A list that shows one numbered page at a time; another query begins at its first page again. */
+/** A list with numbered pages (pagination). Another query starts at its first page again. */
 export function usePaginatedQuery<Path extends CallPath<'GET'>>(
   path: Path,
   ...[options]: OptionalArgument<ReadOptions<Path> & QuerySwitches & { limit?: number }>
@@ -162,7 +162,7 @@ export function usePaginatedQuery<Path extends CallPath<'GET'>>(
   }
 }
 
-/** Brings an answer into the cache, so that a view which opens later shows it at once. */
+/** Fetches data into the cache, so that a view which opens later shows it at once. */
 export async function prefetch<Path extends CallPath<'GET'>>(
   path: Path,
   ...[options]: OptionalArgument<ReadOptions<Path>>

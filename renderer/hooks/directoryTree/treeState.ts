@@ -1,6 +1,6 @@
 import { TreeDir, type TreeDirRoot, TreeFile, type TreeMutationEvent, type TreeNode } from '@shared/data/file'
 
-/** A live tree, and each of its nodes by its path. */
+/** A directory tree that follows the disk, and its nodes keyed by path. */
 export interface TreeState {
   readonly root: TreeDirRoot
   readonly nodes: Map<string, TreeNode>
@@ -12,7 +12,7 @@ export function indexTree(root: TreeDirRoot): TreeState {
   return { root, nodes }
 }
 
-/** Does to the tree what has happened on the disk; answers whether that changed anything. */
+/** Applies a change on the disk to the tree. Returns whether the tree has changed. */
 export function applyMutation({ nodes }: TreeState, event: TreeMutationEvent): boolean {
   if (event.type === 'added') {
     const { path, kind, stats } = event

@@ -10,7 +10,7 @@ interface DirectoryTree {
   isLoading: boolean
   error: Error | undefined
   isLive: boolean
-  /** For "file.tree.rename", which tells the tree of renames that the page makes itself. */
+  /** Id for the request "file.tree.rename", which tells the tree of renames that the page makes itself. */
   treeId: string | undefined
 }
 
@@ -20,7 +20,7 @@ interface Shown extends Partial<OpenTree> {
   error?: Error
 }
 
-/** A folder of the disk as a tree that stays current. Without a folder there is none. */
+/** The content of a folder as a tree that follows the disk. Without a folder there is no tree. */
 export function useDirectoryTree(folder: string | undefined, options?: DirectoryTreeOptions): DirectoryTree {
   const wishes = JSON.stringify(options)
   const key = `${folder}\0${wishes}`
@@ -30,7 +30,7 @@ export function useDirectoryTree(folder: string | undefined, options?: Directory
     if (!folder) return
     const show = (change: Partial<Shown>) =>
       setShown((now) => ({ ...(now.key === key ? now : { key }), ...change, version: now.version + 1 }))
-    // A script may change thousands of files at once, and nobody sees more than the frames.
+    // Renders at most once per frame, since a script may change thousands of files at once.
     let frame = 0
     const showSoon = () => {
       frame ||= requestAnimationFrame(() => {

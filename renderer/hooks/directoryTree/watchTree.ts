@@ -13,13 +13,13 @@ import { applyMutation, indexTree, type TreeState } from './treeState'
 
 const logger = loggerService.withContext('NotesTreeService')
 
-/** How many snapshots are taken of one folder before we give up. */
+/** Number of attempts to open a folder before giving up; each takes a snapshot. */
 const MAX_ACTIVATION_ATTEMPTS = 3
 
 export interface OpenTree {
   state: TreeState
   treeId: string
-  /** False where the system has no watches left: the tree is right, but doesn't follow the disk. */
+  /** false when the system has no file watchers left: the tree is correct then, but doesn't follow the disk. */
   isLive: boolean
 }
 
@@ -29,7 +29,7 @@ interface TreeListener {
   onError: (error: Error) => void
 }
 
-/** Follows a folder until the answered function is called: a snapshot first, then every change to it. */
+/** Watches a folder: a snapshot first, then every change to it. The returned function ends that. */
 export function watchTree(
   folder: string,
   options: DirectoryTreeOptions | undefined,
@@ -51,7 +51,7 @@ export function watchTree(
       if (id !== treeId) return
       if (event.type === 'stopped') void start(new Error(event.message))
       else if (applyMutation(state, event)) {
-        attempts = 0 // It works.
+        attempts = 0 // Watching works, so later failures are counted from zero.
         onChange()
       }
     }
@@ -73,7 +73,7 @@ export function watchTree(
     return isActive
   }
 
-  /** Also when the main process could no longer follow the folder. */
+  /** Opens the tree, also again after the main process has stopped watching the folder. */
   const start = async (reason?: Error) => {
     closeCurrent()
     closeCurrent = () => {}

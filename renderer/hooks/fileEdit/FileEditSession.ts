@@ -11,17 +11,20 @@ import { type FileEditModel, saveDraft } from './saveDraft'
 const logger = loggerService.withContext('useFileEditSession')
 
 const SAVE_AFTER_MS = 800
-/** After a failure, or when the bytes were stored but something was typed meanwhile. */
+/** Delay before the next save after a failed one, or after one that stored the text but not its metadata. */
 const RETRY_MS = 5000
 
 export interface FileEditState {
-  /** Where the file is now; it may be moved while it is edited. */
+  /** Current location of the file, which may be moved while it is edited. */
   handle: FileHandle
-  /** Undefined until the file is read. Of an editor that writes its text later, this is what it wrote last. */
+  /**
+   * The edited text; undefined until the file is read. For an editor that is slow to write its text, the last one it
+   * wrote.
+   */
   draft: string | undefined
   /** Changes whenever `draft` comes from the disk and not from an editor. */
   loads: number
-  /** Why the file can't be read or edited. */
+  /** Error for a file that can't be read or edited. */
   readError: unknown
   isDirty: boolean
   isSaving: boolean
@@ -29,30 +32,30 @@ export interface FileEditState {
   lastWriteError: unknown
 }
 
-/** What a window that closes has still to store, in one message. */
+/** Unsaved text of a window that closes, sent to the main process in one message. */
 interface UnsavedText {
   handle: FileHandle
   data: Uint8Array<ArrayBuffer>
-  /** Absent where somebody else has written another text. */
+  /** Version of the file on which the text is based. Absent if the file was changed elsewhere. */
   expectedVersion?: FileVersion
-  /** What is being stored just now. */
+  /** The text of a save that is still running. */
   underway?: Uint8Array<ArrayBuffer>
-  /** The main process has this text, or an earlier one, under this name. */
+  /** Name under which the main process already keeps this text, or an earlier one. */
   keptAs?: string
-  /** For a window that stays after all: this text is in the file now. Until then nothing else is stored. */
+  /** Called when the text is in the file, for a window that stays open after all. Until then nothing else is saved. */
   onStored: () => Promise<void>
 }
 
-/** All that is edited in this window, by its place. */
+/** The edited files of this window, keyed by path or entry id. */
 const sessions = new Map<string, FileEditSession>()
-/** Also those that no view shows now: one that was hidden comes back to its session, wherever the file is by then. */
+/** All sessions, even those that no view shows: a hidden view returns to its session, wherever the file is by then. */
 const everySession = new Set<WeakRef<FileEditSession>>()
 
 let lastNew = 0
 const keyOf = (handle: FileHandle) =>
   handle.kind === 'path' ? handle.path.replaceAll('\\', '/') : `entry:${handle.entryId}`
 
-/** The text of one file while views of this window edit it. Two views of a file share it, and so never disagree. */
+/** Edit session of a text file in this window. All views of a file share it, and so always show the same text. */
 export class FileEditSession {
   private model: FileEditModel | undefined
   private state: FileEditState
@@ -61,14 +64,14 @@ export class FileEditSession {
   private timer: { due: number; id: number } | undefined
   private saving: Promise<void> | undefined
   private loading: Promise<void> | undefined
-  /** An editor has changed, and not yet been asked for its text. */
+  /** Reads the text of an editor that has changed since its text was last read. */
   private readDraft: (() => string) | undefined
-  /** The file is on its way to another place, or somebody else stores the draft. */
+  /** Saving is paused, because the file is being moved or the draft is saved elsewhere. */
   private isHeld = false
-  /** Of a file that is still being made: the place that is wished for it may be that of another one. */
+  /** Key of a file that is still being created. Its intended path may belong to another file. */
   private newKey: string | undefined
   private readonly keptAs = crypto.randomUUID()
-  /** What the main process keeps, since it has no place in the file. */
+  /** The draft that the main process keeps, because it can't be saved to its file. */
   private kept: { draft: string; handle: FileHandle } | undefined
   private readonly listeners = new Set<() => void>()
 
@@ -81,7 +84,10 @@ export class FileEditSession {
     followMoves()
   }
 
-  /** For a file that is still being made: it takes its text from now on, and stores it once it has a place. */
+  /**
+   * Starts the session of a file that is still being created: text can be edited now, and is saved once the file
+   * exists.
+   */
   begin(): void {
     this.hold()
     this.newKey = `new:${(lastNew += 1)}`
@@ -89,7 +95,7 @@ export class FileEditSession {
     this.model = {
       handle: this.handle,
       draft: '',
-      // No file is of that time, so that the first text is stored by the version that the disk has by then.
+      // No file has this version, so the first save takes over the one that the file has by then.
       snapshot: { content: '', lineEnding: 'lf', hasBom: false, version: { mtime: 0, size: 0 } },
       conflict: false,
       lastWriteError: null,
@@ -98,7 +104,7 @@ export class FileEditSession {
     this.publish()
   }
 
-  /** The new file is there. */
+  /** Called with the path of the new file once it exists. */
   settle(path: string): void {
     this.leaveList()
     this.newKey = undefined
@@ -106,7 +112,7 @@ export class FileEditSession {
     this.release(createFilePathHandle(path))
   }
 
-  /** Its name in the list of all that is edited. */
+  /** Key of the session in the list of edited files. */
   get key(): string {
     return this.newKey ?? keyOf(this.handle)
   }
@@ -119,8 +125,8 @@ export class FileEditSession {
   }
 
   /**
-   * Called by each view that shows; the last one that leaves has the draft stored at once. `storeElsewhere` is for a draft
-   * that has no place in its file any more: nobody would see that.
+   * Called by each view that shows the file; the returned function closes the view, and the last one saves the draft at
+   * once. `storeElsewhere` saves a draft that can't go into its file, because no view shows that any more.
    */
   open(storeElsewhere?: (session: FileEditSession) => Promise<void>): () => void {
     this.views += 1
@@ -142,7 +148,7 @@ export class FileEditSession {
     if (this.views === 0 && !this.state.isDirty) this.leaveList()
   }
 
-  /** Takes the text, or a way to read it when it is stored: for editors that need time to write it. */
+  /** Sets the edited text, or a function that reads it when it is saved, for editors that are slow to write it. */
   setDraft = (text: string | (() => string)): void => {
     if (!this.model) return
     if (typeof text === 'string') {
@@ -155,7 +161,7 @@ export class FileEditSession {
     this.saveAfter(SAVE_AFTER_MS)
   }
 
-  /** Asks the editor for its text, for instance before it goes away. */
+  /** Reads the text from the editor, for instance before that unmounts. */
   take = (): void => {
     const read = this.readDraft
     this.readDraft = undefined
@@ -164,7 +170,7 @@ export class FileEditSession {
     this.publish()
   }
 
-  /** Resolves when nothing more can be stored now; the state tells what came of it. */
+  /** Saves the draft. Resolves when nothing more can be saved now; the state has the result. */
   save = async (): Promise<void> => {
     this.stopTimer()
     this.take()
@@ -183,12 +189,12 @@ export class FileEditSession {
     await this.saving
   }
 
-  /** Takes what the disk has, and lets the draft go. */
+  /** Reads the file from the disk and discards the draft. */
   reload = (): Promise<void> => this.load()
 
   /**
-   * For whoever hears that the file has changed: shows it anew, unless something here isn't stored yet. With the time
-   * of the change, if it is known, what was stored from here is told apart at once.
+   * Reads the file again after a change on the disk, or saves if there is unsaved text. If `changedAt`, the time of the
+   * change, is known, a change by this session itself is recognized without reading.
    */
   refresh = async (changedAt?: number): Promise<void> => {
     const { model } = this
@@ -197,19 +203,19 @@ export class FileEditSession {
     const { snapshot } = model
     try {
       const disk = await this.read(model.handle)
-      // Something may have been typed or stored meanwhile, and `disk` be what stood there before.
+      // Something may have been typed or saved meanwhile, so that `disk` is outdated.
       if (model !== this.model || model.snapshot !== snapshot || this.saving || this.isHeld) return
       if (this.readDraft || model.draft !== model.snapshot.content) return await this.save()
       if (disk.content !== model.draft) this.loads += 1
       this.model = { ...model, draft: disk.content, snapshot: disk }
       this.publish()
     } catch (error) {
-      // The editor keeps what it has; storing it would tell.
+      // The editor keeps its text; the next save reports the problem.
       logger.debug('The file could not be looked at', { handle: model.handle, error })
     }
   }
 
-  /** Ends a conflict in favour of the draft: the text that somebody else wrote is lost. */
+  /** Resolves a conflict with the draft: the text that was written elsewhere is lost. */
   overwrite = async (): Promise<void> => {
     const { model } = this
     if (!model) return
@@ -223,7 +229,7 @@ export class FileEditSession {
     }
   }
 
-  /** For the end of a window, when there is no time to wait for answers. */
+  /** Returns the unsaved text and pauses saving, for a window that closes and can't wait for responses. */
   takeUnsaved(): UnsavedText | undefined {
     this.take()
     const { model } = this
@@ -249,7 +255,7 @@ export class FileEditSession {
     }
   }
 
-  /** While a text can't go into its file, this window alone would have it: one that hangs would take it along. */
+  /** Has the main process keep a text that can't be saved to its file: it would be lost if this window crashed. */
   private keepUnsaved(): void {
     const { model, handle } = this
     const { isDirty, conflict, lastWriteError } = this.state
@@ -257,7 +263,7 @@ export class FileEditSession {
     const { kept, keptAs: id } = this
     if (!model || !isDirty || (!conflict && !lastWriteError)) {
       this.kept = undefined
-      // Where that fails, the text becomes a note of its own at the next start.
+      // If this fails, the text becomes a separate note at the next start.
       if (kept)
         ipcApi
           .request('notes.keep_unsaved', { id })
@@ -278,12 +284,12 @@ export class FileEditSession {
     })
   }
 
-  /** Nothing is stored from here until `release`. */
+  /** Pauses saving until `release`. */
   hold(): void {
     this.isHeld = true
   }
 
-  /** With the new place, or none where it is the old one. */
+  /** Resumes saving. `handle` is the new location of a file that was moved. */
   release(handle = this.handle): void {
     this.isHeld = false
     this.handle = handle
@@ -293,14 +299,14 @@ export class FileEditSession {
     if (this.state.isDirty) void this.save()
   }
 
-  /** The held text has a place elsewhere: it is not stored once more, also where its file can't be read. */
+  /** Drops the draft, which was saved elsewhere, and resumes with the text of the file. */
   async giveWay(): Promise<void> {
     await this.load()
     if (this.state.readError) this.model = undefined
     this.release()
   }
 
-  /** The file is gone, and with it whatever an editor may still say of it. */
+  /** Drops the draft of a deleted file, along with the changes that an editor hasn't written yet. */
   discard(): void {
     this.stopTimer()
     this.isHeld = false
@@ -325,7 +331,7 @@ export class FileEditSession {
     if (sessions.get(this.key) === this) sessions.delete(this.key)
   }
 
-  /** A view that comes back while the file is still read must not read it again, over what is typed by then. */
+  /** Reads the file only once: a view that comes back meanwhile must not read it again, over what is typed by then. */
   private loadOnce(): Promise<void> {
     return (this.loading ??= this.load().finally(() => (this.loading = undefined)))
   }
@@ -356,7 +362,7 @@ export class FileEditSession {
     }
   }
 
-  /** What is due earlier stays: who never stops typing has the text stored all the same. */
+  /** Schedules a save, unless an earlier one is due: the text is also saved while somebody types without a pause. */
   private saveAfter(milliseconds: number): void {
     const due = performance.now() + milliseconds
     if (this.timer && this.timer.due <= due) return
@@ -376,7 +382,7 @@ export class FileEditSession {
     const isSaving = this.saving !== undefined
     const { loads } = this
     const next = { handle, draft, loads, readError: undefined, isDirty, isSaving, conflict, lastWriteError }
-    // An editor that writes its text later changes nothing here at each letter.
+    // For an editor that is slow to write its text, nothing changes here with each typed character.
     if (isDeepEqual(this.state, next)) return
     this.state = next
     this.tell()
@@ -402,7 +408,7 @@ export class FileEditSession {
 
 // ---- all files that are edited ----------------------------------------------------------------------------
 
-/** Mixed line ends are for editors that keep each as it is. */
+/** Returns the edit session of a file, or creates one. Mixed line endings are for editors that preserve each one. */
 export function getFileEditSession(
   handle: FileHandle,
   options: { acceptsMixedLineEnds?: boolean } = {},
@@ -413,7 +419,10 @@ export function getFileEditSession(
   return session
 }
 
-/** Shows a new file from the first moment on, while the disk still makes it. `wished` may be taken; `made` answers its path. */
+/**
+ * Starts editing a new file while it is still being created. `wished` is its intended path, which may be taken; `made`
+ * resolves to the final one.
+ */
 export function editNewFile(
   wished: string,
   made: Promise<string>,
@@ -423,14 +432,14 @@ export function editNewFile(
   session.begin()
   made.then(
     (path) => session.settle(path),
-    () => {}, // Who has it made decides what becomes of the text.
+    () => {}, // The caller that creates the file handles the error and the text.
   )
   return session
 }
 
 export const getFileEditSessions = (): readonly FileEditSession[] => [...sessions.values()]
 
-/** Those of a file, or of all files below a folder, with their places. */
+/** Finds the sessions of a file, or of all files below a folder, with their keys. */
 function findSessions(path: string): [string, FileEditSession][] {
   return [...everySession].flatMap((reference) => {
     const session = reference.deref()
@@ -440,7 +449,7 @@ function findSessions(path: string): [string, FileEditSession][] {
   })
 }
 
-/** Without a new place, its file is gone. */
+/** Moves a session to the new path of its file. Without one, the file was deleted. */
 function changePlace(session: FileEditSession, key: string, place: string | undefined): void {
   const isListed = sessions.get(key) === session
   if (isListed) sessions.delete(key)
@@ -450,8 +459,8 @@ function changePlace(session: FileEditSession, key: string, place: string | unde
 }
 
 /**
- * Moves or removes a file, or a folder with all below it, while nothing of it is being stored. `change` answers the
- * new path, or none when it is gone; what was typed meanwhile goes to the new place.
+ * Moves or deletes a file, or a folder with all below it, while saving is paused. `change` resolves to the new path, or
+ * to undefined after a deletion. Text that is typed meanwhile is saved to the new path.
  */
 export async function changePlaceOfEditedFiles(
   path: string,
@@ -471,7 +480,7 @@ export async function changePlaceOfEditedFiles(
 
 let isFollowing = false
 
-/** Files and folders that another window moves, from the first edited file on and also while no view shows it. */
+/** Follows files and folders that another window moves: from the first edited file on, even while no view shows it. */
 function followMoves(): void {
   if (isFollowing) return
   isFollowing = true

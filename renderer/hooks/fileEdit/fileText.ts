@@ -6,11 +6,11 @@ import { ipcApi } from '@renderer/services/ipcApi'
 
 export const MAX_EDITABLE_BYTES = 2 * 1024 * 1024
 
-/** "mixed": the text keeps them as they are, and so must its editor. */
+/** "mixed": the text contains the line endings of the file, and its editor has to preserve them. */
 type LineEnding = 'lf' | 'crlf' | 'mixed'
 
 interface FileText {
-  /** With "\n" between the lines, whatever the file has, unless its line ends are mixed. */
+  /** The text with line feeds only, whatever the file has, unless its line endings are mixed. */
   content: string
   lineEnding: LineEnding
   /** Whether the file begins with the byte-order mark of UTF-8. */
@@ -20,7 +20,7 @@ export interface FileTextSnapshot extends FileText {
   version: FileVersion
 }
 
-/** The file can't be edited without changing what the user didn't touch. */
+/** Thrown for a file that can't be edited without changing what the user didn't touch. */
 export class UnsupportedFileTextError extends Error {
   override readonly name = 'UnsupportedFileTextError'
 
@@ -46,7 +46,7 @@ export function decodeFileText(bytes: Uint8Array, acceptsMixedLineEnds = false):
 function decodeStrictly(bytes: Uint8Array): string {
   let text: string
   try {
-    // A second mark would be part of the text.
+    // A second byte-order mark is part of the text.
     text = new TextDecoder('utf-8', { fatal: true, ignoreBOM: true }).decode(bytes)
   } catch {
     throw new UnsupportedFileTextError('encoding')
@@ -55,7 +55,7 @@ function decodeStrictly(bytes: Uint8Array): string {
   return text
 }
 
-/** What has changed between two texts, with its place in the file that holds the first one. */
+/** Finds the change between two texts, with its position in the file that contains the first one. */
 export function findEdit(
   before: string,
   after: string,
@@ -78,13 +78,13 @@ export function encodeFileText(
   const plain = lineEnding === 'mixed' ? content : toLineFeeds(content)
   const text = lineEnding === 'crlf' ? plain.replaceAll('\n', '\r\n') : plain
   const start = hasBom ? BOM.length : 0
-  // `encode` takes several times as long, and memory that is never written costs nothing.
+  // `encode` takes several times as long as `encodeInto`, and unused memory costs nothing.
   const room = new Uint8Array(start + 3 * text.length)
   if (hasBom) room.set(BOM)
   return room.subarray(0, start + new TextEncoder().encodeInto(text, room.subarray(start)).written)
 }
 
-/** A large file is refused before it is read. */
+/** Reads a text file for editing. One that is too large is rejected before it is read. */
 export async function readFile(
   handle: FileHandle,
   acceptsMixedLineEnds?: boolean,

@@ -11,19 +11,19 @@ const logger = loggerService.withContext('useFileEditSession')
 /** A file that is being edited. */
 export interface FileEditModel {
   handle: FileHandle
-  /** What the editor shows now, with "\n" between the lines. */
+  /** Current text of the editor, with line feeds only. */
   draft: string
-  /** What the draft was loaded from, or last stored as. */
+  /** The text of the file when it was last loaded or saved. */
   snapshot: FileTextSnapshot
-  /** Somebody else has written another text; nothing is stored until the user has chosen. */
+  /** The file was changed elsewhere; nothing is saved until the user has decided. */
   conflict: boolean
   lastWriteError: unknown
   acceptsMixedLineEnds?: boolean
-  /** What is on its way to the disk. */
+  /** The text of a save that is still running. */
   underway?: string
 }
 
-/** So often one save goes on with a newer version whose text is the old one. */
+/** Number of times that a save is repeated because the file has a newer version with the same text. */
 const MAX_STALE_REBASES = 3
 
 const LONG_TEXT = 20_000
@@ -31,8 +31,8 @@ const LONG_TEXT = 20_000
 const hasCode = (error: unknown, code: string) => error instanceof IpcError && error.code === code
 
 /**
- * Stores the draft, and whatever is typed meanwhile. A text that somebody else has written is never overwritten: then
- * the model has a conflict. `onChange` hears of every step.
+ * Saves the draft, and what is typed meanwhile. A file that was changed elsewhere is never overwritten: the model then
+ * has a conflict. `onChange` is called after every step.
  */
 export async function saveDraft(model: FileEditModel, onChange: () => void): Promise<void> {
   const set = (changes: Partial<FileEditModel>) => {
@@ -59,7 +59,7 @@ export async function saveDraft(model: FileEditModel, onChange: () => void): Pro
         const { data: details } = error as IpcError
         logger.warn('Autosave bytes committed; metadata recovery is pending', { handle, data: details })
         try {
-          // Somebody may have written since; that text must not become the ground for the next save.
+          // The file may have been changed since, and the next save must not be based on that text.
           mark(draft, await readFile(handle, model.acceptsMixedLineEnds), { lastWriteError: error })
         } catch (readError) {
           set({ lastWriteError: readError })
@@ -88,7 +88,7 @@ export async function saveDraft(model: FileEditModel, onChange: () => void): Pro
   }
 }
 
-/** Of a long text only what has changed: all of it would hold up whoever is typing. */
+/** Writes the draft to the disk. Of a long text only the change is sent: all of it would block the typing. */
 async function write(handle: FileHandle, draft: string, baseline: FileTextSnapshot): Promise<FileVersion> {
   const { content, lineEnding, hasBom, version: expectedVersion } = baseline
   if (draft.length > LONG_TEXT) {

@@ -6,8 +6,8 @@ import { tellFailure } from '@renderer/services/tellFailure'
 import { type FileEditSession, getFileEditSessions } from './FileEditSession'
 
 /**
- * Stores what is not stored yet in one message, so that it works at the end of a window as well. A text that has no
- * place in its file, since somebody else has written another one, becomes a note.
+ * Saves the unsaved text of a session in one message, so that it works while a window closes, too. If the file was
+ * changed elsewhere, the text becomes a separate note.
  */
 export async function storeLast(session: FileEditSession): Promise<void> {
   const unsaved = session.takeUnsaved()
@@ -35,7 +35,7 @@ const storing = new Set<FileEditSession>()
 
 function storeAll(): void {
   for (const session of getFileEditSessions()) {
-    if (storing.has(session)) continue // A window that closes may say so twice.
+    if (storing.has(session)) continue // A closing window may fire the event twice.
     storing.add(session)
     void storeLast(session).finally(() => storing.delete(session))
   }
@@ -44,8 +44,8 @@ function storeAll(): void {
 let isFollowing = false
 
 /**
- * Follows the end of the window, from the first edited file on and also while other pages are shown. It may stay after
- * all, as when it only hides.
+ * Saves all edited files when the window closes, whichever page it shows. The window may stay after all, as when it
+ * only hides.
  */
 export function storeAtTheEnd(): void {
   if (isFollowing) return

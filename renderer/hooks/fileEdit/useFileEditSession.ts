@@ -5,7 +5,7 @@ import { storeLast } from './storeLast'
 import { type FileEditSession, type FileEditState, getFileEditSession } from './FileEditSession'
 
 /**
- * A text file that stores itself while it is edited, and never over what somebody else has written:
+ * Edits a text file with autosave, which never overwrites changes that were made elsewhere:
  *
  *     const { draft, conflict, setDraft, reload, overwrite } = useFileEditSession(handle)
  */
@@ -17,13 +17,13 @@ export function useFileEditSession(handle: FileHandle) {
   return { ...state, setDraft, take, save, reload, refresh, overwrite }
 }
 
-/** The same for who holds the session itself: it stays the same one when its file is moved. */
+/** Keeps an edit session open, for callers that hold the session itself: it stays the same when its file is moved. */
 export function useOpenFileEdit(session: FileEditSession): void {
-  // Before an editor inside goes away, it is asked for its text.
+  // A layout effect, because its cleanup runs before that of an editor inside, and reads the editor's text.
   useLayoutEffect(() => session.open(storeLast), [session])
 }
 
-/** What a view needs of a session that is open. Much of it changes each time that the text is stored. */
+/** Selects the part of a session's state that a view needs, because much of the state changes with each save. */
 export const useFileEditState = <Part>(session: FileEditSession, select: (state: FileEditState) => Part) =>
   useSyncExternalStore(session.subscribe, () => select(session.getState()))
 
@@ -32,7 +32,7 @@ interface LoadedText {
   loads: number
 }
 
-/** What came from the disk. What the editor itself has said is never written back to it: it may be further by then. */
+/** The text that was last loaded from the disk. An editor never gets its own text back: it may be newer by then. */
 export function useLoadedText(session: FileEditSession): LoadedText {
   const loads = useFileEditState(session, (state) => state.loads)
   const read = () => ({ text: session.getState().draft ?? '', loads })
@@ -43,17 +43,17 @@ export function useLoadedText(session: FileEditSession): LoadedText {
   return next
 }
 
-/** Why a text is not in its file: another program has changed that meanwhile, or it can't be written. */
+/** Why a text can't be saved to its file: it was changed by another program, or can't be written. */
 export const useStorageTrouble = (session: FileEditSession): 'conflict' | 'refused' | undefined =>
   useFileEditState(session, ({ conflict, lastWriteError, isDirty }) => {
     if (conflict) return 'conflict'
     return lastWriteError && isDirty ? 'refused' : undefined
   })
 
-/** Longer than it takes to store what is typed. */
+/** Time without unsaved text after which it is reported; longer than a save takes. */
 const REST_MS = 1000
 
-/** Whether something isn't stored yet. Who goes on writing sees no change each time that it is. */
+/** Whether a session has unsaved text. It stays true between saves while somebody goes on typing. */
 export function useHasUnsavedText(session: FileEditSession): boolean {
   const [hasUnsavedText, setHasUnsavedText] = useState(false)
   useEffect(() => {

@@ -15,11 +15,11 @@ export function useGroups(entityType: EntityType, { enabled = true }: { enabled?
 }
 
 interface GroupMutationOptions {
-  /** The lists whose entities name their group: "/knowledge-bases". */
+  /** Lists to refresh after a deletion, because their entities refer to groups, such as "/knowledge-bases". */
   refreshOnDelete?: readonly string[]
 }
 
-/** Every operation rejects with the data API's error, and stays the same function. */
+/** Functions that change groups. They reject with the data API's error and are stable between renders. */
 export function useGroupMutations(
   entityType: EntityType,
   { refreshOnDelete = [] }: GroupMutationOptions = {},

@@ -3,7 +3,7 @@ import { useCallback, useState } from 'react'
 
 import { useLatest } from '../useLatest'
 
-/** An operation with the state that a form shows: whether it runs, and how it failed last. */
+/** Adds to an async function the state that a form shows: whether it is running, and the error of its last call. */
 export function useBusyAction<Args extends unknown[], Result>(
   action: (...args: Args) => Promise<Result>,
 ): { run: (...args: Args) => Promise<Result>; isBusy: boolean; error: Error | undefined } {

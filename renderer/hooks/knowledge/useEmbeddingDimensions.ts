@@ -12,9 +12,9 @@ const logger = loggerService.withContext('useEmbeddingDimensions')
 
 const EMBEDDING_DIMENSION_PROBE_TEXT = 'test'
 
-/** How wide the vectors of a model are: only the model itself knows, so it is given a word. */
+/** Finds out how many dimensions the embeddings of a model have. Only the model knows, so a test word is embedded. */
 async function fetchEmbeddingDimensions(modelId: string): Promise<number> {
-  // It may still be on its way.
+  // The local model may still be downloading, but its dimensions are known.
   if (modelId === LOCAL_EMBEDDING_UNIQUE_MODEL_ID) return LOCAL_EMBEDDING_DIMENSIONS
   const probe = async () => {
     const uniqueModelId = UniqueModelIdSchema.parse(modelId)

@@ -22,7 +22,7 @@ function requireDimensions(value: number): void {
   throw new Error(`Knowledge base dimensions must be a positive integer, received "${value}"`)
 }
 
-/** Reads lists again after a change; the change itself is stored, so a failure is only noted. */
+/** Refreshes lists after a change. The change itself is stored, so an error is only logged. */
 function useRefresh() {
   const invalidate = useInvalidateCache()
   return async (paths: string[], message: string, details: object): Promise<void> => {
@@ -153,7 +153,7 @@ export function useUpdateKnowledgeBase() {
   return { updateBase, isUpdating: isLoading, updateError: error }
 }
 
-/** Assistants and agents may refer to the base. */
+/** Paths to refresh after a deletion, since assistants and agents may refer to the knowledge base. */
 const DEPENDENTS = ['/knowledge-bases', '/agents', '/agents/*', '/assistants', '/assistants/*']
 
 export function useDeleteKnowledgeBase() {
@@ -163,7 +163,7 @@ export function useDeleteKnowledgeBase() {
     try {
       await logFailure(logger, 'Failed to delete knowledge base', { baseId }, deleting)
     } finally {
-      // A failure may have come half-way.
+      // Also after a failure, which may have come half-way.
       await refresh(DEPENDENTS, 'Failed to refresh dependent data after knowledge base delete', { baseId })
     }
   })

@@ -22,7 +22,7 @@ function requireBase(baseId: string): void {
   if (!baseId) throw new Error('Knowledge base id is required')
 }
 
-/** Reads the lists of a base again. The change itself is stored, so a failure is only noted. */
+/** Refreshes the lists of a knowledge base. The change itself is stored, so an error is only logged. */
 function useRefreshItems(baseId: string) {
   const invalidate = useInvalidateCache()
   return async (logger: typeof adding, message: string, details: object = {}): Promise<void> => {
@@ -70,7 +70,7 @@ interface ListChange {
   verb: 'delete' | 'reindex'
 }
 
-/** A request names only so many items, so long lists go one part after the other, up to the first that fails. */
+/** Changes items in batches, because the number per request is limited. The first batch that fails ends it. */
 function useItemsChange(baseId: string, { route, logger, verb }: ListChange) {
   const refresh = useRefreshItems(baseId)
   const { run, isBusy, error } = useBusyAction(async (itemIds: readonly string[]): Promise<void> => {

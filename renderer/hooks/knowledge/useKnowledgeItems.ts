@@ -12,7 +12,7 @@ const isSettled = ({ status }: KnowledgeItem): boolean => status === 'completed'
 const isAnyInProgress = (pages: readonly Page[] = []): boolean =>
   pages.some(({ items }) => !items.every(isSettled))
 
-/** What a base holds at the top or in one of its folders. While work on any of it goes on, the list is read again. */
+/** The items of a knowledge base, at its top level or in a folder. The list is polled while any item is processed. */
 export function useKnowledgeItems(baseId: string, groupId: string | null = null) {
   const [isInProgress, setIsInProgress] = useState(false)
   const { pages, hasNext, loadNext, isLoading, error, refresh } = useInfiniteQuery(
@@ -24,7 +24,7 @@ export function useKnowledgeItems(baseId: string, groupId: string | null = null)
       enabled: baseId !== '',
       fetchOptions: {
         refreshInterval: (loaded) => (isAnyInProgress(loaded) ? KNOWLEDGE_ITEMS_POLLING_INTERVAL : 0),
-        // Otherwise most of these readings would be taken for repeats.
+        // Otherwise most of the polling requests would be dropped as duplicates.
         dedupingInterval: KNOWLEDGE_ITEMS_POLLING_INTERVAL / 2,
         revalidateAll: isInProgress,
       },

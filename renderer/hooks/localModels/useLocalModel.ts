@@ -5,7 +5,7 @@ import { ipcApi } from '@renderer/services/ipcApi'
 
 import { useIpcQuery } from '../useIpcQuery'
 
-/** A model that runs on this computer: whether it is here, and the way to get it or to be rid of it. */
+/** A model that runs on this computer: its download status, and functions to download and remove it. */
 export function useLocalModel(model: LocalModelKind) {
   const { data: info } = useIpcQuery(
     'local_model.get_status',
@@ -18,11 +18,11 @@ export function useLocalModel(model: LocalModelKind) {
   const { status = 'not_downloaded', percent = 0, errorCode } = info ?? {}
   return {
     status,
-    /** False until the main process has said something. */
+    /** false until the main process has reported the status. */
     isStatusResolved: info !== undefined,
     percent,
     errorCode,
-    /** Ends with the download; one that was called off is no failure. */
+    /** Resolves when the download ends, also when it is cancelled. */
     download: useCallback(() => ipcApi.request('local_model.download', { model }), [model]),
     cancel: useCallback(() => ipcApi.request('local_model.cancel_download', { model }), [model]),
     remove: useCallback(() => ipcApi.request('local_model.remove', { model }), [model]),

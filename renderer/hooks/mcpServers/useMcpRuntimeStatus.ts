@@ -15,6 +15,6 @@ type Server = Pick<McpServerRecord, 'id' | 'isActive'>
 const readStatus = (status: McpRuntimeStatus | undefined, isActive: boolean): McpRuntimeStatus =>
   status ?? UNKNOWN[isActive ? 'active' : 'inactive']
 
-/** How a server is doing. Only the main process says so. */
+/** Connection status of an MCP server, as the main process reports it. */
 export const useMcpRuntimeStatus = ({ id, isActive }: Server): McpRuntimeStatus =>
   useSharedCacheSelector([`mcp.status.${id}`], ([status]) => readStatus(status, isActive))

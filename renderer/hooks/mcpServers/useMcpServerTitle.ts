@@ -2,7 +2,7 @@ import { getMcpServerTitleKey } from '@shared/data/mcp/builtinServers'
 import { useCallback } from 'react'
 import { useTranslation } from 'react-i18next'
 
-/** What people call a server. */
+/** Returns a function for the display name of an MCP server, which is translated for built-in ones. */
 export function useMcpServerTitle(): (serverName: string) => string {
   const { t } = useTranslation()
   return useCallback(

@@ -5,13 +5,13 @@ import { useMutation, useQuery } from '../dataApi'
 
 const NO_SERVERS: readonly McpServerRecord[] = Object.freeze([])
 
-/** The MCP servers that the user has set up, with their secrets masked; none while they are read. */
+/** The MCP servers that the user has set up, with their secrets masked; empty while they load. */
 export function useMcpServers({ enabled = true }: { enabled?: boolean } = {}) {
   const { data, isLoading, error, refetch } = useQuery('/mcp-servers', { enabled })
   return { mcpServers: data?.items ?? NO_SERVERS, isLoading, error, refetch }
 }
 
-/** One of them, whole. */
+/** One MCP server with all its data, including its secrets. */
 export function useMcpServer(id: string) {
   const { data, isLoading, error, refetch } = useQuery('/mcp-servers/:id', {
     params: { id },
@@ -20,7 +20,7 @@ export function useMcpServer(id: string) {
   return { server: data, isLoading, error, refetch }
 }
 
-/** Every operation rejects with the data API's error, and stays the same function. */
+/** Functions that change MCP servers. They reject with the data API's error and are stable between renders. */
 export function useMcpServerMutations() {
   const refresh = ['/mcp-servers', '/mcp-servers/*']
   const { trigger: create } = useMutation('POST', '/mcp-servers', { refresh })

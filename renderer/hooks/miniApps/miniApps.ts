@@ -10,7 +10,7 @@ import { tellFailure } from '@renderer/services/tellFailure'
 
 const logger = loggerService.withContext('MiniApps')
 
-/** So many web views of mini apps live on in the background. */
+/** Number of mini apps whose web views stay loaded in the background. */
 export const DEFAULT_MAX_KEEP_ALIVE = 10
 
 /** Drops apps from the beginning of the list until there are no more than `cap`; pinned ones stay in any case. */
@@ -24,7 +24,7 @@ export function evictWithPinExemption<App extends { appId: string }>(
   return { keep: apps.filter((app) => !evicted.includes(app)), evicted }
 }
 
-/** An app for a plain address, which nobody stores. */
+/** Makes a mini app of a plain URL; it isn't stored. */
 export const toTransientMiniApp = <Fields extends Pick<MiniApp, 'appId' | 'name' | 'url'>>(
   fields: Fields,
 ) => ({ ...fields, presetMiniAppId: null, status: 'enabled' as const, orderKey: '' })
@@ -36,7 +36,7 @@ export function miniAppIdFromTabUrl(url: string): string | null {
   return url.slice(TAB_PREFIX.length).split('/', 1)[0] || null
 }
 
-/** In the system's browser, or a local file in its own program. */
+/** Opens the URL of a mini app in the system's browser, or a local file in its own program. */
 export function openExternalMiniAppUrl(url: string): void {
   const isFile = URL.parse(url)?.protocol === 'file:'
   const opening = isFile
@@ -47,7 +47,7 @@ export function openExternalMiniAppUrl(url: string): void {
 
 let region: Promise<MiniAppRegion> | undefined
 
-/** Where the user is, asked once in the life of the window. */
+/** Detects the user's region, once in the lifetime of the window. */
 export function detectUserRegion(): Promise<MiniAppRegion> {
   region ??= ipcApi.request('system.get_ip_country').then(
     (country) => (country?.toUpperCase() === 'CN' ? 'CN' : 'Global'),
@@ -59,7 +59,7 @@ export function detectUserRegion(): Promise<MiniAppRegion> {
   return region
 }
 
-/** The answers of many updates, or one error that says how many failed. */
+/** Returns the results of many updates, or throws one error that says how many have failed. */
 export async function settleAndInvalidate<Value>(
   results: readonly PromiseSettledResult<Value>[],
   invalidate: (paths: string[]) => Promise<unknown>,

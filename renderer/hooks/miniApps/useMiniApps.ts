@@ -20,7 +20,7 @@ const refresh = ['/mini-apps']
 const isHidden = ({ status }: MiniApp): boolean => status === 'disabled'
 const isShown = (app: MiniApp): boolean => !isHidden(app)
 
-/** The service keeps the order of shown and of hidden apps by itself. */
+/** Reorder options for the shown or the hidden apps. The service stores a separate order for each. */
 const orderOf = (isMeant: (app: MiniApp) => boolean): ReorderOptions<MiniApp> => ({
   idKey: 'appId',
   selectItems: (cached) => (cached as MiniApp[]).filter(isMeant),
@@ -38,7 +38,7 @@ function replaceInPlace(
   return apps.map((app) => (isMeant(app) ? (next.next().value ?? app) : app))
 }
 
-/** The mini apps that are offered where the user is: those that are shown, and the hidden ones. */
+/** The mini apps that are available in the user's region, both shown and hidden ones. */
 export function useMiniApps() {
   const { data = NO_APPS, isLoading, error, refetch } = useQuery('/mini-apps')
   const [openedKeepAliveMiniApps] = useCache('mini_app.keep_alive')
@@ -68,7 +68,7 @@ export function useMiniApps() {
         await patch(appId, status)
         await invalidate(refresh)
       },
-      /** Rejects when some could not be changed; the others are. */
+      /** Changes many apps. Rejects when some of them couldn't be changed; the others are. */
       async setAppStatusBulk(changes: readonly { appId: string; status: MiniAppStatus }[]): Promise<void> {
         const results = await Promise.allSettled(changes.map(({ appId, status }) => patch(appId, status)))
         await settleAndInvalidate(results, invalidate, 'setAppStatusBulk')
@@ -82,7 +82,7 @@ export function useMiniApps() {
         await dataApiService.patch('/mini-apps/:appId', { params: { appId }, body })
         await invalidate(refresh)
       },
-      /** Its logo is stored in another way. */
+      /** Refreshes an app after its logo has changed, which is stored separately. */
       refreshCustomMiniApp: (appId: string) => invalidate([...refresh, `/mini-apps/${appId}`]),
       async removeCustomMiniApp(appId: string): Promise<void> {
         await dataApiService.delete('/mini-apps/:appId', { params: { appId } })
@@ -91,7 +91,7 @@ export function useMiniApps() {
     }
   }, [invalidate])
 
-  /** Apps that aren't offered here keep their places. */
+  /** Stores a new order. Apps that aren't available in this region keep their positions. */
   const reorderMiniAppsByStatus = (
     list: 'visible' | 'disabled',
     ordered: readonly MiniApp[],

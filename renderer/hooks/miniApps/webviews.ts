@@ -2,15 +2,15 @@ import type { WebviewState } from '@shared/ipc/webview'
 import { useSyncExternalStore } from 'react'
 
 export interface Webview extends WebviewState {
-  /** Names it to the main process; empty as long as it isn't there. */
+  /** Id of the web view in the main process; empty until it exists. */
   id: string
-  /** A browser keeps no login of it in a frame, so it is shown in a window of its own. */
+  /** Shown in a window of its own, because a browser would keep no login for it in an iframe. */
   needsWindow?: boolean
-  /** Begins anew, where there is nothing yet that could load again. */
+  /** Opens the web view again, when opening has failed and there is none that could reload. */
   retry?: () => void
 }
 
-/** What the sites of mini apps show now, by the id of the app. Pages only read it: they come and go. */
+/** State of the mini apps' web views, keyed by app id. It is kept outside of the pages, which come and go. */
 class Webviews {
   private readonly all = new Map<string, Webview>()
   private readonly listeners = new Set<() => void>()

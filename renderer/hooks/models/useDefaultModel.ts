@@ -14,7 +14,7 @@ const keys = {
 
 type Chosen = Pick<Model, 'id'>
 
-/** The models that the application uses where nobody has chosen another. */
+/** The default models, for everything for which the user hasn't chosen another. */
 export function useDefaultModel({ enabled = true }: { enabled?: boolean } = {}) {
   const [ids] = useMultiplePreferences(keys)
   const read = (id: Model['id'] | null) => (enabled ? id : null)
@@ -32,7 +32,7 @@ const setterOf =
     preferenceService.set(key, id)
 
 const setters = {
-  /** Becomes the model of the quick assistant and of translation too, where they have none or are forced. */
+  /** Sets the default model of chats. Quick assistant and translation get it too if they have none, or if forced. */
   async setDefaultModel(model: Chosen, { forceCascade = false }: { forceCascade?: boolean } = {}) {
     await setterOf(keys.chat)(model)
     const followers = [keys.quick, keys.translate].filter(

@@ -11,7 +11,7 @@ interface ModelFilter {
   capability?: Model['capabilities'][number]
 }
 
-/** The configured models, all or those that fit. */
+/** The configured models, all or those that match the query. */
 export function useModels(
   query?: ModelFilter,
   { fetchEnabled, fetchOptions }: { fetchEnabled?: boolean; fetchOptions?: SWRConfiguration } = {},

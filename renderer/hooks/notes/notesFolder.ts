@@ -14,11 +14,11 @@ async function getDefaultNotesPath(): Promise<string> {
 
 interface ResolvedNotesPath {
   path: string
-  /** The default folder stands in for another one. */
+  /** Whether the default folder replaces one that can't be used. */
   isFallback: boolean
 }
 
-/** The folder itself where notes can be kept in it; without one the default folder is meant. */
+/** Returns the wished folder if notes can be stored in it, else the default one. */
 export async function resolveNotesPath(wished: string): Promise<ResolvedNotesPath> {
   const standard = await getDefaultNotesPath()
   const path = normalize(wished)
@@ -34,10 +34,10 @@ export async function resolveNotesPath(wished: string): Promise<ResolvedNotesPat
   return { path: standard, isFallback: true }
 }
 
-/** Where the user keeps notes just now. */
+/** The folder that the user has chosen for notes, or the default one. */
 export const getNotesFolder = async (): Promise<string> =>
   (await resolveNotesPath(await preferenceService.get('feature.notes.path'))).path
 
-/** A new note in the notes folder; answers its path. */
+/** Creates a note in the notes folder and resolves to its path. */
 export const saveAsNote = async (name: string, text: string): Promise<string> =>
   ipcApi.request('notes.create', { folder: await getNotesFolder(), name, text })

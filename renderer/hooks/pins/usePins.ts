@@ -15,7 +15,7 @@ const RETRY_MS = 50
 const PATIENCE = 40
 const options = { refresh: ['/pins'] }
 
-/** The pinned entities of one type, in the user's order, and the way to pin one or take its pin off. */
+/** The pinned entities of one type, in the user's order, and functions that pin or unpin one. */
 export function usePins(entityType: EntityType, { enabled = true }: { enabled?: boolean } = {}) {
   const query = useQuery('/pins', { query: { entityType }, enabled })
   const { trigger: create, isLoading: isCreating, error: createError } = useMutation('POST', '/pins', options)
@@ -40,8 +40,8 @@ export function usePins(entityType: EntityType, { enabled = true }: { enabled?: 
   const latest = useLatest({ enabled, isLoading, isRefreshing, isMutating, pins })
   const isToggling = useRef(false)
   /**
-   * One at a time, and only on a list that is certain. Answers whether it was done: a row that already shows the
-   * change must go back when it wasn't.
+   * Pins or unpins an entity. Resolves to false without a change while the list is loading or another change is
+   * running: a row that already shows the change must revert it then.
    */
   const togglePin = useCallback(
     async (entityId: string): Promise<boolean> => {
@@ -64,7 +64,7 @@ export function usePins(entityType: EntityType, { enabled = true }: { enabled?: 
     [latest, entityType, create, remove],
   )
 
-  /** For a list in which pins are set faster than they are stored. */
+  /** Like `togglePin`, but tries again for a while, for lists in which pins are set faster than they are stored. */
   const togglePinSoon = useCallback(
     async (entityId: string): Promise<boolean> => {
       for (let attempt = 0; attempt < PATIENCE; attempt += 1) {

@@ -6,7 +6,7 @@ import { useMutation, useQuery } from '../dataApi'
 const NO_PROMPTS: readonly Prompt[] = Object.freeze([])
 const refresh = ['/prompts']
 
-/** The texts that the user keeps to use again, in the user's order. */
+/** The prompts that the user has saved, in the user's order. */
 export function usePrompts({ enabled = true, search }: { enabled?: boolean; search?: string } = {}) {
   const { data, isLoading, isRefreshing, error, refetch } = useQuery('/prompts', {
     query: search ? { search } : {},
@@ -15,7 +15,7 @@ export function usePrompts({ enabled = true, search }: { enabled?: boolean; sear
   return { prompts: data ?? NO_PROMPTS, isLoading, isRefreshing, error, refetch }
 }
 
-/** Every operation rejects with the data API's error, and stays the same function. */
+/** Functions that change prompts. They reject with the data API's error and are stable between renders. */
 export function usePromptMutations() {
   const { trigger: create } = useMutation('POST', '/prompts', { refresh })
   const { trigger: update } = useMutation('PATCH', '/prompts/:id', { refresh })

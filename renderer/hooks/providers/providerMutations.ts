@@ -42,7 +42,7 @@ export function useProviderMutations(providerId: string) {
     const updateProvider = (changes: UpdateProviderDto) => updateProviderById(providerId, changes)
     return {
       updateProvider,
-      /** It then stands first in the list. */
+      /** Enables the provider, which also moves it to the top of the list. */
       enableProvider: () => updateProvider({ isEnabled: true }),
       updateAuthConfig: (authConfig: NonNullable<UpdateProviderDto['authConfig']>) =>
         updateProvider({ authConfig }),

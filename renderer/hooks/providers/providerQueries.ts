@@ -15,15 +15,15 @@ export function useProviderById(providerId: string | null | undefined) {
   return { provider: data, isLoading, error, refetch }
 }
 
-/** Without the tokens of a sign-in. */
+/** The authentication settings of a provider, without the tokens of a sign-in. */
 export const useProviderAuthConfig = (providerId: string) =>
   useQuery('/providers/:providerId/auth-config', { params: { providerId }, enabled: Boolean(providerId) })
 
-/** With the texts of the keys: for the page that edits them, and no other. */
+/** The API keys of a provider in clear text, only for the page that edits them. */
 export const useProviderApiKeys = (providerId: string) =>
   useQuery('/providers/:providerId/api-keys', { params: { providerId } })
 
-/** What the application ships for a provider, of the fields named. */
+/** The preset that ships with the application for a provider; only the given fields. */
 export const useProviderPreset = (
   providerId: string | null | undefined,
   fields: ('endpointConfigs' | 'models')[],
@@ -36,7 +36,7 @@ export const useProviderPreset = (
 
 type Named = Pick<Provider, 'id' | 'name'>
 
-/** Providers that ship with the application are called as each language calls them. */
+/** Display name of a provider, which is translated for those that ship with the application. */
 export function getProviderDisplayName(provider: Named | null | undefined): string {
   if (!provider) return ''
   const isShipped = isSystemProviderId(provider.id) || provider.id === LOCAL_EMBEDDING_PROVIDER_ID

@@ -4,7 +4,7 @@ import { onceForEach } from '@shared/utils/onceForEach'
 
 import { getProviderDisplayName } from './providerQueries'
 
-/** Newcomers have heard of the models, or of who makes them, rather than of the service. */
+/** Further search terms for providers: new users know the models, or who makes them, rather than the service. */
 const KNOWN_FOR: Readonly<Record<string, string>> = {
   anthropic: 'Claude',
   'azure-openai': 'Microsoft GPT',
@@ -21,7 +21,7 @@ const KNOWN_FOR: Readonly<Record<string, string>> = {
   zhipu: 'GLM 智谱清言',
 }
 
-/** By what a service is found in every list of services. */
+/** The fields by which a search finds a provider, the same in all lists of providers. */
 export const getProviderSearchFields = onceForEach((provider: Provider): SearchField[] => {
   const id = provider.presetProviderId ?? provider.id
   return [

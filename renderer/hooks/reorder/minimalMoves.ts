@@ -2,7 +2,7 @@ import type { Anchor, Move } from '@shared/data/api/order'
 
 export const DEFAULT_ID_KEY = 'id'
 
-/** The list with one item at another place. */
+/** Returns the list with one item moved to another position. */
 export function reorderLocally<Item extends object>(
   items: readonly Item[],
   id: string,
@@ -65,7 +65,7 @@ export function computeMinimalMoves<Item extends object>(
 
 /** The positions of one longest strictly increasing subsequence. */
 function longestIncreasingSubsequenceIndices(values: readonly number[]): Set<number> {
-  /** By length, less one: where the subsequence with the smallest end ends. */
+  /** Index of the smallest value that ends a subsequence, by the length of the subsequence minus one. */
   const tails: number[] = []
   const previous = values.map((value, index) => {
     let low = 0

@@ -13,23 +13,23 @@ import { computeMinimalMoves, DEFAULT_ID_KEY, reorderLocally } from './minimalMo
 
 const logger = loggerService.withContext('useReorder')
 
-/** The lists whose order the data API keeps. */
+/** Paths of the lists whose order the data API stores. */
 type ListOf<Path> = Path extends `${infer List}/order:batch` ? List : never
 type OrderedListPath = Extract<DataApiPath, ListOf<DataApiPath>>
 
 export interface ReorderOptions<Item> {
-  /** That of the view, when it reads the list with one. */
+  /** Must equal the query with which the view reads the list, if it has one. */
   query?: object
-  /** That of the view, when it reads the list with `useInfiniteQuery`. */
+  /** Must equal the limit of the view, if it reads the list with `useInfiniteQuery`. */
   limit?: number
   idKey?: string
-  /** For cached answers that hold their items elsewhere than in `items`. */
+  /** For cached responses that don't have their items in `items`. */
   selectItems?: (cached: unknown) => Item[]
   updateItems?: (cached: unknown, items: Item[]) => unknown
 }
 
 /**
- * Puts a list in another order, shown at once and taken back when it can't be stored:
+ * Reorders a list. The new order shows at once, and is reverted when it can't be stored (optimistic update):
  *
  *     const { applyReorderedList } = useReorder('/paintings')
  */
@@ -87,13 +87,13 @@ interface CachedForm {
 const isPage = (value: unknown): value is { items: unknown[] } =>
   isRecord(value) && Array.isArray(value['items'])
 
-/** A list, or a record with `items`. */
+/** Cached response of `useQuery`: a list, or an object with `items`. */
 const answer: CachedForm = {
   itemsOf: (cached) => (Array.isArray(cached) ? cached : isPage(cached) ? cached.items : []),
   withItems: (cached, items) => (isPage(cached) ? { ...cached, items } : items),
 }
 
-/** All pages that were read; each keeps its length. */
+/** Cached response of `useInfiniteQuery`: all loaded pages, each of which keeps its length. */
 const pages: CachedForm = {
   itemsOf: (cached) => ((cached ?? []) as { items: unknown[] }[]).flatMap((page) => page.items),
   withItems(cached, items) {

@@ -3,16 +3,15 @@ import { useCallback, useState } from 'react'
 
 import { ipcApi } from '@renderer/services/ipcApi'
 
-/** Installs skills of the marketplaces, and knows which are on their way. */
+/** Installs skills from the marketplaces, and tells which ones are being installed. */
 export function useSkillInstall() {
   const [running, setRunning] = useState<readonly string[]>([])
-  /** Rejects with the reason. */
   const install = useCallback(async (installSource: string): Promise<Skill> => {
     setRunning((sources) => [...sources, installSource])
     try {
       return await ipcApi.request('skill.install', { installSource })
     } finally {
-      // The same one may be on its way twice.
+      // Removes only one entry, since the same skill may be installed twice at a time.
       setRunning((sources) => sources.toSpliced(sources.indexOf(installSource), 1))
     }
   }, [])

@@ -7,13 +7,13 @@ const PAUSE_MS = 300
 const NO_RESULTS: readonly SkillSearchResult[] = Object.freeze([])
 
 interface Answer {
-  /** What it answers. */
+  /** The request to which the results belong. */
   request?: string
   results: readonly SkillSearchResult[]
   error?: unknown
 }
 
-/** Asks the marketplaces once the typing pauses. An answer to what nobody asks any more is dropped. */
+/** Searches the marketplaces once the typing pauses (debounced). Responses to outdated requests are dropped. */
 export function useSkillSearch(query: string) {
   const wanted = query.trim()
   const [attempt, setAttempt] = useState(0)

@@ -10,7 +10,7 @@ const logger = loggerService.withContext('useSkills')
 
 const NO_SKILLS: readonly Skill[] = Object.freeze([])
 
-/** The skills of the library. The main process tells when there are others, so that nobody has to ask again. */
+/** The skills of the library. They stay up to date, because the main process reports changes. */
 export function useSkills({ enabled = true, search }: { enabled?: boolean; search?: string } = {}) {
   const { data, isLoading, error, refetch } = useQuery('/skills', {
     query: search ? { search } : {},
@@ -20,7 +20,7 @@ export function useSkills({ enabled = true, search }: { enabled?: boolean; searc
   return { skills: data ?? NO_SKILLS, isLoading, error, refetch }
 }
 
-/** People may put folders into the library themselves; whoever looks at it sees them. */
+/** Updates the library when it is opened, because users may put skill folders into it themselves. */
 export function useReconcileSkillsOnOpen(enabled: boolean): void {
   useEffect(() => {
     if (!enabled) return

@@ -8,16 +8,16 @@ import { useIpcQuery } from '../useIpcQuery'
 
 const NONE: readonly SystemSkill[] = []
 
-/** The skills that other programs of this computer have, and the way to take them over. */
+/** The skills that other programs on this computer have, and the function that imports one. */
 export function useSystemSkills() {
   const { data: skills = NONE, error, isLoading, refetch: discover } = useIpcQuery('skill.discover_system')
   const [importing, setImporting] = useState<ReadonlySet<string>>(new Set())
   const running = useRef(new Set<string>())
 
-  /** Rejects with the reason; nothing for one that is on its way already. */
+  /** Imports a skill. Resolves to undefined if it isn't available, or is being imported already. */
   const importSkill = useCallback(
     async ({ id, status, directoryPath }: SystemSkill): Promise<Skill | undefined> => {
-      // A second click comes before the first one is drawn.
+      // Checked with a ref, since a second click can come before the next render.
       if (status !== 'available' || running.current.has(id)) return undefined
       running.current.add(id)
       setImporting(new Set(running.current))

@@ -1,10 +1,10 @@
 import type { Topic } from '@shared/data/topic'
 
-/** What a conversation of the message views belongs to; an agent session is shown through a topic record too. */
+/** Kind of a conversation in the message views: a chat, or an agent session, which also has a topic object there. */
 export const TopicType = { Chat: 'chat', Session: 'session' } as const
 export type TopicType = (typeof TopicType)[keyof typeof TopicType]
 
-/** A topic as pages hand it around. */
+/** A topic in the form that pages use. */
 export interface RendererTopic extends Omit<Topic, 'name'> {
   name: string
   /** Absent: a chat. */

@@ -8,7 +8,7 @@ const logger = loggerService.withContext('useTemporaryTopic')
 const TEMPORARY_TOPIC_NAME_MAX_LENGTH = 30
 
 interface TemporaryTopicOptions {
-  /** Null: without an assistant. */
+  /** null is for a topic without an assistant. */
   assistantId?: string | null
   /** Default: as soon as `assistantId` is given. */
   enabled?: boolean
@@ -24,13 +24,13 @@ export function useTemporaryTopic({
 }: TemporaryTopicOptions = {}) {
   const [epoch, setEpoch] = useState(0)
   const [topicId, setTopicId] = useState<string | null>(null)
-  /** The topic that has to be given back. */
+  /** The temporary topic that has to be deleted when the component unmounts. */
   const lease = useRef<string | null>(null)
   const cycle = [enabled, assistantId, epoch].join()
   const persistedCycle = useRef<string | null>(null)
 
   useEffect(() => {
-    // A tab that is shown again goes on with the topic that it kept.
+    // The effect runs again when a hidden tab is shown, and must keep a topic that was persisted.
     if (cycle === persistedCycle.current) return
     persistedCycle.current = null
     setTopicId(null)
@@ -71,7 +71,7 @@ export function useTemporaryTopic({
       const name = cutText(initialName.trim())
       if (!name) return
       try {
-        // Not the user's own choice, so the topic may still be named after what is said in it.
+        // Marked as not chosen by the user, so that the topic may still be renamed automatically.
         const body = { name, isNameManuallyEdited: false }
         await dataApiService.patch('/topics/:topicId', { params: { topicId: id }, body })
       } catch (error) {
@@ -92,6 +92,6 @@ async function release(id: string, complaint: string): Promise<void> {
   }
 }
 
-/** Cut between characters: half an emoji is none. */
+/** Shortens a text without cutting an emoji in half. */
 const cutText = (text: string): string =>
   text.slice(0, TEMPORARY_TOPIC_NAME_MAX_LENGTH).replace(/[\uD800-\uDBFF]$/, '')

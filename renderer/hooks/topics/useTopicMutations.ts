@@ -4,10 +4,10 @@ import { useMemo } from 'react'
 
 import { resolveTemplate, useInvalidateCache, useMutation, useWriteCache } from '../dataApi'
 
-/** The main process tells which topic changed, so its messages are not read again. */
+/** Only the lists: the main process reports which topic has changed, so the messages of all needn't be fetched. */
 const refresh = ['/topics']
 
-/** What users do with topics. Every operation rejects with the data API's error. */
+/** Functions that create, change and delete topics. They reject with the data API's error. */
 export function useTopicMutations() {
   const { trigger: create } = useMutation('POST', '/topics')
   const { trigger: patch } = useMutation('PATCH', '/topics/:topicId', { refresh })
@@ -22,20 +22,20 @@ export function useTopicMutations() {
     const patchTopic = (topicId: string, body: UpdateTopic): Promise<Topic> =>
       patch({ params: { topicId }, body })
     return {
-      /** It can be shown at once; the lists have it a moment later. */
+      /** Creates a topic and caches it, so that it can be shown at once; the lists contain it a moment later. */
       async createTopic({ assistantId }: { assistantId?: string | null } = {}): Promise<Topic> {
         const topic = await create({ body: { assistantId } })
         await writeCache(resolveTemplate('/topics/:topicId', { topicId: topic.id }), topic)
         return topic
       },
       patchTopic,
-      /** To another place in the list, another assistant, or both. */
+      /** Moves a topic to another position in the list, to another assistant, or both. */
       async moveTopic(id: string, { anchor, assistantId }: { anchor?: Anchor; assistantId?: string | null }) {
         if (anchor) await order({ params: { id }, body: { ...anchor, assistantId } })
         else if (assistantId !== undefined) await patchTopic(id, { assistantId })
       },
       deleteTopicsByAssistantId: (id: string) => deleteAll({ params: { id } }),
-      /** One result each, in the same order; one that fails stops no other. */
+      /** Updates many topics. There is a result for each, in the same order; one that fails doesn't stop the others. */
       batchUpdateTopics: (updates: readonly { id: string; dto: UpdateTopic }[]) =>
         Promise.allSettled(updates.map(({ id, dto }) => patchTopic(id, dto))),
       refreshTopics: () => invalidate(refresh),

@@ -11,11 +11,11 @@ const NO_ANCHORS: readonly StreamAnchor[] = Object.freeze([])
 const statusKey = (topicId: string) => `topic.stream.statuses.${topicId}` as const
 const lastSeenKey = (topicId: string) => `topic.stream.last_seen_completion.${topicId}` as const
 
-/** How the latest turn of a topic is doing, the same in every window. */
+/** Stream status of the latest turn of a topic, the same in every window. */
 export function useTopicStreamStatus(topicId: string) {
   const record = useSharedCacheValue(statusKey(topicId))
   const lastSeen = useSharedCacheValue(lastSeenKey(topicId))
-  /** Once the user has seen the answer, no window points to it any more. */
+  /** Marks the answer as seen, so that no window highlights it any more. */
   const markSeen = useCallback(() => {
     const completedAt = cacheService.getShared(statusKey(topicId))?.lastCompletedAt
     if (completedAt !== undefined) cacheService.setShared(lastSeenKey(topicId), completedAt)
@@ -25,15 +25,15 @@ export function useTopicStreamStatus(topicId: string) {
     activeExecutions: record?.activeExecutions ?? NO_ANCHORS,
     awaitingApprovalAnchors: record?.awaitingApprovalAnchors ?? NO_ANCHORS,
     isPending: classifyTurn(record?.status).isStreamLive,
-    /** Done, and not yet seen. */
+    /** Whether the answer is complete, but not yet seen. */
     isFulfilled: record?.status === 'done' && record.lastCompletedAt !== lastSeen,
     markSeen,
   }
 }
 
 /**
- * What one view among hundreds wants to know of the turn, as a plain value: each turn writes its record several times,
- * and the view is drawn again only when its own answer changes.
+ * Selects a plain value from the stream status of a topic, for views of which there are hundreds: the status changes
+ * several times per turn, but a view rerenders only when its own value does.
  */
 export function useTopicStreamSlice<Slice extends string | boolean | undefined>(
   topicId: string,
@@ -43,8 +43,8 @@ export function useTopicStreamSlice<Slice extends string | boolean | undefined>(
 }
 
 /**
- * Reads the stored messages again when a live turn stops to ask for consent, also while the component was hidden; not
- * when another topic took the place of a live one.
+ * Fetches the stored messages again when a running turn stops to ask for approval, also if the component was hidden
+ * then. Switching from a running topic to another one doesn't count.
  */
 export function useTopicDbRefreshOnAwaitingApproval(topicId: string, refresh: () => Promise<unknown>): void {
   const status = useSharedCacheValue(statusKey(topicId))?.status

@@ -9,9 +9,9 @@ const LOAD_ALL_TOPIC_PAGE_SIZE = 200
 const EMPTY_TOPICS: readonly Topic[] = Object.freeze([])
 
 interface TopicsOptions {
-  /** What to search for. */
+  /** Text to search for. */
   q?: string
-  /** Goes on by itself until every topic is there. */
+  /** Loads one page after the other, until all topics are there. */
   loadAll?: boolean
   pageSize?: number
   enabled?: boolean
@@ -23,7 +23,7 @@ export function useTopics({ q, loadAll = false, pageSize, enabled = true }: Topi
     query: { q: q?.trim() || undefined },
     limit: pageSize ?? (loadAll ? LOAD_ALL_TOPIC_PAGE_SIZE : DEFAULT_TOPIC_PAGE_SIZE),
     enabled,
-    // While a list loads itself whole, its beginning need not be read with every page.
+    // While all pages are being loaded, the first one needn't be fetched again with each.
     fetchOptions: { revalidateFirstPage: !loadAll },
   })
   const { pages, hasNext, loadNext, isLoading, isRefreshing, error, refresh, mutate } = list
@@ -58,7 +58,7 @@ export function useTopicById(topicId: string | null | undefined) {
   return { topic: data, isLoading, error, refetch, mutate }
 }
 
-/** Shows the names that the main process gives to topics. */
+/** Refreshes topics that the main process has renamed. */
 export function useTopicAutoRenameSync(): void {
   const invalidate = useInvalidateCache()
   useIpcOn('ai.topic.auto_renamed', ({ topicId }) => void invalidate(['/topics', `/topics/${topicId}`]))
