@@ -74,8 +74,8 @@ export const notesRoutes = {
     output: z.int(),
   }),
   /**
-   * Saves a text file when a window closes. If the file can't be written, the text becomes a new note, next to the file
-   * if that is a note itself. Returns the path of the text.
+   * Saves the last changes to a text file, which works even while the window closes. If the file can't be written, the
+   * text becomes a new note, next to the file if that is a note itself. Returns the path of the text.
    */
   'notes.store_last': defineRoute({
     input: unsavedTextSchema.extend({

@@ -1,6 +1,6 @@
 import { SystemProviderIds } from './systemProviders'
 
-/** Ids of further providers that may be stored and have a translated name. */
+/** Ids of further providers that stored data may contain. */
 const OTHER_IDS = [
   'zentriai',
   'claude-code',
