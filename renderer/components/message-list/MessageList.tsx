@@ -4,7 +4,7 @@ import { useTranslation } from 'react-i18next'
 
 import { useCommandHandler } from '@renderer/command'
 import { Button, cn, Scrollbar } from '@renderer/components/kit'
-import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
+import { DrawsWholeContext } from '@renderer/components/message/DrawsWholeContext'
 import { getEndText } from '@renderer/components/message/layout/endText'
 import { ReadOut } from '@renderer/components/message/ReadOut'
 import { ScrollOwnershipProvider } from '@renderer/components/message/scroll'

@@ -14,7 +14,7 @@ import {
   useMessageListRenderConfig,
 } from '@renderer/components/message-list'
 import { MessageGroupLayer } from '@renderer/components/message-list/group/MessageGroupLayer'
-import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
+import { DrawsWholeContext } from '@renderer/components/message/DrawsWholeContext'
 import { toAgentSessionUIMessage } from '@renderer/hooks/agents'
 import i18n from '@renderer/i18n'
 import { captureScrollable } from '@renderer/services/images'

@@ -92,7 +92,7 @@ it('draws whatever a model writes and runs none of it, today and tomorrow', asyn
   expect(today.pages()).toHaveLength(1)
   expect(await answer.locator('script, [onclick], [onerror], [href^="javascript:" i]').count()).toBe(0)
   expect(await today.page.title()).toBe('Vorelith')
-  // Of long code only the lines near sight are there.
+  // Of long code only the lines near sight are laid out, and read.
   await today.page.getByRole('button', { name: 'Go to the latest message' }).click()
   await answer.getByText('line500').waitFor()
   await today.page.evaluate(() => document.fonts.ready.then(() => {})) // Formulas have their own.

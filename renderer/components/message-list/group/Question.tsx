@@ -2,7 +2,7 @@ import type { MessagePart } from '@shared/data/message'
 import { use, useMemo, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
-import { DrawsWholeContext } from '@renderer/components/message/code/useWholeOnDemand'
+import { DrawsWholeContext } from '@renderer/components/message/DrawsWholeContext'
 import { LabelledRule } from '@renderer/components/message/notices/LabelledRule'
 import { CollapsibleUserMessageContent } from '@renderer/components/message/question/CollapsibleUserMessageContent'
 import { previewQuestion } from '@renderer/components/message/question/questionPreview'

@@ -48,7 +48,7 @@ export function findMatch(
   return range
 }
 
-/** Of long code only the lines near sight are in the page. */
+/** Of folded code only the lines in sight are in the page. */
 class UndrawnLine {
   constructor(
     private readonly viewer: HTMLElement,
@@ -61,7 +61,6 @@ class UndrawnLine {
     return new DOMRect(left, top + this.line * height, width, height)
   }
 
-  /** Folded code scrolls by itself. */
   scrollViewer(): void {
     layOut(this.viewer)
     this.viewer.scrollTop = this.line * Number.parseFloat(this.viewer.style.lineHeight)

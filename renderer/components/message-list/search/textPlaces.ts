@@ -4,7 +4,7 @@ import { readAnswer } from '@shared/markdown/readMarkdown'
 import { findTextMatches, type SearchOptions } from '@renderer/components/message/find'
 
 /**
- * Where a text has the words. Of long code only the lines near sight are in the page, and some code is drawn as a picture,
+ * Where a text has the words. Of folded code only the lines in sight are in the page, and some code is drawn as a picture,
  * so places in code are told by its lines.
  */
 export interface TextPlace {

@@ -5,6 +5,7 @@ import { askToDrop, CodeEditor } from '@renderer/components/kit'
 import { useMessageRenderConfig, useOptionalMessageListActions } from '@renderer/components/message-list'
 import { usePreference } from '@renderer/hooks/usePreference'
 
+import { DrawsWholeContext } from '../DrawsWholeContext'
 import { IsStreamingContext, useChatMarkdownRender } from '../markdown/context'
 import { useRequestScrollReadingControl } from '../scroll'
 import { canRun, CodeRun } from './CodeRun'
@@ -14,7 +15,6 @@ import { CodeViewer } from './CodeViewer'
 import { getSpecialKind, SpecialView } from './specialViews'
 import { CodeTools, type CodeViewMode } from './toolbar/CodeTools'
 import { useHasBeenIdle } from './useHasBeenIdle'
-import { DrawsWholeContext } from './useWholeOnDemand'
 
 export interface CodeBlockProps {
   /** Names the block when a new version of its code is written back into the message. */

@@ -6,7 +6,7 @@ import { cn, isProse, uuid } from '@renderer/components/kit'
 
 import { useCodeStyle } from './CodeStyleProvider'
 import { LinesInSight } from './LinesInSight'
-import { LinesNearSight } from './LinesNearSight'
+import { AllLines } from './AllLines'
 import { saveSelection, textOfSelection } from './selection'
 import { useCodeHighlight } from './useCodeHighlight'
 
@@ -67,7 +67,7 @@ export const CodeViewer = memo(function CodeViewer({
     highlightEnabled: isColoured,
     showLineNumbers: Boolean(options?.lineNumbers),
   })
-  const Lines = expanded ? LinesNearSight : LinesInSight
+  const Lines = expanded ? AllLines : LinesInSight
   return (
     <div
       ref={viewer}

@@ -18,7 +18,7 @@ interface VirtualizedRowProps {
   ref?: Ref<HTMLDivElement>
 }
 
-/** What draws those lines of a text that are in or near sight. */
+/** What draws the lines of a text. */
 export interface LinesProps {
   /** The element that holds the text, and scrolls where the text has a place of its own. */
   viewer: RefObject<HTMLElement | null>
@@ -30,7 +30,7 @@ export interface LinesProps {
   onSight: (lastLine: number) => void
 }
 
-/** Lines that are not there make no room for themselves. */
+/** Lines that are not drawn make no room for themselves. */
 export const widthOfLongest = (rawLines: readonly string[]): string =>
   `calc(${rawLines.reduce((most, { length }) => Math.max(most, length), 0)}ch + 4em)`
 

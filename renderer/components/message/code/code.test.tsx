@@ -84,7 +84,7 @@ it('saves tables so that Excel reads their letters', async () => {
   await vi.waitFor(() => expect(save).toHaveBeenCalledWith('Table.csv', '\uFEFFСтатья;1,5\n'))
 })
 
-it('draws what is in sight of long code in a text, and copies all that is selected', async () => {
+it('draws long code in a text as it grows, and copies all that is selected', async () => {
   const code = source(5000)
   const show = (length: number) => (
     <div id="list" style={{ height: 500, overflowY: 'auto' }}>
@@ -103,7 +103,6 @@ it('draws what is in sight of long code in a text, and copies all that is select
     await vi.waitFor(() => expect(lines().at(-1)!.textContent).toBe(lineAt(length - 1)))
   }
   await vi.waitFor(isColoured)
-  expect(lines().length).toBeLessThan(500)
 
   const [before, after] = document.querySelectorAll('#list > p')
   getSelection()!.setBaseAndExtent(before!, 0, after!, 1)
@@ -113,7 +112,6 @@ it('draws what is in sight of long code in a text, and copies all that is select
   // Only the page in front may use the clipboard, and other tests have pages too.
   document.body.dispatchEvent(new ClipboardEvent('copy', { bubbles: true }))
   expect(await copied).toContain(`\n${code}\n`)
-  await vi.waitFor(() => expect(lines().length).toBeLessThan(500))
 })
 
 it('breaks long lines on demand', async () => {
