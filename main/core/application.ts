@@ -33,9 +33,12 @@ const logger = loggerService.withContext('Application')
 
 /** The longest a shutdown may take; jobs, sessions and services share it. */
 export const SHUTDOWN_TIMEOUT_MS = 10_000
-/** The page of the first window comes sooner, or the computer is so slow that it makes no difference. */
+/**
+ * Longest wait for the page of the first window before the other services start. On a slower computer a longer one
+ * would make no difference.
+ */
 const PAGE_PATIENCE_MS = 100
-/** What people did last is still to be done; whatever takes longer is ended by its service. */
+/** Time at shutdown for the last requests of pages to complete. The services end whatever takes longer. */
 const LAST_WISHES_MS = 1000
 
 interface RelaunchOptions {
@@ -43,7 +46,7 @@ interface RelaunchOptions {
   args?: string[]
 }
 
-/** The services by name. `main/serviceList.ts` fills it: nothing here knows who stands above. */
+/** The services by name. `main/serviceList.ts` adds them to this interface, since `main/core` must not import them. */
 export interface Services {}
 export type ServiceName = keyof Services & string
 
@@ -59,7 +62,7 @@ class Application {
   private isBootstrapped = false
   private shutdownInProgress: Promise<void> | undefined
   private quitting = false
-  /** Why the program ends, where no window can say so any more. */
+  /** Message that the system shows after the shutdown, when no window can say any more why the program ends. */
   lastWords: [title: string, text: string] | undefined
   private readonly quitPreventionHolds = new Map<string, string>()
   private readonly ipcQuitHolds = new Map<string, QuitHold>()
@@ -82,7 +85,7 @@ class Application {
 
   // ---- paths ------------------------------------------------------------------------------------------
 
-  /** Fixes every path for the life of the process; after the last change of the runtime's own paths. */
+  /** Determines all paths for the lifetime of the process. Call it after the last change of the runtime's own paths. */
   initPathRegistry(): void {
     this.pathMap = buildPathMap()
     this.ensuredKeys.clear()
@@ -112,7 +115,7 @@ class Application {
     try {
       mkdirSync(folder, { recursive: true, mode: 0o700 })
     } catch (error) {
-      // The caller meets the failure itself when it uses the path, and can say what it was for.
+      // The caller gets the error itself when it uses the path, and can say what it was for.
       logger.warn(
         `application.getPath: mkdir failed for key '${key}' at '${folder}'. Returning path anyway. Error: ${getErrorMessage(error)}`,
       )
@@ -122,8 +125,8 @@ class Application {
   // ---- start ------------------------------------------------------------------------------------------
 
   /**
-   * Starts what is registered, which opens the first window, then the services that `registerOthers` brings. Until these are
-   * up, all that pages ask waits.
+   * Starts the registered services, which opens the first window, then those that `registerOthers` adds. Until all are
+   * running, requests of pages wait.
    */
   async bootstrap(registerOthers: () => Promise<void>): Promise<void> {
     if (this.isBootstrapped) {
@@ -171,9 +174,9 @@ class Application {
     await registerOthers()
     const { total, excluded } = ServiceContainer.getInstance().getRegistrationSummary()
     logger.info(`Registered ${total} services (${excluded} excluded)`)
-    // They keep this thread to themselves, and the browser needs its answers to get at the page.
+    // The other services block this thread while they start, and the browser needs its responses to load the page.
     await Promise.race([firstPage, delay(PAGE_PATIENCE_MS)])
-    // Its outcome counts only at the end, but a failure must have somebody to hear it from the start.
+    // The result is needed only at the end, but a rejection has to be handled from the start.
     const background = Promise.allSettled([manager.startPhase(Phase.Background)])
     await manager.startPhase(Phase.BeforeReady)
     await manager.startPhase(Phase.WhenReady)
@@ -189,7 +192,7 @@ class Application {
 
   private async handleFatalServiceError({ serviceName, cause }: ServiceInitError): Promise<void> {
     logger.error(`Fatal service initialization error: ${serviceName}`, cause)
-    if (isOnTrial()) this.forceExit(1) // The version before comes back, and nobody has to choose anything.
+    if (isOnTrial()) this.forceExit(1) // The previous version is restored without asking the user.
     await app.whenReady()
     const remedy = cause instanceof MendableStartError ? cause.remedy : undefined
     const answer = await askAboutFailedService(serviceName, cause, remedy?.button)
@@ -203,7 +206,7 @@ class Application {
   }
 
   private async handleBootConfigError(): Promise<void> {
-    postponeTrial() // It would be over before somebody has answered.
+    postponeTrial() // The trial of an update would be over before the user has answered.
     const error = bootConfigService.getLoadError()!
     logger.warn(`Boot config load error: ${error.type} - ${error.message}`)
     await app.whenReady()
@@ -240,7 +243,7 @@ class Application {
     app.quit()
   }
 
-  /** The updater is about to quit in its own way. */
+  /** Marks the program as quitting, for the updater, which quits in its own way. */
   markQuitting(): void {
     this.quitting = true
   }
@@ -256,15 +259,15 @@ class Application {
     return { id, dispose }
   }
 
-  /** Stops everything in the reverse order of its start. Whoever asks again waits for the same end. */
+  /** Stops all services in the reverse order of their start. Further calls return the same promise. */
   shutdown(): Promise<void> {
     if (this.shutdownInProgress) logger.warn('Already shutting down')
     return (this.shutdownInProgress ??= this.endServices())
   }
 
   /**
-   * Ends the services in good order, unless that takes too long, and starts the program anew. It waits for the requests of
-   * pages, so none of these may wait for it.
+   * Shuts the services down, unless that takes too long, and restarts the program. It waits for the pending requests of
+   * pages, so their handlers must not wait for it.
    */
   async restart(): Promise<never> {
     const timer = setTimeout(() => {
@@ -280,7 +283,7 @@ class Application {
     return this.relaunch()
   }
 
-  /** Starts the program anew and ends this process at once, without stopping the services. */
+  /** Restarts the program and ends this process at once, without stopping the services. */
   async relaunch(options: RelaunchOptions = {}): Promise<never> {
     if (isDev) {
       logger.warn('Relaunch is not supported in dev mode. Please restart manually.')
@@ -317,7 +320,7 @@ class Application {
     } catch (error) {
       logger.warn('bootConfig flush error:', error)
     }
-    // Pages store what was just typed when they go, and the services that take it must still be there.
+    // Pages save what was just typed when they close, so the services that store it must still be running.
     await app.closeWindows()
     await endsWithin(app.whenHeard(), LAST_WISHES_MS)
     await LifecycleManager.getInstance().stopAll()
@@ -325,7 +328,7 @@ class Application {
     logger.info(`Shutdown complete (${formatDuration(performance.now() - start)})`)
   }
 
-  /** The orderly end: code 0, or 1 when it takes too long. */
+  /** Shuts down and exits with code 0, or with 1 when that takes too long. */
   private async shutDownAndExit(afterTimeout: string): Promise<never> {
     const timer = setTimeout(() => {
       logger.warn(afterTimeout)
@@ -342,7 +345,7 @@ class Application {
   }
 
   private setupSignalHandlers(): void {
-    // The last one says that the terminal has closed from which the program was started.
+    // SIGHUP says that the terminal has closed from which the program was started.
     for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
       process.on(signal, () => {
         postponeTrial()
@@ -360,7 +363,7 @@ class Application {
       logger.info(`Quit prevented: ${reasons.join(', ')}`)
     })
     app.on('will-quit', (request) => {
-      // Also when a signal has begun the end: letting the quit go on would cut it short.
+      // Also when a signal has started the shutdown: if the quit went on, it would cut that short.
       request.prevent()
       void this.shutDownAndExit('Forced exit after shutdown timeout (will-quit)')
     })
@@ -368,7 +371,7 @@ class Application {
 
   // ---- what pages may ask -----------------------------------------------------------------------------
 
-  /** Before any window can send them. */
+  /** Registers the handlers for requests of pages. Call it before the first window opens. */
   registerApplicationIpc(): void {
     const handle = (channel: string, handler: (value: string, page: Page) => unknown): void => {
       messages.handle(channel, (event, value: string) => {
@@ -376,12 +379,13 @@ class Application {
         return handler(value, event.sender)
       })
     }
-    // A page may ask for a restart, not say which program starts. Answers on their way are stored first.
+    // A page may request a restart, but not choose the program that starts. Answers that are still streaming are stored
+    // first.
     handle(IpcChannel.Application_Relaunch, () => void this.restart())
     handle(IpcChannel.Application_PreventQuit, (reason, page) => {
       const hold = this.preventQuit(reason)
       this.ipcQuitHolds.set(hold.id, hold)
-      // A page that is gone can't give its hold back, and nobody could quit any more.
+      // A closed page can't release its hold, and the user could never quit.
       page.once('destroyed', () => this.allowQuit(hold.id))
       page.once('did-navigate', () => this.allowQuit(hold.id))
       return hold.id
@@ -398,7 +402,8 @@ class Application {
 export const application = new Application()
 
 function describeNewInstance({ execPath, args }: RelaunchOptions): RelaunchOptions {
-  // Both kinds unpack themselves to a temporary place: what must start again is the file the user has.
+  // AppImages and portable programs unpack themselves to a temporary folder: what must start again is the user's own
+  // file.
   if (process.env.APPIMAGE) {
     return { execPath: process.env.APPIMAGE, args: ['--appimage-extract-and-run', ...(args ?? [])] }
   }

@@ -27,12 +27,12 @@ export interface BootConfigLoadError {
 
 interface Loaded {
   values: BootConfigSchema
-  /** Members of the file that this version doesn't know; they stay for the one that wrote them. */
+  /** Entries of the file that this version doesn't know; they are kept for the version that wrote them. */
   others: Record<string, unknown>
   error?: BootConfigLoadError
 }
 
-/** The few settings that must be known before the user data and its database are. */
+/** The few settings that are needed before the user data and its database are available. */
 class BootConfigService {
   private file = BOOT_CONFIG_PATH
   private loaded: Loaded | undefined
@@ -46,7 +46,7 @@ class BootConfigService {
     return { ...this.current.values }
   }
 
-  /** Refuses a value that breaks the key's rules; writes a moment later. */
+  /** Sets a value, and writes the file a moment later. Throws for an invalid value. */
   set<Key extends BootConfigKey>(key: Key, value: BootConfigSchema[Key]): void {
     const checked = bootConfigSchema.shape[key].parse(value)
     this.current.values = { ...this.current.values, [key]: checked }
@@ -59,7 +59,7 @@ class BootConfigService {
     }, SAVE_DEBOUNCE_MS)
   }
 
-  /** Writes everything now; fails when that fails. */
+  /** Writes the file now, and throws if that fails. */
   persist(): void {
     this.forgetScheduledWrite()
     const { values, others } = this.current
@@ -81,7 +81,7 @@ class BootConfigService {
     return this.current.error
   }
 
-  /** The user goes on with the defaults; the file stays as it is until something is set. */
+  /** Continues with the defaults; the file stays as it is until something is set. */
   clearLoadError(): void {
     delete this.current.error
   }
@@ -142,7 +142,7 @@ function load(filePath: string): Loaded {
   }
 }
 
-/** Each valid entry counts, also beside invalid ones. */
+/** Separates the entries of the file. The valid ones are used, even if others are invalid. */
 function sortMembers(content: object, filePath: string): Loaded {
   const values: Record<string, unknown> = { ...DefaultBootConfig }
   const others: Record<string, unknown> = {}

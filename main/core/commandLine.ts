@@ -1,4 +1,4 @@
-/** What other programs may ask of a start; every other argument belongs to whoever understands it. */
+/** Options of the command line; other arguments are left to the code that knows them. */
 interface StartOptions {
   /** Windows stay invisible and need no display. */
   headless: boolean

@@ -4,9 +4,9 @@ export const END = 'end'
 const PATIENCE_MS = 5000
 
 /**
- * Ends a thread that loads SQLite or packs and unpacks something: one that is ended from outside just as it begins with that
- * takes the whole program with it. So it is asked, and ends between two steps (see `endWhenAsked.ts`). Only who doesn't
- * hear it for long is ended all the same.
+ * Ends a worker thread that uses SQLite or archives. If it is terminated from outside just as it loads these, the whole
+ * program crashes. So it is asked to exit between two steps (see `endWhenAsked.ts`), and terminated only if it doesn't
+ * react for long.
  */
 export async function endThread(worker: Worker, patienceMs = PATIENCE_MS): Promise<void> {
   if (worker.threadId === -1) return // It has ended.

@@ -15,10 +15,13 @@ const logger = loggerService.withContext('Main')
 
 const SECOND_TRY = 'VORELITH_SECOND_TRY'
 const isSecondTry = SECOND_TRY in process.env
-// The programs that we start may be other copies of this one.
+// Not passed on, because child processes may be other copies of this program.
 delete process.env[SECOND_TRY]
 
-/** Tells the person why, in whatever way there is. Without `canShowWindows` it is the system that tells. */
+/**
+ * Ends the program after a failed start and tells the user why: in a window, or without `canShowWindows` in a dialog of
+ * the system.
+ */
 export async function endFailedStart(error: unknown, canShowWindows = app.isReady): Promise<never> {
   logger.error('The start failed', error)
   if (hasStartedAnew(error) && !isSecondTry && !isDev) {
@@ -27,7 +30,7 @@ export async function endFailedStart(error: unknown, canShowWindows = app.isRead
     return application.relaunch()
   }
   const title = `${PROGRAM_NAME} could not start`
-  if (isOnTrial()) return application.forceExit(1) // The version before comes back.
+  if (isOnTrial()) return application.forceExit(1) // The previous version is restored.
   if (canShowWindows) {
     await dialogs.showMessageBox({
       type: 'error',
@@ -50,5 +53,5 @@ function explainRule(): string[] {
   ]
 }
 
-/** A browser that has fetched an update puts it in place at its next start, and starts again without us. */
+/** Whether the browser has exited to install an update of its own, after which it restarts without this program. */
 const hasStartedAnew = (error: unknown): boolean => (error as { exitCode?: unknown }).exitCode === 0

@@ -37,10 +37,10 @@ export async function lstat(target: string): Promise<FileFacts> {
   }
 }
 
-/** Also a link that leads nowhere. */
+/** Whether a path exists, even if it is a link to a missing file. */
 export const isThere = (place: string): boolean => lstatSync(place, { throwIfNoEntry: false }) !== undefined
 
-/** Also by a link that leads to one. */
+/** Whether a path is a folder, or a link to one. */
 export const isFolder = (place: string): Promise<boolean> =>
   fs.stat(place).then(
     (stats) => stats.isDirectory(),
@@ -57,19 +57,22 @@ export async function readOrNull(file: string): Promise<string | null> {
   }
 }
 
-/** A leading "~" stands for the user's home folder. */
+/** Replaces a leading "~" by the user's home folder. */
 export function expandHome(text: string): string {
   return /^~(?=$|[/\\])/.test(text) ? path.join(getPath('home', ''), text.slice(1)) : text
 }
 
-/** Two paths of one file give the same text, also where the file system ignores letter case or how accents are stored. */
+/**
+ * Normalizes a path, so that two paths of one file are equal even if the file system ignores letter case or accent
+ * forms.
+ */
 export function normalizeForComparison(target: string): string {
   const absolute = path.resolve(target)
   if (isLinux) return absolute
   return (isMac ? absolute.normalize() : absolute).toLowerCase()
 }
 
-/** Whether the child is the parent or lies below it, by the look of the paths: links are not followed. */
+/** Whether the child is the parent or lies below it. Only the paths are compared; links are not followed. */
 export function isPathInside(childPath: string, parentPath: string): boolean {
   try {
     const relative = path.relative(normalizeForComparison(parentPath), normalizeForComparison(childPath))

@@ -5,13 +5,16 @@ import { toSmallSigns } from '../../shared/markdown/smallSigns.ts'
 
 import { isTable, shapeOf, widthOf } from './tableShape.ts'
 
-/** Markdown with headings, lists and tables; nothing that only a browser needs. */
+/** Converts HTML to Markdown with headings, lists and tables, but without scripts, styles and the like. */
 export const htmlToMarkdown = (html: string | HTMLElement): string =>
   service()
     .turndown(typeof html === 'string' ? html.replace(LAST_BREAK, '$2$1') : html)
     .trim()
 
-/** A new line at the end of bold or coloured words is behind them, or it would be lost with the blanks there. */
+/**
+ * Matches a line break at the end of bold or coloured text. It is moved behind the text, or it would be trimmed with
+ * the spaces there.
+ */
 const LAST_BREAK = /(<br\b[^<>]*>)((?:<\/(?:span|font|b|strong|i|em|u|a)>)+)/gi
 
 let turndown: TurndownService | undefined
@@ -27,7 +30,7 @@ function service(): TurndownService {
     // An empty cell still holds its column.
     blankReplacement: (_content, node) => {
       if (isCell(node)) return cell('', node as HTMLElement)
-      // It would end the table.
+      // An empty line would end the table.
       if (node.nodeName === 'TR') return ''
       return (node as { isBlock?: boolean }).isBlock ? '\n\n' : ''
     },
@@ -62,7 +65,7 @@ function service(): TurndownService {
     replacement: (content, node) => `\n\n${isNumbered(node) ? unescapeStart(content) : content}\n\n`,
   })
   turndown.addRule('cell', { filter: ['th', 'td'], replacement: (content, node) => cell(content, node) })
-  /** To look for the first row from each of them would take minutes in a long table. */
+  /** Tables whose first row is written: searching for it from every row would take minutes in a long table. */
   const begun = new WeakSet<Element>()
   turndown.addRule('row', {
     filter: 'tr',
@@ -86,8 +89,8 @@ function service(): TurndownService {
 }
 
 /**
- * Within a word an underscore means nothing, nor does the place where it may be broken, and people search for names and addresses
- * as they are. Several underscores are a line to write on.
+ * Removes needless escapes and soft hyphens, so that a search finds names and URLs as they are. An underscore within a
+ * word means nothing in Markdown, and several in a row are a line to write on.
  */
 const unescapeNames = (text: string): string =>
   text
@@ -98,11 +101,17 @@ const unescapeNames = (text: string): string =>
     .replace(/(?<=^|\s)(?:\\_)+(?=$|[\s.,;:!?])/g, (marks) => marks.replaceAll('\\', ''))
     .replace(/https?:\/\/\S+/g, (address) => address.replace(/\\([^a-z\d\s])/gi, '$1'))
 
-/** "[date]" is a link only with an address behind it, and people would see a formula where models repeat "\[date\]". */
+/**
+ * Removes the escapes of brackets that are no link, as in "[date]": where models repeat "\[date\]", users would see a
+ * formula.
+ */
 const unescapeBrackets = (text: string): string =>
   text.replace(/\\\[((?:[^[\]\\]|\\[^[\]])*)\\\](?![([:])/g, '[$1]')
 
-/** Markdown leaves the signs between dollars alone; with two backslashes "\\frac" would be a new line and a word. */
+/**
+ * Removes the escapes in formulas, since Markdown doesn't interpret the text between dollar signs: "\\frac" would be a
+ * line break and a word.
+ */
 const unescapeFormulas = (text: string): string =>
   text.replace(/(\$\$?)([^$]+)\1/g, (found, dollars: string, escaped: string, at: number) => {
     const tex = escaped.replace(/\\([\\*_[\]`~])/g, '$1')
@@ -110,12 +119,18 @@ const unescapeFormulas = (text: string): string =>
     return isMeant ? dollars + tex + dollars : found
   })
 
-/** No list and no quote begins within a heading or a cell: "1. Premises" needs no backslash there. */
+/**
+ * Removes the escape at the start of a heading or cell, where no list or quote can begin: "1. Premises" needs no
+ * backslash.
+ */
 const unescapeStart = (text: string): string => text.replace(/^(\d*)\\([-+=>#.])/, '$1$2')
 
 const NUMBER = /^\s*(\d+)\. /
 
-/** "3. The tenant …" reads alike as a list, unless it would go on counting from the paragraph before it. */
+/**
+ * Whether a paragraph such as "3. The tenant …" may become a list item. It reads the same then, unless the paragraph
+ * before it would give it another number.
+ */
 function isNumbered(node: HTMLElement): boolean {
   const [, number] = NUMBER.exec(node.textContent) ?? []
   const before = node.previousElementSibling
@@ -124,7 +139,7 @@ function isNumbered(node: HTMLElement): boolean {
   return !last || Number(last) + 1 === Number(number)
 }
 
-/** Marks between its letters would hide the word from every search. */
+/** Whether bold or italic text is only a part of a word: Markdown within a word would hide it from every search. */
 function isInWord(node: Node): boolean {
   const text = node.textContent ?? ''
   const edges = [
@@ -150,7 +165,7 @@ function cell(content: string, node: HTMLElement): string {
   const text = unescapeStart(content.trim()).replace(/\s*\n\s*/g, ' ')
   if (shape?.isWithinCell) return `${text} `
   const start = node.previousSibling && isCell(node.previousSibling) ? '' : '| '
-  // Cells that go over several columns or rows leave their places to none.
+  // Cells that span several columns or rows leave empty cells in the places they cover.
   const before = ' | '.repeat(shape?.taken.get(node) ?? 0)
   return `${start}${before}${text.replaceAll('|', '\\|')} | ${' | '.repeat(widthOf(node) - 1)}`
 }

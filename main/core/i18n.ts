@@ -14,7 +14,10 @@ interface LanguagePack {
   translation: Texts
 }
 
-/** Every pack in the folder: menus and notices can't wait for one. Most starts need a single one of them. */
+/**
+ * The language packs as text, bundled because menus and notices can't wait for a file. They are parsed on first use,
+ * since most starts need only one.
+ */
 const sources = import.meta.glob<string>('./locales/*.json', {
   eager: true,
   query: '?raw',
@@ -25,13 +28,13 @@ const packs = new Map<string, LanguagePack>()
 export const getAppLanguage = (): AppLanguage =>
   application.getReady('PreferenceService')?.get('app.language') ?? matchLanguage(app.getLocale())
 
-/** The person's own language, which need not be one that the program speaks: an Italian has it in English. */
+/** The user's own locale, even if the program isn't translated to that language: an Italian uses it in English. */
 export function getOwnLocale(): string {
   const language = getAppLanguage()
   return language === defaultLanguage ? app.getLocale() : language
 }
 
-/** For `Intl`, as pages have it. */
+/** The locale for `Intl` formatters, the same as in pages. */
 export const getDateLocale = (): string => matchRegion(getAppLanguage(), app.getLocale())
 
 export function getI18n(language: string = getAppLanguage()): LanguagePack {
@@ -44,7 +47,7 @@ export function getI18n(language: string = getAppLanguage()): LanguagePack {
   return pack
 }
 
-/** What the runtime itself writes into dialogs and notices. */
+/** Translations of the texts that the runtime itself puts into dialogs and notices. */
 export const getDialogTexts = () => {
   const language = getAppLanguage()
   const { dialog } = getI18n(language).translation as (typeof enUS)['translation']

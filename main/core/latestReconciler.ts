@@ -3,21 +3,21 @@ import { loggerService } from './logger'
 const logger = loggerService.withContext('latestReconciler')
 
 interface LatestReconcilerOptions<Snapshot> {
-  /** Names it in the log. */
+  /** Name of the reconciler in the log. */
   name: string
-  /** What is wanted now. */
+  /** Returns the state that is wanted now. */
   getSnapshot: () => Snapshot | Promise<Snapshot>
-  /** Whether nothing needs doing. */
+  /** Whether the wanted state is already reached. */
   isSettled: (snapshot: Snapshot) => boolean
   apply: (snapshot: Snapshot) => void | Promise<void>
-  /** Default: the log. Without a snapshot, reading it was what failed. */
+  /** Default: logs the error. `snapshot` is undefined when reading it has failed. */
   onError?: (error: unknown, snapshot: Snapshot | undefined) => void
 }
 
 export interface LatestReconciler {
-  /** Something changed. However often that is said, only the latest state counts. */
+  /** Reports a change. However often it is called, only the latest state counts. */
   request(): void
-  /** Resolves when nothing is being done any more, also after a failure. */
+  /** Resolves when no more work is running, also after an error. */
   flush(): Promise<void>
   /** The failure since the last success, if any. */
   getLastError(): unknown
@@ -25,7 +25,7 @@ export interface LatestReconciler {
   readonly isDisposed: boolean
 }
 
-/** Brings an outside state in line with the wanted one: one step at a time, always towards the newest wish. */
+/** Keeps an external state in line with the wanted one: one step at a time, always towards the latest wanted state. */
 export function createLatestReconciler<Snapshot>({
   name,
   getSnapshot,
@@ -38,7 +38,7 @@ export function createLatestReconciler<Snapshot>({
   let lastError: unknown
   let running: Promise<void> | undefined
 
-  /** Whether another step must follow. */
+  /** Runs a step. Returns whether another one must follow. */
   async function step(): Promise<boolean> {
     isDirty = false
     let snapshot: Snapshot | undefined

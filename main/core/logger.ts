@@ -24,7 +24,7 @@ interface LogOptions {
 const KEEP_DAYS = 30
 const MAX_FILE_BYTES = 50 * 1024 * 1024
 const FLUSH_AFTER_MS = 100
-/** What is said before the log opens waits for it; a process that never opens one forgets the oldest. */
+/** Maximum number of entries that wait until the log is opened. A process that never opens it drops the oldest. */
 const MAX_WAITING = 1000
 
 const COLORS = { red: 31, green: 32, yellow: 33, blue: 34, magenta: 35, cyan: 36, grey: 90 } as const
@@ -81,7 +81,7 @@ class LoggerService {
     }
   }
 
-  /** Begins to write; what was said before follows first. */
+  /** Opens the log. Entries from before are written first. */
   open(options: LogOptions): void {
     this.options = options
     this.isFinished = false
@@ -147,7 +147,10 @@ class LoggerService {
     })
   }
 
-  /** A full or protected disk must not end the program; the console hears of it once. */
+  /**
+   * Runs a write without throwing, because a full or write-protected disk must not end the program. The console reports
+   * it once.
+   */
   private attempt(write: () => void): void {
     try {
       write()

@@ -12,10 +12,13 @@ export const ZENTRI_HOME_DIRNAME = '.zentristudio'
 export const ZENTRI_HOME = path.join(os.homedir(), ZENTRI_HOME_DIRNAME)
 export const BOOT_CONFIG_PATH = path.join(ZENTRI_HOME, 'boot-config.json')
 
-/** Name of the folders that belong to the program in the system's places. */
+/** Name of the program's folders in the standard locations of the system. */
 const FOLDER_NAME = 'zentri-studio'
 
-/** Apart from the user data: the log begins before their place is known and outlives a reset. */
+/**
+ * Folder of the logs. It is outside of the user data, because logging starts before their location is known, and logs
+ * outlive a reset.
+ */
 export const LOGS_DIR = isMac
   ? path.join(os.homedir(), 'Library/Logs', FOLDER_NAME)
   : isWin
@@ -26,8 +29,8 @@ export const LOGS_DIR = isMac
 export const defaultUserData = (): string => path.join(app.getPath('appData'), FOLDER_NAME)
 
 /**
- * On Linux all users share one folder for temporary files. There another one may already have taken a name, by
- * accident or to read and change what we put below it.
+ * The program's folder for temporary files. On Linux all users share the one around it, so another user may have taken
+ * the name, by accident or to read and change our files.
  */
 function ownTemp(): string {
   const temp = app.getPath('temp')
@@ -40,13 +43,13 @@ function ownTemp(): string {
     if (found.isDirectory() && found.uid === user) return usual
     return mkdtempSync(`${usual}-`)
   } catch {
-    return usual // No folder can be made now: whoever needs it says so.
+    return usual // No folder can be created; the code that needs it reports the error.
   }
 }
 
 /**
- * Where everything lies. What a backup should hold stands below "Data"; what can be fetched or made again
- * (models, tools, caches, the browser's profile) stands beside it or in the home folder of the program.
+ * All paths of the program. What belongs in a backup is below "Data"; what can be downloaded or created again (models,
+ * tools, caches, the browser's profile) is beside it or in the home folder of the program.
  */
 export function buildPathMap() {
   const userData = app.getPath('userData')
@@ -70,14 +73,14 @@ export function buildPathMap() {
     'app.userdata': userData,
     'app.userdata.data': data,
     'app.database.file': path.join(data, 'zentri-studio.sqlite'),
-    // What is said of answers that are still coming; a part of the database, as its own log is.
+    // Text of answers that are still streaming; a part of the database, like its own log.
     'app.database.answers': path.join(data, 'zentri-studio.sqlite-answers'),
     'app.database.migrations': path.join(PROGRAM_ROOT, 'migrations'),
     'app.temp': temp,
     'app.logs': app.getPath('logs'),
     // The browser's profile, or a link to it: some browsers have to keep it elsewhere.
     'app.browser': path.join(userData, 'Browser'),
-    // Only the browser leaves any.
+    // Only the browser writes crash dumps.
     'app.crash_dumps': path.join(userData, 'Browser/Crashpad'),
 
     'zentri.home': home,
@@ -109,7 +112,7 @@ export function buildPathMap() {
     'feature.binary.data': tools,
     'feature.binary.data.isolated.appdata': path.join(tools, 'home/AppData/Roaming'),
     'feature.binary.data.isolated.localappdata': path.join(tools, 'home/AppData/Local'),
-    // Sign-ins of this computer, and what is written while it starts anew: no part of a backup.
+    // Sign-ins of this computer, and messages that arrive while the program restarts: not part of a backup.
     'feature.channels.data': path.join(userData, 'Channels'),
     'feature.channels.waiting.file': path.join(userData, 'Channels/waiting-messages.json'),
     'feature.dxt.uploads.temp': path.join(temp, 'dxt-uploads'),

@@ -87,7 +87,7 @@ export class EventLoopLagSampler {
 
   stop(): LagSummary {
     clearInterval(this.timer)
-    // What blocked the thread until now has kept the timer from telling of it.
+    // Work that has blocked the thread until now has also kept the timer from firing.
     if (performance.now() > this.expected) this.note()
     return { ...this.summary, span: performance.now() - this.epoch }
   }
@@ -97,7 +97,7 @@ class CpuProfiler {
   private session: Session | undefined
 
   async start(): Promise<void> {
-    // Loaded here: nobody but a developer on the hunt needs the inspector.
+    // Imported on use, because only these diagnostics need the inspector.
     const { Session } = await import('node:inspector/promises')
     this.session = new Session()
     this.session.connect()

@@ -6,7 +6,7 @@ import { isDev, isLinux, isWin } from './platform'
 
 const logger = loggerService.withContext('Application')
 
-/** Before the browser starts. */
+/** Sets the command line switches of the browser. Call it before the browser starts. */
 export function configureRuntimeSwitches(): void {
   if (bootConfigService.get('app.disable_hardware_acceleration')) app.disableHardwareAcceleration()
   if (isWin) app.appendSwitch('wm-window-animations-disabled')
@@ -24,20 +24,20 @@ export function configureRuntimeSwitches(): void {
   app.appendSwitch('enable-features', features.join(','))
 }
 
-/** Nothing that goes wrong unheard may also go unseen. */
+/** Logs all errors that no code has handled. */
 export function installProcessErrorHandlers(): void {
   setErrorHook((error, doing) => logger.error(`The runtime failed at ${doing}`, error))
   // The terminal from which the program was started may close before it ends.
   for (const console of [process.stdout, process.stderr]) console.on('error', () => {})
   if (isDev) return
-  // Only watches: the process ends as it would without us.
+  // Only logs the error: the process ends as it would without this.
   process.on('uncaughtExceptionMonitor', (error) => logger.error('Uncaught Exception:', error))
   process.on('unhandledRejection', (reason, operation) =>
     logger.error('Unhandled Rejection at:', operation, 'reason:', reason),
   )
 }
 
-/** Notes when a page stops answering, and with ZS_DIAGNOSTICS also what it was doing. */
+/** Logs when a page hangs, and with ZS_DIAGNOSTICS also its call stack. */
 export function watchForHangingPages(): void {
   app.on('page-created', (page) => page.on('unresponsive', () => void reportHang(page)))
 }

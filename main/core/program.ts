@@ -18,9 +18,9 @@ interface Manifest {
 }
 
 export interface UpdateSource {
-  /** The folder of the feeds on the web. */
+  /** URL of the folder with the update feeds. */
   feed: string
-  /** By which their signatures are checked: Ed25519, as SPKI in base64. */
+  /** Public key that verifies the signatures of the feeds: Ed25519, as SPKI in base64. */
   publicKey: string
 }
 

@@ -7,13 +7,16 @@ const MAX_DEPTH = 6
 const MAX_ITEMS = 50
 const MAX_TEXT = 4000
 
-/** A text or a record can be a secret; a number, as in `inputTokens`, can't. A `key` is that of a record or a setting. */
+/**
+ * Whether a field holds a secret, judging by its name. A number, as in `inputTokens`, never does, and a field named
+ * `key` is the key of a record or a setting.
+ */
 export function isSecretField(name: string, value: unknown): boolean {
   const canBeSecret = (typeof value === 'string' && value !== '') || typeof value === 'object'
   return canBeSecret && value !== null && name !== 'key' && SECRET_NAME.test(name)
 }
 
-/** How a value beside a log message is written; fields that hold secrets are left out. */
+/** Formats a value for the log; fields that hold secrets are left out. */
 export function renderValue(value: unknown): string {
   return typeof value === 'string' ? value : show(clean(value, []))
 }
@@ -58,5 +61,5 @@ function describeError(error: Error, inside: readonly object[]): string {
   ].join('')
 }
 
-/** `inspect` writes the text without quotes. */
+/** An object that `inspect` prints as the text without quotes. */
 const verbatim = (text: string): object => ({ [inspect.custom]: () => text })

@@ -3,8 +3,8 @@ import path from 'node:path'
 import { BUILD_ROOT, PROGRAM_ROOT } from './program.ts'
 
 /**
- * What runs beside the main process, in threads or as programs on our own Node.js: files below `main/`, each built into
- * a file of its own. Tests run the sources, so these name the files that they import with their ending.
+ * Entry files of worker threads and of programs that run on our own Node.js, below `main/`; each is built into a file
+ * of its own. Tests run the sources, so these files import others with their file extension.
  */
 export const SCRIPTS = [
   'data/db/keyStoreWorker',

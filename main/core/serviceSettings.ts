@@ -1,8 +1,9 @@
 import { PACKED_SETTINGS } from './program.ts'
 
 /**
- * What only the owner of a service or the maker of a package can give: registrations, secrets and addresses that must not
- * stand in the sources. They come from the environment, in an installed program from that in which it was packed.
+ * Settings that only the owner of a service or the maker of a package can provide: registrations, secrets and URLs that
+ * must not be in the sources. They are environment variables; an installed program has the values from when it was
+ * packaged.
  */
 const SERVICE_SETTINGS = [
   'SIGN_IN_REGISTRATIONS',
@@ -23,7 +24,7 @@ export function readServiceSetting(name: ServiceSetting, service: string): strin
   return value
 }
 
-/** For a package. */
+/** Collects the settings from the environment, to be included in a package. */
 export const collectServiceSettings = (): ServiceSettings =>
   Object.fromEntries(
     SERVICE_SETTINGS.flatMap((name) => (process.env[name] ? [[name, process.env[name]]] : [])),

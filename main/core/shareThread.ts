@@ -1,13 +1,13 @@
 import { setImmediate as nextTurn } from 'node:timers/promises'
 
-/** A quarter of a frame, as others do the same. */
+/** Longest time in milliseconds to keep the thread: a quarter of a frame, as other work may do the same. */
 const LONGEST_TURN_MS = 4
 
 let turnBegan: number | undefined
 
 /**
- * Wait for it between many small steps: they run one after another, but let windows and timers have the thread
- * in time. Without it, steps that never wait for anything else would keep it until the last is done.
+ * Yields to the event loop when it is time. Await this between many small steps, which would otherwise block windows
+ * and timers until the last one is done.
  */
 export async function shareThread(): Promise<void> {
   await Promise.resolve()

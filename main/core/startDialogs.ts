@@ -5,9 +5,12 @@ import { getErrorMessage } from '@shared/utils/errorMessage'
 
 import type { BootConfigLoadError } from './bootConfig'
 
-// All stand before preferences and their language are known, so their texts are English.
+// All these dialogs appear before the preferences and their language are loaded, so their texts are English.
 
-/** Why a start has failed; of full and closed disks the system and the database only say technical things. */
+/**
+ * Explains a failed start to the user. The errors of system and database are too technical for full or write-protected
+ * disks.
+ */
 export function explainFailedStart(error: unknown): string {
   if (!(error instanceof Error)) return getErrorMessage(error)
   const kind = kindOf(error)
@@ -20,13 +23,13 @@ export function explainFailedStart(error: unknown): string {
   return getErrorMessage(error)
 }
 
-/** Closing the box means "exit". */
+/** Dialog about a service that has failed to start. Closing it means "exit". */
 export async function askAboutFailedService(
   serviceName: string,
   cause: unknown,
   remedy?: string,
 ): Promise<'exit' | 'restart' | 'mend'> {
-  // An older program is refused at each start.
+  // A database of a newer program version is refused at each start, so a restart doesn't help.
   const isFinal = cause instanceof Error && cause.name === 'NewerDatabaseError'
   const advice = isFinal ? '' : 'Restart it. If that does not help, send its log to support. '
   const { response } = await dialogs.showMessageBox({
@@ -71,7 +74,10 @@ const BOOT_CONFIG_TEXTS: Record<
   },
 }
 
-/** "mend": what the second button says, then a restart. Closing the box means "exit". */
+/**
+ * Dialog about a configuration file that can't be loaded. "mend" is the second button, after which the program
+ * restarts; closing the dialog means "exit".
+ */
 export async function askAboutBootConfig(error: BootConfigLoadError): Promise<'continue' | 'mend' | 'exit'> {
   const { title, message, continueHint, fileHint, buttons } = BOOT_CONFIG_TEXTS[error.type]
   const { response } = await dialogs.showMessageBox({
@@ -86,7 +92,7 @@ export async function askAboutBootConfig(error: BootConfigLoadError): Promise<'c
   return (['continue', 'mend'] as const)[response] ?? 'exit'
 }
 
-/** Closing the box means "exit". */
+/** Dialog about a data folder that can't be opened. Closing it means "exit". */
 export async function askAboutMissingUserData(folder: string): Promise<'exit' | 'restart' | 'continue'> {
   const { response } = await dialogs.showMessageBox({
     type: 'warning',

@@ -1,15 +1,15 @@
 export interface TableShape {
   columns: number
   hasNames: boolean
-  /** How many columns before a cell are taken by cells from above. */
+  /** Number of columns before each cell that are taken by cells from above (`rowspan`). */
   taken: ReadonlyMap<Node, number>
-  /** It stands in a cell of another one, where there is room for words alone. */
+  /** Whether the table is in a cell of another one, where there is only room for text. */
   isWithinCell: boolean
 }
 
 const shapes = new WeakMap<Element, TableShape>()
 
-/** Where the cells of a table stand. Found once for all of them: there may be thousands. */
+/** Returns the layout of a table's cells. It is cached, since each of thousands of cells may ask for it. */
 export function shapeOf(table: Element): TableShape {
   const known = shapes.get(table)
   if (known) return known
@@ -19,7 +19,10 @@ export function shapeOf(table: Element): TableShape {
   return shape
 }
 
-/** With a single column and no name above it, it is a frame around its text, or the page of a mail. */
+/**
+ * Whether a table contains data. With a single column and no heading it is only a frame around its text, or the layout
+ * of an e-mail.
+ */
 export const isTable = ({ columns, hasNames, isWithinCell }: TableShape): boolean =>
   columns > 1 || hasNames || isWithinCell
 
@@ -27,7 +30,7 @@ export const widthOf = (cell: Node): number => span(cell, 'colspan')
 
 function measure(table: Element): Omit<TableShape, 'isWithinCell'> {
   const taken = new Map<Node, number>()
-  /** For each column how many rows further down are taken. */
+  /** Number of further rows that are taken in each column (`rowspan`). */
   const below: number[] = []
   let [columns, hasNames] = [0, false]
   for (const row of rowsOf(table)) {
@@ -54,7 +57,7 @@ const rowsOf = (table: Node): Node[] =>
     part.nodeName === 'TR' ? part : childrenOf(part, /^TR$/),
   )
 
-/** Pages write 100 for "all", whatever there is. */
+/** Maximum of `colspan`, because pages write 100 for "all columns". */
 const WIDEST = 50
 
 const span = (cell: Node, name: 'colspan' | 'rowspan'): number => {

@@ -4,7 +4,10 @@ import { powerShellProgram } from '@runtime/desktop/windowsProgram'
 
 import { isMac, isWin } from './platform'
 
-/** For what keeps the browser from starting: without it we have no window of our own. */
+/**
+ * Shows a message in a dialog of the system. For errors that keep the browser from starting, without which the program
+ * has no window.
+ */
 export async function tellBySystem(title: string, text: string): Promise<void> {
   if (isWin) return tellByWindows(title, text)
   const alert = ['on run argv', 'display alert (item 1 of argv) message (item 2 of argv)', 'end run']
@@ -18,7 +21,7 @@ export async function tellBySystem(title: string, text: string): Promise<void> {
       ]
   for (const [program, args] of ways) {
     const notice = spawn(program, args, { detached: true, stdio: 'ignore' })
-    notice.unref() // It outlives us.
+    notice.unref() // The dialog stays open after this process has ended.
     const isShown = await new Promise((resolve) =>
       notice.on('spawn', () => resolve(true)).on('error', () => resolve(false)),
     )
@@ -29,7 +32,10 @@ export async function tellBySystem(title: string, text: string): Promise<void> {
 const MESSAGE_BOX =
   'Add-Type -AssemblyName System.Windows.Forms; [void][Windows.Forms.MessageBox]::Show($env:TEXT, $env:TITLE)'
 
-/** Until it is closed. `windowsHide` might hide the box as well, and detached PowerShell would lack a console. */
+/**
+ * Shows a message box on Windows and waits until it is closed. `windowsHide` might hide the box as well, and detached
+ * PowerShell would lack a console.
+ */
 function tellByWindows(title: string, text: string): Promise<void> {
   const env = { ...process.env, TITLE: title, TEXT: text }
   const box = spawn(powerShellProgram(), ['-NoProfile', '-Command', MESSAGE_BOX], { env, stdio: 'ignore' })

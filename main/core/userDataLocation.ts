@@ -17,12 +17,12 @@ const DEV_SUFFIX = '-dev'
 
 let missing: string | undefined
 
-/** Where this installation's data should be, while they can't be reached and another folder stands in. */
+/** The folder with this installation's data when it can't be accessed; another one is used instead. */
 export const getMissingUserData = (): string | undefined => missing
 
 /**
- * Decides where this run keeps the user's data: the folder given on the command line, one of its own for
- * development, the one this installation was moved to, or the usual place. Before any path is asked for.
+ * Sets the folder of the user data for this run: the one given on the command line, a separate one for development, the
+ * one to which this installation was moved, or the default. Call it before any path is requested.
  */
 export function resolveUserDataLocation(given?: string): void {
   missing = undefined
@@ -66,13 +66,16 @@ export function getNormalizedExecutablePath(): string {
   }
   if (isPortable) return path.join(PORTABLE_EXECUTABLE_DIR ?? '', 'zentri-studio-portable.exe')
   const exe = app.getPath('exe')
-  // Windows names the program as the way to it was typed: "c:" in one terminal, "C:" in another.
+  // Windows reports the path of the program as it was typed: "c:" in one terminal, "C:" in another.
   const isSame = (known: string) => normalizeForComparison(known) === normalizeForComparison(exe)
   const known = Object.keys(bootConfigService.get('app.user_data_path'))
   return known.find(isSame) ?? known.findLast((other) => sharesData(exe, other)) ?? exe
 }
 
-/** The starter of an installed program and the Node.js of a checkout, or a starter that has been moved. */
+/**
+ * Whether two programs share their data: the starter of an installed program and the Node.js of a checkout do, and a
+ * starter that has been moved.
+ */
 function sharesData(exe: string, other: string): boolean {
   const names = [exe, other].map((program) => path.basename(program).toLowerCase().replace('.exe', ''))
   const both = names.toSorted().join()
@@ -91,8 +94,8 @@ function isUsableDataDir(folder: string): boolean {
 }
 
 /**
- * Whether an installation has moved its data and this run works in another folder: when the disk with them isn't there,
- * that is the one they came from, with an old copy of them.
+ * Whether the user data were moved, but this run uses another folder. If the disk with the data is missing, that is the
+ * old folder, with an outdated copy of them.
  */
 export function isBesideMovedData(): boolean {
   const moved = Object.values(bootConfigService.get('app.user_data_path')).map(normalizeForComparison)

@@ -8,8 +8,8 @@ import { callbackify } from 'node:util'
 import { commitOrAbort, type PreparedAtomicWrite, TemporaryFile, type WriteOptions } from './atomicWrite'
 
 /**
- * Collects bytes for a target. When they are complete the callback gets the prepared write, and the stream has
- * finished when the callback has. A stream that fails or is destroyed leaves nothing behind.
+ * Returns a stream for the new content of a file. When it is complete, the callback gets the prepared write, and the
+ * stream finishes once the callback has. A stream that fails or is destroyed leaves nothing behind.
  */
 export function createPreparedAtomicWriteStream(
   target: string,
@@ -19,7 +19,7 @@ export function createPreparedAtomicWriteStream(
   return new PreparedWriteStream(target, onPrepared, options)
 }
 
-/** Replaces the target when it finishes; `abort` forgets what was written. */
+/** Returns a stream that replaces the target when it finishes; `abort` discards what was written. */
 export function createAtomicWriteStream(target: string): AtomicWriteStream {
   return new AtomicWriteStream(target, (prepared) => prepared.commit())
 }
@@ -40,7 +40,10 @@ export async function prepareAtomicCopyStream(
 
 const MAX_REDIRECTS = 5
 
-/** `check` throws where an address must not be asked; it sees those of redirects, too. */
+/**
+ * Downloads a file as a prepared write. `check` throws for a URL that must not be requested; redirects are checked,
+ * too.
+ */
 export async function prepareAtomicDownload(
   url: string,
   target: string,
@@ -70,10 +73,10 @@ async function follow(
   return follow(new URL(next, url).href, check, redirectsLeft - 1)
 }
 
-/** The destination is replaced whole, and may be run when the source may. */
+/** Copies a file atomically. The copy is executable if the source is. */
 export async function copy(source: string, destination: string, signal?: AbortSignal): Promise<void> {
   const { mode } = await fs.stat(source)
-  // Windows would never replace a read-only copy again.
+  // The copy is always writable, because Windows could never replace a read-only one.
   await commitOrAbort(await prepareAtomicCopyStream(source, destination, signal, { mode: mode | 0o200 }))
 }
 
@@ -136,7 +139,7 @@ class PreparedWriteStream extends Writable {
 }
 
 class AtomicWriteStream extends PreparedWriteStream {
-  /** Resolves when nothing of it is left. */
+  /** Discards what was written. Resolves when the temporary file is removed. */
   abort(): Promise<void> {
     this.destroy()
     return this.untilClosed()

@@ -19,8 +19,8 @@ export interface WriteOptions {
 }
 
 /**
- * New content for a file, complete on the disk beside it. The target is untouched until `commit`, which replaces it
- * whole by one rename; a link there is replaced itself. `abort` is allowed on every way out, also after a commit.
+ * New content for a file, complete in a temporary file beside it. The target is untouched until `commit` replaces it
+ * with a single rename; a symbolic link is replaced itself. `abort` can always be called, also after a commit.
  */
 export interface PreparedAtomicWrite {
   readonly target: string
@@ -56,7 +56,7 @@ export async function atomicWriteFile(
   return commitOrAbort(await prepareAtomicWrite(target, data, options))
 }
 
-/** Replaces the file only while it still is the one that the caller knows; answers the new version. */
+/** Replaces a file only if it still has the version that the caller knows. Returns the new version. */
 export async function atomicWriteIfUnchanged(
   target: string,
   data: string | Uint8Array,
@@ -76,8 +76,8 @@ export async function atomicWriteIfUnchanged(
 }
 
 /**
- * For the few small files that must be written at once, for instance while the program ends. `flush: false` doesn't
- * wait for the disk: for content that a power cut may damage.
+ * Synchronous atomic write, for the few small files that must be written at once, for instance while the program ends.
+ * `flush: false` doesn't wait for the disk: for content that a power cut may damage.
  */
 export function atomicWriteFileSync(
   target: string,
@@ -125,7 +125,7 @@ class PreparedAtomicWriteImpl implements PreparedAtomicWrite {
   }
 }
 
-/** The bytes of a write on their way: `finish` makes them a prepared write, `discard` leaves nothing behind. */
+/** Temporary file of an atomic write: `finish` turns it into a prepared write, `discard` removes it. */
 export class TemporaryFile {
   private readonly hasher: ContentHasher = createContentHasher()
   private size = 0
@@ -139,7 +139,7 @@ export class TemporaryFile {
   static async create(target: string, mode?: number): Promise<TemporaryFile> {
     const temporary = temporaryPathFor(target)
     const handle = await fs.open(temporary, 'wx', mode).catch((error: Error) => {
-      // Pages name the file, and people know only theirs.
+      // The error names the target, because users don't know the temporary file.
       throw Object.assign(error, { path: target, message: error.message.replace(temporary, target) })
     })
     return new TemporaryFile(target, temporary, handle)
@@ -161,14 +161,17 @@ export class TemporaryFile {
   }
 
   async discard(): Promise<void> {
-    await this.handle.close().catch(() => {}) // The file goes anyway.
+    await this.handle.close().catch(() => {}) // Ignored, since the file is removed anyway.
     await bestEffortUnlinkTmp(this.temporary, this.target)
   }
 }
 
 // ---- the folder ---------------------------------------------------------------------------------------------
 
-/** Without this a power cut could undo the rename. Never fails: the file is in place. */
+/**
+ * Syncs the folder of a file to the disk: without this a power cut could undo the rename. Never fails, because the file
+ * itself is in place.
+ */
 export async function fsyncDirectoryOf(target: string): Promise<void> {
   try {
     const folder = await fs.open(path.dirname(target), 'r')
@@ -191,7 +194,7 @@ function fsyncDirectoryOfSync(target: string): void {
   }
 }
 
-/** By these a system says that it doesn't sync folders. */
+/** Error codes of systems that can't sync folders. */
 const UNSUPPORTED = new Set(['EINVAL', 'ENOTSUP', 'ENOSYS', 'EISDIR', 'EPERM', 'EACCES', 'EBADF'])
 
 function reportFolderSync(target: string, err: unknown): void {

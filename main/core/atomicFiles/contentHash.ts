@@ -1,13 +1,13 @@
 import { createHash } from 'node:crypto'
 import { createReadStream } from 'node:fs'
 
-/** Takes the bytes of a file piece by piece. */
+/** Hashes the bytes of a file chunk by chunk. */
 export interface ContentHasher {
   update(bytes: Uint8Array): void
   digest(): string
 }
 
-/** The one way to every stored content hash: the SHA-256 of the bytes in hexadecimal digits. */
+/** Creates the hasher for all stored content hashes: the SHA-256 of the bytes in hexadecimal digits. */
 export function createContentHasher(): ContentHasher {
   const hash = createHash('sha256')
   return { update: (bytes) => void hash.update(bytes), digest: () => hash.digest('hex') }
@@ -42,5 +42,5 @@ export async function hashWithSize(
   return { contentHash: hasher.digest(), size }
 }
 
-/** Large enough to be quick, small enough that the thread is free again within a millisecond. */
+/** Chunk size: large enough to be quick, small enough that the thread is free again within a millisecond. */
 const PIECE = 256 * 1024

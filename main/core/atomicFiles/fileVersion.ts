@@ -7,7 +7,7 @@ import { hash } from './contentHash'
 
 const logger = loggerService.withContext('AtomicFile')
 
-/** Somebody else has changed the file since the caller last saw it. */
+/** Thrown when a file has changed since the caller last saw it. */
 export class PathStaleVersionError extends Error {
   override readonly name = 'PathStaleVersionError'
 
@@ -34,7 +34,7 @@ export async function assertPathVersionUnchanged(
   const isSame = current.size === expected.size && current.mtime === expected.mtime
   if (!isSame) throw new PathStaleVersionError(target, expected, current)
 
-  // A disk that keeps whole seconds shows two writes within one second as the same version.
+  // A file system that stores whole seconds gives two writes within one second the same version.
   if (current.mtime % 1000 !== 0) return
   if (expectedContentHash === undefined) {
     logger.warn(

@@ -3,8 +3,8 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { isWin } from '../platform.ts'
 
 /**
- * On Windows nobody can rename or remove what another program looks into: a virus scanner, an indexer, the program
- * of a cloud folder, a browser that is just ending. Most of them are done in a moment, so the change is tried again.
+ * Retries a change while another program holds the file. Windows lets nobody rename or remove a file that is open
+ * elsewhere: in a virus scanner, an indexer, a cloud client or a closing browser. Most of them are done in a moment.
  */
 export async function untilFree<Result>(change: () => Promise<Result>, patienceMs = 2000): Promise<Result> {
   for (const pause of pausesWithin(patienceMs)) {
@@ -18,7 +18,7 @@ export async function untilFree<Result>(change: () => Promise<Result>, patienceM
   return change()
 }
 
-/** The same for callers that can't wait; meanwhile the whole program stands still. */
+/** Synchronous version of `untilFree`, which blocks the whole program while it waits. */
 export function untilFreeSync<Result>(change: () => Result, patienceMs = 1000): Result {
   for (const pause of pausesWithin(patienceMs)) {
     try {
@@ -31,7 +31,7 @@ export function untilFreeSync<Result>(change: () => Result, patienceMs = 1000): 
   return change()
 }
 
-/** A folder also counts as full while a removed file in it is still open somewhere. */
+/** Error codes of held files. ENOTEMPTY: a removed file stays in its folder while it is open elsewhere. */
 const HELD = new Set(['EPERM', 'EACCES', 'EBUSY', 'ENOTEMPTY'])
 
 const isHeld = (error: unknown): boolean => isWin && HELD.has((error as NodeJS.ErrnoException).code ?? '')

@@ -8,14 +8,14 @@ import { untilFree } from './heldFiles'
 const logger = loggerService.withContext('ReplaceFolder')
 
 /**
- * Puts a new folder in the place of `destination`, whole or not at all; `fill` works beside it. After a crash there may
- * lie, until `recoverFolders` has been there:
+ * Replaces the folder `destination` atomically: `fill` creates the new content in a folder beside it. After a crash,
+ * these may be left until `recoverFolders` has run:
  *
  *     .NAME.new       a folder that was not complete: it is removed
  *     .NAME.bak       what was there before, while the new one took its place: it comes back
  *     .NAME.cleanup   what was there before, and is no longer wanted: it is removed
  *
- * Whoever calls sees to it that nobody else changes the folder meanwhile.
+ * The caller ensures that nothing else changes the folder meanwhile.
  */
 export async function replaceFolder(
   destination: string,
@@ -39,7 +39,7 @@ export async function replaceFolder(
   await remove(cleanup).catch(logFailure(cleanup))
 }
 
-/** For all folders in `parent` that were being replaced when the program ended. */
+/** Recovers all folders in `parent` that were being replaced when the program ended. */
 export async function recoverFolders(parent: string): Promise<void> {
   for (const entry of await fs.readdir(parent, { withFileTypes: true })) {
     const [, name, kind] = /^\.(.+)\.(new|bak|cleanup)$/s.exec(entry.name) ?? []
@@ -77,7 +77,7 @@ const remove = (folder: string): Promise<void> =>
 
 const rename = (from: string, to: string): Promise<void> => untilFree(() => fs.rename(from, to))
 
-/** False when there was nothing to move. */
+/** Moves a folder. Returns false when there is none. */
 async function move(from: string, to: string): Promise<boolean> {
   try {
     await rename(from, to)

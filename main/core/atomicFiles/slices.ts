@@ -1,9 +1,9 @@
 import { setImmediate } from 'node:timers/promises'
 
-/** So much of a text or of bytes is handled within a few milliseconds. */
+/** Chunk size of texts and bytes that is processed within a few milliseconds. */
 const SLICE = 256 * 1024
 
-/** The bytes in pieces, with the thread free for other things between them. */
+/** Yields bytes in chunks, with the thread free for other work between them. */
 export async function* inSlices(bytes: Uint8Array, length = SLICE): AsyncGenerator<Uint8Array> {
   for (let start = 0; start < bytes.length; start += length) {
     if (start) await setImmediate()
@@ -11,7 +11,7 @@ export async function* inSlices(bytes: Uint8Array, length = SLICE): AsyncGenerat
   }
 }
 
-/** The UTF-8 bytes of the text in pieces, likewise. */
+/** Yields the UTF-8 bytes of a text in chunks, in the same way. */
 export async function* encodeInSlices(text: string): AsyncGenerator<Uint8Array> {
   for (let start = 0; start < text.length;) {
     if (start) await setImmediate()
@@ -25,7 +25,7 @@ export async function* encodeInSlices(text: string): AsyncGenerator<Uint8Array> 
 
 const isHighSurrogate = (unit: number) => unit >= 0xd800 && unit < 0xdc00
 
-/** The text of the bytes in pieces, likewise. An unknown encoding is an error. */
+/** Decodes bytes to text in chunks, in the same way. Throws for an unknown encoding. */
 export async function* decodeInSlices(
   bytes: Uint8Array,
   encoding: string,

@@ -12,8 +12,8 @@ const NAME = /^\.zs-(\d+)-[0-9a-f]{12}\.tmp$/
 const visited = new Set<string>()
 
 /**
- * A name beside the target, so that one rename brings the file there; short, as the target's may fill its limit.
- * The first write into a folder also clears what an earlier run left there.
+ * Path of a new temporary file beside the target, so that one rename moves it there. The name is short, because that of
+ * the target may have the maximum length. The first call for a folder also removes what an earlier run left there.
  */
 export function temporaryPathFor(target: string): string {
   const folder = path.dirname(target)
@@ -27,8 +27,8 @@ export function temporaryPathFor(target: string): string {
 }
 
 /**
- * Removes what a program that was killed in the middle of a write has left in the folder, and answers the names.
- * The files of a process that still runs are being written.
+ * Removes the temporary files in a folder whose program was killed while writing, and returns their names. Those of a
+ * running process are still being written.
  */
 export async function removeStrayTemporaries(folder: string): Promise<string[]> {
   const names = await fs.readdir(folder)
@@ -40,7 +40,7 @@ export async function removeStrayTemporaries(folder: string): Promise<string[]> 
   return strays
 }
 
-/** Never fails: what its caller has to report matters more. */
+/** Removes a temporary file. Never fails, because the error that its caller reports matters more. */
 export async function bestEffortUnlinkTmp(tmp: string, target: string): Promise<void> {
   try {
     await fs.unlink(tmp)

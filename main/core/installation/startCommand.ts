@@ -4,7 +4,10 @@ import { isDev, isLinux, isPortable, isWin } from '../platform'
 import { scriptFile } from '../scripts'
 import { STARTER } from './installation'
 
-/** What starts this program, also after updates: one file where it comes as one, else Node.js with the script. */
+/**
+ * The command that starts this program, also after updates: a single file if it comes as one, else Node.js with the
+ * script.
+ */
 export function startCommand(): string[] {
   const { APPIMAGE, PORTABLE_EXECUTABLE_FILE } = process.env
   if (isLinux && APPIMAGE) return [APPIMAGE]
@@ -12,6 +15,6 @@ export function startCommand(): string[] {
   if (STARTER) return [STARTER]
   if (isWin) return [process.execPath, scriptFile('services/app/startHidden')]
   const command = [process.execPath, ...process.execArgv, path.resolve(process.argv[1]!)]
-  // Its user data lie elsewhere, and so does the way to the running program.
+  // Development has other user data, and through them another connection to the running program.
   return isDev && isLinux ? ['env', 'NODE_ENV=development', ...command] : command
 }

@@ -19,19 +19,19 @@ import { isProcessRunning } from '../isProcessRunning'
 import { STARTER, UPDATES_FOLDER } from './installation'
 
 /**
- * The first start of a version that an update has brought. Until its first page asks for something, the version before
- * comes back by itself, with the data as they were.
+ * The first start of a version after an update (its trial). If it ends before its first page has sent a request, the
+ * previous version is restored automatically, with its data.
  *
- * The updater leaves the file `trial`. Whoever renames it to its own process number runs the trial, so there is only
- * one; a process beside it watches it.
+ * The updater leaves the file `trial`. The process that renames it to its own process id runs the trial, so there is
+ * only one; another process watches it.
  */
 export interface Trial {
   version: string
-  /** What `current` said before; null: it wasn't there. */
+  /** Previous content of the file `current`; null if there was none. */
   previous: string | null
-  /** Files and folders. Copies of them lie beside them, unless they didn't exist. */
+  /** Files and folders that this version may change. Copies of those that existed lie beside them. */
   kept?: { file: string; existed: boolean }[]
-  /** There was no room for the copies. That says nothing of this version, which is offered again. */
+  /** The trial failed because the disk was too full for the copies. The version isn't to blame; it is offered again. */
   isBlameless?: boolean
 }
 
@@ -46,12 +46,12 @@ const HELD_MS = 20_000
 
 // ---- the version on trial ---------------------------------------------------------------------------------
 
-/** From now on this process runs the trial that waits. */
+/** Makes this process run the waiting trial. Returns false if another process has taken it. */
 export function takeTrial(folder: string): boolean {
   const waiting = trialFile(folder)
   const now = new Date()
   try {
-    // The version before has written it at its end, perhaps days ago, and its age tells how long the trial takes.
+    // The previous version may have written the file days ago, but its age has to tell how long the trial takes.
     untilFreeSync(() => utimesSync(waiting, now, now), HELD_MS)
     untilFreeSync(() => renameSync(waiting, trialFile(folder, process.pid)), HELD_MS)
     return true
@@ -64,9 +64,9 @@ const own = trialFile(UPDATES_FOLDER, process.pid)
 
 export const isOnTrial = (): boolean => STARTER !== undefined && existsSync(own)
 
-/** Before this version changes them. */
+/** Copies files before the version on trial changes them. */
 export function keepForTrial(files: readonly string[]): void {
-  // The copies of a trial that was postponed are still those of the version before.
+  // After a postponed trial, the copies are still those of the previous version.
   if (!isOnTrial() || readTrial(own).kept) return
   const kept = files.map((file) => ({ file, existed: existsSync(file) }))
   const removeCopies = () => {
@@ -86,26 +86,29 @@ export function keepForTrial(files: readonly string[]): void {
   }
 }
 
-/** Its end says nothing of this version: somebody wants it, or another copy of the program runs. The next start tries. */
+/**
+ * Leaves the trial to the next start, when the end of this process says nothing about the version: the user wants it,
+ * or another copy of the program is running.
+ */
 export function postponeTrial(): void {
   if (isOnTrial()) renameSync(own, trialFile(UPDATES_FOLDER))
 }
 
-/** This version works. */
+/** Ends the trial successfully, and removes the copies. */
 export async function passTrial(): Promise<void> {
   if (!isOnTrial()) return
   const { kept = [] } = readTrial(own)
-  // As long as it is there, somebody waits to end this process.
+  // While this file exists, the watching process may still end this one.
   await untilFree(() => rm(own), HELD_MS)
   for (const { file } of kept) await rm(copyOf(file), { recursive: true, force: true })
 }
 
 // ---- going back -------------------------------------------------------------------------------------------
 
-/** Longer than the longest trial: its number then belongs to another process. */
+/** Longer than any trial takes. The process id of an older one belongs to another process by now. */
 const LONGEST_MS = 60 * 60_000
 
-/** The trial of a process that has ended without passing it. */
+/** Finds the trial of a process that has ended without passing it. */
 export function findFailedTrial(folder: string): string | undefined {
   if (!existsSync(folder)) return undefined // Nothing was ever updated here.
   const trials = readdirSync(folder).filter((name) => /^trial-\d+$/.test(name))
@@ -117,7 +120,10 @@ export function findFailedTrial(folder: string): string | undefined {
     })
 }
 
-/** A kill at any of its steps leaves the file, and the next start begins again. */
+/**
+ * Restores the previous version and its data. If it is interrupted at any step, the file of the trial remains, and the
+ * next start begins again.
+ */
 export function goBack(folder: string, file: string): void {
   const { version, previous, kept = [], isBlameless } = readTrial(file)
   for (const { file: changed, existed } of kept) {

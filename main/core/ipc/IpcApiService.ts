@@ -20,17 +20,17 @@ type WindowType = Parameters<Services['WindowManager']['broadcastToType']>[0]
 
 let router: IpcRouter<IpcRoutes> | undefined
 
-/** Hands in the handlers of all routes, before the services start; `main/ipcHandlers.ts` lists them. */
+/** Registers the handlers of all routes, before the services start; `main/ipcHandlers.ts` lists them. */
 export function answerRoutes(handlers: HandlersOf<IpcRoutes>): void {
   router = new IpcRouter(ipcRequestSchemas, handlers)
 }
 
-/** The typed road between pages and services: requests come in, named events go out. */
+/** Typed IPC between pages and services: requests come in, named events go out. */
 @Injectable('IpcApiService')
 @ServicePhase(Phase.BeforeReady)
 export class IpcApiService extends BaseService {
   protected override onInit(): void {
-    // Untrusted senders get an answer in the protocol's own form, so the channel's own check stays off.
+    // Without the channel's own sender check, because untrusted senders get a reply in the format of this protocol.
     this.ipcHandle(IpcChannel.IpcApi_Request, this.handleRequest, { checkSender: false })
     logger.debug('IpcApi request channel registered')
     this.ipcOn(IpcChannel.Log_Write, (_event, entry: PageLogEntry) => writePageLog(entry))
@@ -45,13 +45,13 @@ export class IpcApiService extends BaseService {
     application.get('WindowManager').broadcastToType(type, IpcChannel.IpcApi_Event, event, payload)
   }
 
-  /** Sends an event to one window; quietly nothing when it is gone. */
+  /** Sends an event to one window; does nothing if it is closed. */
   send<Event extends IpcEvent>(windowId: string, event: Event, payload: IpcEvents[Event]): void {
     const window = application.get('WindowManager').getWindow(windowId)
     if (window && !window.isDestroyed()) window.page.send(IpcChannel.IpcApi_Event, event, payload)
   }
 
-  /** Never fails: whatever happens becomes a reply. */
+  /** Handles a request of a page. Never rejects, because errors become replies. */
   handleRequest = async (event: MessageEvent, route: string, input?: unknown): Promise<IpcReply> => {
     if (!validateSender(event)) {
       const message = 'Rejected IpcApi request from untrusted sender'

@@ -7,7 +7,7 @@ import { isPathInside } from '../fs'
 import { isDev } from '../platform'
 import { BUILD_ROOT } from '../program'
 
-/** Whether a message comes from a page of ours, in the top frame of its window. */
+/** Whether a message comes from one of the application's own pages, in the top frame of its window. */
 export function validateSender(event: MessageEvent, appRoot?: string): boolean {
   if (event.sender.kind === 'webview') return false
   const frame = event.senderFrame
@@ -15,7 +15,7 @@ export function validateSender(event: MessageEvent, appRoot?: string): boolean {
   return isAppRendererUrl(frame.url, devServerUrl(), appRoot)
 }
 
-/** Whether an address is a page of ours: a file of the program, or in development a live page. */
+/** Whether a URL is one of the application's own pages: a file of the program, or one of the development server. */
 export function isAppRendererUrl(
   url: string,
   devServer: string | undefined = devServerUrl(),
@@ -30,14 +30,14 @@ export function isAppRendererUrl(
   return devServer !== undefined && URL.canParse(devServer) && origin === new URL(devServer).origin
 }
 
-/** Where live pages come from while developing; an installed program never has one. */
+/** URL of the development server that serves the pages; undefined in an installed program. */
 export function devServerUrl(): string | undefined {
   return (isDev && process.env.ZS_DEV_SERVER_URL) || undefined
 }
 
 let lastRoot: { directory: string; real: string } | undefined
 
-/** The real path of a directory, links resolved. The last answer is kept: every message asks for it. */
+/** The real path of a directory, with links resolved. The last one is cached, because every message needs it. */
 function resolveAppRoot(directory: string): string {
   if (lastRoot?.directory === directory) return lastRoot.real
   try {

@@ -9,15 +9,15 @@ const logger = loggerService.withContext('Lifecycle')
 
 interface ChannelOptions {
   /**
-   * Only the application's own pages reach a channel. False: the handler checks the sender itself, to answer
-   * in its own form or to serve a page that is not one of ours.
+   * By default a handler gets only messages of the application's own pages. With false it checks the sender itself, to
+   * reply in its own format or to serve other pages.
    */
   checkSender?: boolean
 }
 
 /**
- * What every lasting component of the main process derives from. A service implements the hooks it needs and
- * registers what it opens in the line that opens it; stopping it releases all of that.
+ * Base class of all services of the main process. A service implements the hooks it needs and registers each resource
+ * in the line that opens it; stopping the service releases them all.
  */
 export abstract class BaseService {
   // Hard-private, so that derived classes are free to use these names.
@@ -31,7 +31,7 @@ export abstract class BaseService {
     return this.#state
   }
 
-  /** True once `onInit` has completed; others may call the service before. */
+  /** True once `onInit` has completed. Other services may call this one before. */
   get isReady(): boolean {
     return this.#isReady
   }
@@ -52,7 +52,7 @@ export abstract class BaseService {
   protected onInit?(): void | Promise<void>
   /** Follow-up work of the start, with `isReady` already true. */
   protected onReady?(): void | Promise<void>
-  /** Every service is up; nobody waits for this. */
+  /** Called when all services are running; the start doesn't wait for it. */
   protected onAllReady?(): void | Promise<void>
   protected onStop?(): void | Promise<void>
   protected onDestroy?(): void | Promise<void>
@@ -69,7 +69,7 @@ export abstract class BaseService {
     return resource
   }
 
-  /** Calls `work` again and again; a failing call is logged and the next one comes all the same. */
+  /** Calls `work` repeatedly. An error is logged and doesn't stop the interval. */
   protected registerInterval(work: () => unknown, milliseconds: number): Disposable {
     const timer = setInterval(async () => {
       try {
@@ -90,7 +90,7 @@ export abstract class BaseService {
     this.registerDisposable(messages.handle(channel, options?.checkSender === false ? handler : checked))
   }
 
-  /** Hears one-way messages of pages on a named channel. */
+  /** Listens to one-way messages of pages on a named channel. */
   protected ipcOn(channel: string, listener: MessageListener, options?: ChannelOptions): void {
     const checked: MessageListener = (event, ...args) => {
       if (isTrusted(event, channel)) listener(event, ...args)
@@ -191,7 +191,7 @@ export abstract class BaseService {
       await (on ? this.onActivate?.() : this.onDeactivate?.())
       this.#isActivated = on
     })
-    this.#lastActivation = change.catch(() => {}) // The caller of this change hears of its failure.
+    this.#lastActivation = change.catch(() => {}) // The caller gets the error from `change`.
     return change
   }
 

@@ -21,16 +21,16 @@ export interface PhaseAdjustment {
   reason: string
 }
 
-/** Where a service goes whose dependency starts in a phase that its own may not depend on. */
+/** The phase to which a service moves, by its own phase and that of a dependency which its own doesn't allow. */
 const ADJUSTED: Record<Phase, Partial<Record<Phase, Phase>>> = {
   [Phase.BeforeReady]: { [Phase.Background]: Phase.Background, [Phase.WhenReady]: Phase.WhenReady },
   [Phase.Background]: { [Phase.BeforeReady]: Phase.BeforeReady, [Phase.WhenReady]: Phase.WhenReady },
   [Phase.WhenReady]: { [Phase.Background]: Phase.WhenReady },
 }
 
-/** Turns declared dependencies into start orders. Names that are not in the list impose no order. */
+/** Computes start orders from declared dependencies. Names that are not in the list impose no order. */
 export class DependencyResolver {
-  /** Each service stands in the first layer after all its dependencies; priority orders a layer only. */
+  /** Groups services into layers, each after all of its dependencies; priority only sorts within a layer. */
   resolveLayered(nodes: readonly GraphNode[]): string[][] {
     const { byName, dependents, unmet } = edgesOf(nodes)
     const placed = new Set<string>()
@@ -52,7 +52,7 @@ export class DependencyResolver {
     const { byName, dependents, unmet } = edgesOf(nodes)
     const order = nodes.map(({ name }) => name).filter((name) => unmet.get(name) === 0)
     this.sortByPriority(order, byName)
-    // The order grows while it is walked: what a service releases queues up behind it.
+    // The list grows during the loop: services whose last dependency was reached are appended.
     for (const name of order) {
       const released: string[] = []
       for (const dependent of dependents.get(name) ?? []) {
@@ -90,7 +90,7 @@ export class DependencyResolver {
     return ['unknown cycle']
   }
 
-  /** Moves services whose phase can't hold beside that of a dependency; changes the nodes in place. */
+  /** Moves services whose phase doesn't allow that of a dependency; changes the nodes in place. */
   validateAndAdjustPhases(nodes: readonly GraphNode[]): PhaseAdjustment[] {
     const byName = mapByName(nodes)
     const adjustments: PhaseAdjustment[] = []

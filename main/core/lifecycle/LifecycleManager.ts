@@ -31,7 +31,7 @@ export class LifecycleManager extends EventEmitter {
   private initializationOrder: string[] = []
   private initialized = false
   private readonly phases: Promise<void>[] = []
-  /** The end may come while services start: those of the layer at work still do, and no others. */
+  /** Whether the shutdown has begun. If that happens during the start, the current layer still starts, but no other. */
   private isEnding = false
   private readonly phaseAdjustments: PhaseAdjustment[] = []
   private readonly serviceTiming = new Map<string, number>()
@@ -81,7 +81,7 @@ export class LifecycleManager extends EventEmitter {
         if (this.isEnding) break
         await this.startLayer(phase, layer, start)
         started.push(...layer)
-        await nextTurn() // Else the browser would wait for its answers until all services are up.
+        await nextTurn() // Otherwise the browser would wait for responses until all services are running.
       }
     } finally {
       await profile?.finish(layers.flat().flatMap((name) => this.serviceSpans.get(name) ?? []))
@@ -98,7 +98,7 @@ export class LifecycleManager extends EventEmitter {
     if (phase === Phase.WhenReady) this.initialized = true
   }
 
-  /** Runs what services do once everything is up; nobody waits for it. */
+  /** Calls `onAllReady` of all services, without waiting for it. */
   allReady(): void {
     if (this.isEnding) return
     for (const name of this.initializationOrder) {
@@ -140,7 +140,7 @@ export class LifecycleManager extends EventEmitter {
     this.phaseAdjustments.push(...adjustments)
   }
 
-  /** The whole layer settles, also when one of it fails, so that nothing is left half started behind us. */
+  /** Starts the services of a layer. All of them settle, even if one fails, so that none is left half started. */
   private async startLayer(phase: Phase, layer: readonly string[], epoch: number): Promise<void> {
     for (const name of layer) this.servicePhase.set(name, phase)
     const results = await Promise.allSettled(layer.map((name) => this.initializeService(name, epoch)))
@@ -416,7 +416,7 @@ export class LifecycleManager extends EventEmitter {
     }
   }
 
-  /** False: it failed, and its error strategy lets the others go on. */
+  /** Starts one service. Returns false if it has failed and its error strategy lets the others go on. */
   private async startSingle(name: string, done: string): Promise<boolean> {
     this.report('SERVICE_INITIALIZING', name, LifecycleState.Initializing)
     const start = performance.now()

@@ -9,7 +9,7 @@ interface Registration {
   isBeingCreated?: boolean
 }
 
-/** Knows every service class and makes the one instance of each when it is first asked for. */
+/** Container of all services. It creates the single instance of each class when it is first requested. */
 export class ServiceContainer {
   private static container: ServiceContainer | undefined
 
@@ -17,7 +17,7 @@ export class ServiceContainer {
     return (ServiceContainer.container ??= new ServiceContainer())
   }
 
-  /** Forgets everything; a process registers once, a test often. */
+  /** Removes all registrations, for tests. */
   static reset(): void {
     ServiceContainer.container = undefined
   }
@@ -49,7 +49,7 @@ export class ServiceContainer {
     return registration && (registration.instance ?? this.create(registration))
   }
 
-  /** Never creates one. */
+  /** Returns the instance of a service if there is one, but never creates it. */
   getInstance(name: string): BaseService | undefined {
     return this.registrations.get(name)?.instance
   }

@@ -14,7 +14,7 @@ interface BootstrapRecord {
 }
 
 const MIN_NAME_WIDTH = 32
-/** Indent, tags and duration beside the name. */
+/** Width of indent, tags and duration beside the name. */
 const OTHER_COLUMNS = 22
 
 export const formatDuration = (milliseconds: number): string => `${milliseconds.toFixed(3)}ms`

@@ -15,7 +15,7 @@ function declare(part: Partial<ServiceMetadata>): Declare {
 /** The name under which `application.get` finds the service; normally the class name. */
 export const Injectable = (name: string): Declare => declare({ name })
 
-/** Default: `WhenReady`. */
+/** The phase in which the service starts; default: `WhenReady`. */
 export const ServicePhase = (phase: Phase): Declare => declare({ phase })
 
 /** The services that must be up before this one starts. */
@@ -27,7 +27,10 @@ export const Priority = (priority: number): Declare => declare({ priority })
 /** The service exists only where all of these hold. */
 export const Conditions = (conditions: readonly Condition[]): Declare => declare({ conditions })
 
-/** Default: "fail-fast" for `BeforeReady`, on which everything stands, and "graceful" for the others. */
+/**
+ * What a failed start of the service means. Default: "fail-fast" for `BeforeReady`, on which all others depend, else
+ * "graceful".
+ */
 export const ErrorHandling = (errorStrategy: ErrorStrategy): Declare => declare({ errorStrategy })
 
 export function readMetadata(service: ServiceClass): ServiceMetadata {

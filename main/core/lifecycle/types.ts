@@ -6,7 +6,7 @@ import type { BaseService } from './BaseService'
 export const Phase = {
   /** While the runtime is still getting ready. */
   BeforeReady: 'beforeReady',
-  /** Beside the other phases; nobody waits for it before the end of the start. */
+  /** In parallel with the other phases; nothing waits for it before the end of the start. */
   Background: 'background',
   /** When windows can open and every `BeforeReady` service is up. */
   WhenReady: 'whenReady',
@@ -76,7 +76,7 @@ export interface GraphNode {
   priority?: number
 }
 
-/** The person can help a service that can't start: they are told why, and the program starts anew after `apply`. */
+/** Start error that the user can fix: a dialog shows it with a button, which calls `apply` and restarts the program. */
 export class MendableStartError extends Error {
   override readonly name = 'MendableStartError'
 
@@ -89,7 +89,7 @@ export class MendableStartError extends Error {
   }
 }
 
-/** The failure that stops a start. */
+/** Thrown when a service fails without which the program can't start. */
 export class ServiceInitError extends Error {
   override readonly name = 'ServiceInitError'
 
