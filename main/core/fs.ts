@@ -3,7 +3,7 @@ import fs from 'node:fs/promises'
 import path from 'node:path'
 
 import { kindOf } from '@shared/errors/failureKinds'
-// Not the whole runtime: an installed program would load it twice at its start.
+// Imported from this file alone: the whole runtime would be loaded twice when an installed program starts.
 import { getPath } from '@runtime/instance/system'
 
 import { loggerService } from './logger'
@@ -26,7 +26,7 @@ interface FileFacts {
   size: number
 }
 
-/** Doesn't follow links; fails for a missing path. */
+/** Reads the facts of a file without following links. Fails for a missing path. */
 export async function lstat(target: string): Promise<FileFacts> {
   const stats = await fs.lstat(target)
   return {

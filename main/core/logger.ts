@@ -7,7 +7,7 @@ import { hideSecrets } from '@shared/utils/hideSecrets'
 import { localDay } from './localDay'
 import { renderValue } from './renderValue'
 
-/** Most severe first; a logger with a level writes what is at least as severe. */
+/** The log levels, most severe first. A logger with a level writes entries that are at least as severe. */
 export const LEVEL_MAP = { error: 10, warn: 8, info: 6, debug: 4, verbose: 2, silly: 0, none: -1 } as const
 type LogLevel = keyof typeof LEVEL_MAP
 

@@ -56,7 +56,7 @@ export async function profilePhase(
   }
 }
 
-/** A timer that notes how late it fires: the time in which the thread did something else. */
+/** Measures how long the event loop is blocked, by how late a timer fires. */
 export class EventLoopLagSampler {
   private timer: NodeJS.Timeout | undefined
   private epoch = 0

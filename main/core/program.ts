@@ -6,7 +6,7 @@ import type { ServiceSettings } from './serviceSettings.ts'
 /** The folder with the program's package.json, wherever this code was bundled to. */
 export const PROGRAM_ROOT = findProgramRoot(import.meta.dirname)
 
-/** What was built from the sources: pages and bundles. */
+/** Folder of the build output: pages and bundles. */
 export const BUILD_ROOT = path.join(PROGRAM_ROOT, 'dist')
 
 interface Manifest {

@@ -87,7 +87,7 @@ function isUsableDataDir(folder: string): boolean {
     accessSync(folder, constants.R_OK | constants.W_OK)
     return path.isAbsolute(folder) && statSync(folder).isDirectory()
   } catch (error) {
-    // Perhaps on a disk that isn't there today: the entry stays and counts again when it is back.
+    // The folder may be on a disk that isn't connected: the entry stays, and is used again when the disk is back.
     logger.warn('The stored user-data folder cannot be used', { folder }, error)
     return false
   }

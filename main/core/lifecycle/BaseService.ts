@@ -117,7 +117,7 @@ export abstract class BaseService {
       this.#state = LifecycleState.Ready
       await this.onReady?.()
     } catch (error) {
-      // Nobody will stop a service that never started, so what it had opened goes now.
+      // A service that has never started is never stopped, so its resources are released now.
       this.#end(LifecycleState.Stopped)
       throw error
     }
@@ -130,7 +130,7 @@ export abstract class BaseService {
   async _doStop(): Promise<void> {
     this.#state = LifecycleState.Stopping
     try {
-      // Else a restarted service would take itself for active and never activate again.
+      // Otherwise a restarted service would count as activated, and never activate again.
       await this.#changeActivation(false)
     } catch (error) {
       logger.error(`Deactivating '${this.constructor.name}' for its stop failed`, error)
@@ -150,7 +150,7 @@ export abstract class BaseService {
     }
   }
 
-  /** True when the transition took place. */
+  /** Pauses the service. Returns false if it can't be paused now. */
   async _doPause(): Promise<boolean> {
     if (!this.isPausable || this.#state !== LifecycleState.Ready) return false
     return this.#pass(LifecycleState.Pausing, LifecycleState.Paused, () => this.onPause?.())

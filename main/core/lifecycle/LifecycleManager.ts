@@ -38,7 +38,7 @@ export class LifecycleManager extends EventEmitter {
   private readonly servicePhase = new Map<string, Phase>()
   private readonly phaseTiming = new Map<Phase, { duration: number; serviceCount: number }>()
   private readonly serviceSpans = new Map<string, ServiceSpan>()
-  /** Service to the dependents that were paused or stopped together with it, in that order. */
+  /** Dependents that were paused or stopped together with a service, in that order, keyed by the service. */
   private readonly pausedByCascade = new Map<string, Set<string>>()
   private readonly stoppedByCascade = new Map<string, Set<string>>()
 
@@ -126,7 +126,7 @@ export class LifecycleManager extends EventEmitter {
     })
   }
 
-  /** "C" for a conditional and "A" for an activatable service, blanks otherwise. */
+  /** Tags for the summary of the start: "C" for a conditional and "A" for an activatable service, else spaces. */
   getServiceTags(name: string): string {
     const isConditional = (this.container.getMetadata(name)?.conditions.length ?? 0) > 0
     return (isConditional ? 'C' : ' ') + (this.container.getInstance(name)?.isActivatable ? 'A' : ' ')
@@ -322,7 +322,7 @@ export class LifecycleManager extends EventEmitter {
     for (const dependency of this.resolver.getDependencies(name, this.container.buildDependencyGraph())) {
       if (isStopped(dependency)) await this.start(dependency)
     }
-    // A dependency that took this service down with it has just brought it back.
+    // The start of a dependency also restarts this service, if it was stopped together with it.
     if (isStopped(name) && !(await this.startSingle(name, 'started'))) return
     const cascade = [...(this.stoppedByCascade.get(name) ?? [])]
     for (const member of cascade.toReversed()) {

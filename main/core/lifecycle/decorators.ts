@@ -24,7 +24,7 @@ export const DependsOn = (dependencies: readonly string[]): Declare => declare({
 /** Lower starts earlier among services that could start together; default: 100. */
 export const Priority = (priority: number): Declare => declare({ priority })
 
-/** The service exists only where all of these hold. */
+/** Conditions under which the service exists; all of them must hold. */
 export const Conditions = (conditions: readonly Condition[]): Declare => declare({ conditions })
 
 /**

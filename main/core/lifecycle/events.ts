@@ -12,9 +12,9 @@ export function toDisposable(dispose: () => void): Disposable {
 }
 
 /**
- * An event that one service offers to others: it keeps the emitter to itself and publishes `event`.
- * Listeners run at once, in the order in which they subscribed; those that come or go meanwhile don't change
- * the round. After `dispose` the emitter is empty but usable, so that a restarted service can go on with it.
+ * An event that one service offers to others: it keeps the emitter to itself and publishes `event`. Listeners run
+ * synchronously, in the order in which they subscribed; those that are added or removed meanwhile count from the next
+ * event on. After `dispose` the emitter is empty but usable, so that a restarted service can go on with it.
  */
 export class Emitter<T = void> {
   private listeners: readonly { call: (payload: T) => void }[] = []
@@ -32,7 +32,7 @@ export class Emitter<T = void> {
       try {
         listener.call(payload)
       } catch (error) {
-        // Neither the other listeners nor the one who fires can do anything about it.
+        // Only logged, because neither the other listeners nor the sender can do anything about it.
         logger.error('Event listener failed', error)
       }
     }

@@ -74,7 +74,7 @@ function layOut(sections: readonly Section[]): Row[] {
 function rankOf({ name, words }: Emoji, typed: string): number {
   const search = foldText(typed)
   if (search !== typed && name.toLowerCase().includes(typed)) return -1
-  // Its words begin with its name.
+  // `words` begins with the name.
   if (words.startsWith(search)) return foldText(name) === search ? 0 : 1
   if (` ${words} `.includes(` ${search} `)) return 2
   return words.includes(` ${search}`) ? 3 : 4

@@ -9,7 +9,7 @@ const logger = loggerService.withContext('DynamicIcon')
 
 interface DynamicIconProps extends LucideProps {
   name: string
-  /** Drawn while the set loads, and for a name that it lacks. */
+  /** Shown while the icon set loads, and for a name that it lacks. */
   fallback?: ReactElement
 }
 

@@ -14,7 +14,7 @@ export function EmojiIcon({ emoji, size = 26, fontSize = 15, fluid = false, clas
   return (
     <div
       data-ui="ui.emoji-icon"
-      // Screen readers would say "glowing star" before each name.
+      // Hidden from screen readers, which would read "glowing star" before each name.
       aria-hidden
       className={cn(
         'relative flex shrink-0 items-center justify-center overflow-hidden rounded-full',

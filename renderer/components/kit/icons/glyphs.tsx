@@ -53,7 +53,7 @@ interface FileGlyphProps extends GlyphProps {
   text?: string
 }
 
-/** A document with its kind written on it. */
+/** A file icon with the file type written on it. */
 export function BaseFileIcon({ text = 'SVG', size = '1.1em', ...rest }: FileGlyphProps) {
   return (
     <svg

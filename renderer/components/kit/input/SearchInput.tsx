@@ -20,7 +20,7 @@ interface SearchInputProps extends Omit<ComponentProps<'input'>, 'size'> {
   size?: InputGroupProps['size']
   /** Leaves out border and background, for a search at the top of a list. */
   isPlain?: boolean
-  /** Stands at the right end of the field. */
+  /** Content at the right end of the field. */
   trailing?: ReactNode
 }
 

@@ -6,7 +6,7 @@ import { mergeUiProps } from '../uiProps'
 interface PageHeaderProps extends Omit<ComponentProps<'div'>, 'title'> {
   title?: ReactNode
   titleClassName?: string
-  /** Stands at the right. */
+  /** Content at the right end of the row. */
   action?: ReactNode
   bordered?: boolean
 }

@@ -38,7 +38,7 @@ interface ResizablePanelGroupProps extends ComponentProps<'div'> {
 }
 
 /**
- * Panels that share their room, with handles between them:
+ * Resizable panels side by side, with handles between them:
  *
  *     <ResizablePanelGroup onLayoutChange={keep}>
  *       <ResizablePanel id="code" defaultSize={40} minSize={25}>…</ResizablePanel>

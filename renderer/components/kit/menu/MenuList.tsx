@@ -17,7 +17,7 @@ export function MenuList({ className, ...rest }: ComponentProps<'div'>) {
 interface MenuItemProps extends Omit<ComponentProps<'button'>, 'children'> {
   label: ReactNode
   icon?: ReactNode
-  /** Stands at the end: a count, a mark, a shortcut. */
+  /** Content at the end of the row: a count, a mark, a shortcut. */
   suffix?: ReactNode
   active?: boolean
   variant?: 'ghost'

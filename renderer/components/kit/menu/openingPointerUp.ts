@@ -3,8 +3,8 @@ import { createContext } from 'react'
 const GUARD_MS = 1000
 
 /**
- * A context menu opens under the pointer while the right button is still down. Its release would choose
- * the row it happens over, so that one release is swallowed.
+ * Ignores the release of the right click that opens a context menu. The menu opens under the pointer while the button
+ * is still down, so the release would select the item there.
  */
 export class OpeningPointerUpGuard {
   private isArmed = false

@@ -17,7 +17,7 @@ export interface PopoverProps extends ComponentProps<typeof Primitive.Root> {
   mountStrategy?: 'unmount' | 'lazy-keep'
 }
 
-/** A panel that opens by a press on its trigger and may hold anything. */
+/** A panel for any content, which opens on a click on its trigger. */
 export function Popover({ mountStrategy = 'unmount', ...rest }: PopoverProps) {
   if (mountStrategy === 'lazy-keep') return <KeepingPopover {...rest} />
   return (
@@ -56,7 +56,7 @@ export function PopoverTrigger(props: ComponentProps<typeof Primitive.Trigger>) 
   return <Primitive.Trigger data-slot="popover-trigger" {...mergeUiProps(props, 'part:popover-trigger')} />
 }
 
-/** Another element than the trigger to place the panel against. */
+/** Element next to which the panel is positioned, instead of the trigger. */
 export function PopoverAnchor(props: ComponentProps<typeof Primitive.Anchor>) {
   return <Primitive.Anchor data-slot="popover-anchor" {...mergeUiProps(props, 'part:popover-anchor')} />
 }

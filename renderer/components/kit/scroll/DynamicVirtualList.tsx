@@ -51,7 +51,7 @@ export interface DynamicVirtualListProps<T> extends Omit<
   /** Index of a row that stays mounted wherever the list is scrolled, such as one that is being edited; -1 for none. */
   keptIndex?: number
   scrollPaddingStart?: number
-  /** Stands above the rows and scrolls along. */
+  /** Content above the rows, which scrolls with them. */
   header?: ReactNode
   scrollerRef?: Ref<HTMLDivElement>
   onScroll?: (event: UIEvent<HTMLDivElement>) => void

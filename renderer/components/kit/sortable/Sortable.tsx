@@ -42,7 +42,7 @@ interface DragHandleProps {
 
 export interface ItemRenderState {
   dragging: boolean
-  /** This is the copy under the pointer. */
+  /** Whether this is the floating copy under the pointer. */
   overlay: boolean
   /** For the element that starts the drag, when only a handle does. */
   dragHandleProps?: DragHandleProps
@@ -79,7 +79,7 @@ export interface SortableProps<T> extends SortableDisplayOptions {
   renderItem: RenderItem<T>
   /** Name of an item for screen readers. */
   nameOf?: (item: T) => string
-  /** Can't be dragged, though others can pass it. */
+  /** Whether an item can't be dragged itself; others can still be moved past it. */
   isFixed?: (item: T) => boolean
   onSortEnd: (change: { oldIndex: number; newIndex: number }) => void
   onDragStart?: (event: DragStartEvent) => void
@@ -98,7 +98,7 @@ const dropAnimation: DropAnimation = {
   sideEffects: defaultDropAnimationSideEffects({ styles: { active: { opacity: String(GHOST_OPACITY) } } }),
 }
 
-/** A list whose items are put in order by dragging, or by the keyboard: Space takes and drops, arrows move. */
+/** A list that is sorted by drag and drop, or by keyboard: Space picks an item up and drops it, arrow keys move it. */
 export function Sortable<T>({
   items,
   itemKey,
@@ -239,7 +239,7 @@ export function SortableItem<T>({
     <ItemRenderer
       ref={sortable.setNodeRef}
       data-drag-id={id}
-      // Named as the activator, so that keys pressed on a button inside stay that button's own.
+      // Set as the activator, so that keys pressed on a button inside the item don't start a drag.
       activatorRef={dragHandle ? undefined : setActivatorNodeRef}
       item={item}
       index={index}
@@ -273,7 +273,7 @@ interface ItemRendererProps<T> extends Omit<ComponentProps<'div'>, 'ref'> {
   activatorRef?: Ref<HTMLDivElement>
 }
 
-/** Draws an item, in its place or under the pointer. */
+/** Renders an item, in its position or as the copy under the pointer. */
 export function ItemRenderer<T>({
   item,
   index,

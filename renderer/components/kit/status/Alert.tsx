@@ -17,7 +17,7 @@ interface AlertProps extends ComponentProps<'div'> {
   message?: ReactNode
   description?: ReactNode
   showIcon?: boolean
-  /** Replaces the glyph of the type. */
+  /** Replaces the icon of the type. */
   icon?: ReactElement
   action?: ReactNode
 }

@@ -85,9 +85,9 @@ interface EmptyStateProps {
   onAction?: () => void
   secondaryLabel?: ReactNode
   onSecondary?: () => void
-  /** For narrow places. */
+  /** Smaller, for narrow containers. */
   compact?: boolean
-  /** Says why there is nothing; all of them show the inbox. */
+  /** The reason why there is no content. The illustration is the same for all of them. */
   preset?: 'no-result' | 'no-resource' | 'no-code-tool'
   className?: string
   /** Further buttons beside the two above. */

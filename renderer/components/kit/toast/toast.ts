@@ -64,7 +64,7 @@ export function getToastUtilities(
     store.upsert({ ...input, key, type })
     return key
   }
-  /** The same text again stays one toast, so that an impatient user doesn't build a stack of them. */
+  /** Shows a toast. A repeated text stays a single one, so that an impatient user doesn't build a stack of them. */
   const showAs = (type: ToastType) => (given: string | ToastInput) => {
     const input = typeof given === 'string' ? { title: given, key: `kit-toast:${type}:${given}` } : given
     return show(type, { timeout: readingTime(input), ...input })
@@ -77,7 +77,7 @@ export function getToastUtilities(
     store.setLoadingToken(key, token)
     show('loading', { ...input, key, icon, title: input.title || getLabels().loading, timeout: 0 })
 
-    /** false when the toast was closed meanwhile, or another promise took its key. */
+    /** Whether the toast still belongs to the promise: not if it was closed, or another promise has taken its key. */
     const takeToken = () => {
       if (store.getLoadingToken(key) !== token) return false
       store.unsetLoadingToken(key)
@@ -115,7 +115,7 @@ export function getToastUtilities(
   }
 }
 
-/** Short notices at the top of the window, from anywhere in its code. */
+/** Shows toasts, which are short notices at the top of the window, from anywhere in its code. */
 export const toast = getToastUtilities(() => {
   const i18n = getI18n()
   return i18n ? translatedLabels((key) => i18n.t(key)) : englishLabels

@@ -14,7 +14,7 @@ const sizes = {
 
 interface SwitchProps extends ComponentProps<typeof Primitive.Root> {
   size?: keyof typeof sizes
-  /** Looks busy, but still toggles. */
+  /** Shows that something is loading; the switch can still be used. */
   loading?: boolean
   classNames?: { root?: ClassInput; thumb?: ClassInput; thumbSvg?: ClassInput }
 }
