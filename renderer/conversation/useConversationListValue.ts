@@ -8,7 +8,7 @@ import { useExecutionOverlay } from './stream/useExecutionOverlay'
 import { isRenderableConversationMessage } from './tree/messageTree'
 import type { TopicMessages } from './tree/useTopicMessages'
 
-import { defaultMessageRenderConfig } from '@renderer/components/message-list/defaults'
+import { defaultMessageRenderConfig } from '@renderer/components/message-list/preferences'
 import type {
   MessageListActions,
   MessageListItem,

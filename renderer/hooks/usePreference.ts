@@ -39,7 +39,7 @@ export function usePreference<Key extends PreferenceKey>(
 }
 
 type KeyMap = Readonly<Record<string, PreferenceKey>>
-type Values<Keys extends KeyMap> = { [Name in keyof Keys]: Preferences[Keys[Name]] }
+export type Values<Keys extends KeyMap> = { [Name in keyof Keys]: Preferences[Keys[Name]] }
 
 /**
  * Several settings under names of the caller's choice, written together:

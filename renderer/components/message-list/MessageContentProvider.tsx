@@ -3,14 +3,8 @@ import { type ReactNode, useMemo } from 'react'
 import type { RendererTopic } from '@renderer/hooks/topics'
 
 import { MessageListProvider } from './context'
-import { defaultMessageRenderConfig } from './defaults'
-import type {
-  MessageListActions,
-  MessageListItem,
-  MessageListState,
-  MessageRenderConfig,
-  PartsByMessageId,
-} from './types'
+import { defaultMessageRenderConfig, type MessageRenderConfig } from './preferences'
+import type { MessageListActions, MessageListItem, MessageListState, PartsByMessageId } from './types'
 import { getCachedMessageUiState, updateCachedMessageUiState } from './uiState'
 
 interface MessageContentProviderProps {

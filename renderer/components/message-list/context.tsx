@@ -10,13 +10,12 @@ import {
   useSyncExternalStore,
 } from 'react'
 
-import { defaultMessageRenderConfig } from './defaults'
+import { defaultMessageRenderConfig, type MessageRenderConfig } from './preferences'
 import type {
   MessageListActions,
   MessageListMeta,
   MessageListState,
   MessageListValue,
-  MessageRenderConfig,
   TranslationOverlayEntry,
 } from './types'
 

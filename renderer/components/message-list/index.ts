@@ -1,11 +1,14 @@
 export * from './context'
-export * from './defaults'
 export * from './groups'
 export { MessageContentProvider } from './MessageContentProvider'
+export {
+  defaultMessageRenderConfig,
+  type MessageRenderConfig,
+  useMessageListRenderConfig,
+} from './preferences'
 export { toLetters } from './toLetters'
 export type * from './types'
 export * from './uiState'
 export { useIsAnswerable } from './useIsAnswerable'
 export { useMessageListCapabilities } from './capabilities/useMessageListCapabilities'
-export { useMessageListRenderConfig } from './capabilities/useMessageListRenderConfig'
 export { useMessagePlatformActions } from './capabilities/useMessagePlatformActions'

@@ -1,6 +1,6 @@
 import type { CSSProperties } from 'react'
 
-import type { MessageRenderConfig } from './types'
+import type { MessageRenderConfig } from './preferences'
 
 /** The letters that the person has chosen for messages; the class "message-text" below takes them. */
 export const toLetters = ({ fontSize, messageFont }: MessageRenderConfig) =>

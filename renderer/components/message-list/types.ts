@@ -7,6 +7,8 @@ import type { ToolDescriptor } from '@renderer/components/message/tools/toolResp
 import type { RendererTopic } from '@renderer/hooks/topics'
 import type { MessageListItem } from '@renderer/services/messages/messageListItem'
 
+import type { MessageMenuConfig, MessageRenderConfig } from './preferences'
+
 export type { MessageListItem }
 
 /**
@@ -69,48 +71,6 @@ interface MessageSiblings {
   group: readonly { id: string }[]
   activeIndex: number
 }
-
-/** How messages look; the preferences that are meant stand in defaults.ts. */
-export interface MessageRenderConfig {
-  userName: string
-  narrowMode: boolean
-  messageStyle: Preferences['chat.message.style']
-  messageFont: Preferences['chat.message.font']
-  fontSize: number
-  renderInputMessageAsMarkdown: boolean
-  codeFancyBlock: boolean
-  thoughtAutoCollapse: boolean
-  collapseCompletedToolHistory: boolean
-  mathEnableSingleDollar: boolean
-  showMessageOutline: boolean
-  showEstimatedTokens: boolean
-  multiModelMessageStyle: Preferences['chat.message.multi_model.style']
-  multiModelGridColumns: number
-  multiModelGridPopoverTrigger: Preferences['chat.message.multi_model.grid_popover_trigger']
-}
-
-export interface MessageMenuConfig {
-  confirmDeleteMessage: boolean
-  enableDeveloperMode: boolean
-  exportMenuOptions: MessageMenuExportOptions
-}
-
-export type MessageMenuExportOptions = Readonly<
-  Record<
-    | 'image'
-    | 'markdown'
-    | 'markdown_reason'
-    | 'docx'
-    | 'notes'
-    | 'notion'
-    | 'yuque'
-    | 'obsidian'
-    | 'joplin'
-    | 'siyuan'
-    | 'knowledge',
-    boolean
-  >
->
 
 /** What a view remembers of a message while the window lives; see uiState.ts. */
 export interface MessageUiState {

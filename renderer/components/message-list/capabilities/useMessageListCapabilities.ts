@@ -4,10 +4,9 @@ import { useIsToolAutoApproved } from '@renderer/components/message/tools/useMcp
 import { useExternalEditors } from '@renderer/hooks/externalEditors'
 import { usePreference } from '@renderer/hooks/usePreference'
 
+import { useMessageListRenderConfig, useMessageMenuConfig } from '../preferences'
 import { useMessageSelection } from '../selection/useMessageSelection'
 import type { MessageListActions, MessageListState } from '../types'
-import { useMessageListRenderConfig } from './useMessageListRenderConfig'
-import { useMessageMenuConfig } from './useMessageMenuConfig'
 import { useMessagePlatformActions } from './useMessagePlatformActions'
 
 interface Capabilities {

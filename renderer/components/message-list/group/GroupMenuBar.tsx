@@ -24,7 +24,7 @@ import { useRequestScrollReadingControl } from '@renderer/components/message/scr
 
 import { useMessageListActions, useMessageRenderConfig } from '../context'
 import { MessageButton } from '../toolbar/MessageButton'
-import type { MessageRenderConfig } from '../types'
+import type { MessageRenderConfig } from '../preferences'
 
 export type GroupLayout = MessageRenderConfig['multiModelMessageStyle']
 

@@ -7,7 +7,7 @@ import { cn } from '@renderer/components/kit'
 import { useHasBeenIdle } from '@renderer/components/message/code/useHasBeenIdle'
 
 import { useMessageListActions, useMessageListState, useMessageParts } from '../context'
-import { defaultMessageMenuConfig } from '../defaults'
+import { defaultMessageMenuConfig } from '../preferences'
 import { textOf } from '../textOf'
 import type { MessageListItem } from '../types'
 import { useIsAnswerable } from '../useIsAnswerable'

@@ -23,7 +23,8 @@ import { canEditAssistantMessageParts } from '@renderer/components/composer/edit
 import { classifyTurn } from '@renderer/services/turnState'
 
 import { copyMessages } from '../copyMessages'
-import type { MessageListActions, MessageListItem, MessageMenuConfig } from '../types'
+import type { MessageMenuConfig } from '../preferences'
+import type { MessageListActions, MessageListItem } from '../types'
 
 /** What an action may look at and use. */
 export interface MessageActionContext {
