@@ -158,8 +158,9 @@ export function ItemActions({
       {...mergeUiProps(rest, 'chat.item-actions')}
       data-resource-list-item-actions="true"
       data-active={flag(active)}
-      // A press here starts no drag of the row.
+      // A press here starts no drag of the row, and doesn't open it: that would close the menu again.
       data-no-dnd="true"
+      onClick={(event) => event.stopPropagation()}
       className={cn(
         // Invisible, so that the Tab key doesn't stop at those of all rows.
         'invisible absolute right-1 flex shrink-0 items-center gap-0.5 group-focus-within/item:visible group-hover/item:visible',

@@ -94,7 +94,7 @@ function EntityRailRow({ item, getActions }: RowActions & { item: EntityRailItem
         {name}
       </ItemTitle>
       {buttons > 0 && (
-        <ItemActions onClick={(event) => event.stopPropagation()}>
+        <ItemActions>
           {hasMenu && <ResourceListMoreButton getActions={read} name={name} />}
           {trailingAction}
         </ItemActions>

@@ -6,6 +6,7 @@ import { expect, it, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 
 import { CommandContextKeyProvider, CommandProvider } from '@renderer/command'
+import { DialogPortalContainerProvider } from '@renderer/components/kit'
 import { renderUi } from '@renderer/components/kit/testing'
 
 import { TopicList } from './TopicList'
@@ -21,9 +22,12 @@ it('renames a topic without opening it, and opens the next when one is deleted',
   await renderUi(
     <CommandContextKeyProvider>
       <CommandProvider>
-        <div className="flex h-96">
-          <TopicList topics={topics} activeId="a" onOpen={onOpen} onNewTopic={() => {}} />
-        </div>
+        {/* Menus in a tab leave its page in use, so that a press on their button reaches the row, too. */}
+        <DialogPortalContainerProvider container={null} page={document.body}>
+          <div className="flex h-96">
+            <TopicList topics={topics} activeId="a" onOpen={onOpen} onNewTopic={() => {}} />
+          </div>
+        </DialogPortalContainerProvider>
       </CommandProvider>
     </CommandContextKeyProvider>,
   )
@@ -36,6 +40,9 @@ it('renames a topic without opening it, and opens the next when one is deleted',
   await press('b', '{F2}New name{Enter}')
   await expect.element(row('b')).toHaveFocus()
   await vi.waitFor(() => expect(renamed.mock.lastCall?.[0].body).toMatchObject({ name: 'New name' }))
+  await row('b').hover()
+  await page.getByRole('button', { name: 'More: Topic b' }).click()
+  await userEvent.keyboard('{Escape}')
   expect(onOpen).not.toHaveBeenCalled()
 
   // The open one, from wherever the keyboard is.
