@@ -1,6 +1,6 @@
 import type { Provider } from '@shared/data/provider'
 import { getProviderHostTopology } from '@shared/data/provider'
-import { type FormEvent, type ReactNode, useId, useState } from 'react'
+import { type FormEvent, type ReactNode, useId, useLayoutEffect, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import {
@@ -174,6 +174,13 @@ interface KeyFieldProps {
 function KeyField({ value, onChange, placeholder, isRefused, hasFocus, children }: KeyFieldProps) {
   const { t } = useTranslation()
   const id = useId()
+  const input = useRef<HTMLInputElement>(null)
+  useLayoutEffect(() => {
+    if (!isRefused) return
+    // The next key takes the place of the refused one, of which only dots are seen.
+    input.current?.focus()
+    input.current?.select()
+  }, [isRefused])
   return (
     <Field data-invalid={isRefused}>
       <div className="flex items-baseline justify-between text-sm">
@@ -181,6 +188,7 @@ function KeyField({ value, onChange, placeholder, isRefused, hasFocus, children 
         {children}
       </div>
       <SecretInput
+        ref={input}
         id={id}
         showLabel={t('settings.provider.api_key.show_key')}
         autoFocus={hasFocus}

@@ -31,7 +31,7 @@ it('leads from the first start to a conversation that is there tomorrow', async 
   await page.getByRole('button', { name: 'Connect a service' }).click()
   await connectService(page, server, 'wrong')
   await page.getByText('This API key was refused').waitFor()
-  await page.getByLabel('API key', { exact: true }).fill('right')
+  await page.keyboard.type('right')
   await page.keyboard.press('Enter')
   await takeModels(page)
 
