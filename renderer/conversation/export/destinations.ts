@@ -3,8 +3,6 @@ import { NOTE_SERVICES, type NoteServiceId } from '@shared/ipc/noteServices'
 import { conversationToMarkdown, type ExportedConversation } from './conversation'
 import { type ExportedMessage, messageToMarkdown, messageToMarkdownWithReasoning } from './messageMarkdown'
 import { exportToNoteService } from './noteServices'
-import { ObsidianExportPopup } from './obsidian/ObsidianExportPopup'
-import { OBSIDIAN_METHODS } from './obsidian/obsidianNote'
 import { SaveToKnowledgePopup } from './SaveToKnowledgePopup'
 import { exportToNotes } from './saveToNotes'
 import { getMessageTitle } from './titles'
@@ -26,6 +24,12 @@ export const DESTINATION_LABEL_KEYS: Record<Destination, string> = {
 const isService = (destination: Destination): destination is NoteServiceId =>
   NOTE_SERVICES.includes(destination as NoteServiceId)
 
+/** No chat waits for it: its notes begin with YAML, which takes a large library. */
+const loadObsidian = async () => ({
+  ...(await import('./obsidian/ObsidianExportPopup')),
+  ...(await import('./obsidian/obsidianNote')),
+})
+
 /** Tells the user what came of it, unless something could not even be read. */
 export async function exportConversationTo(
   destination: Destination,
@@ -43,6 +47,7 @@ export async function exportConversationTo(
       hasHeading: true,
     }))
   } else {
+    const { ObsidianExportPopup, OBSIDIAN_METHODS } = await loadObsidian()
     await ObsidianExportPopup.show({
       title: name,
       processingMethod: OBSIDIAN_METHODS.NEW_OR_OVERWRITE,
@@ -67,6 +72,7 @@ export async function exportMessageTo(
       hasHeading: false,
     }))
   } else {
+    const { ObsidianExportPopup, OBSIDIAN_METHODS } = await loadObsidian()
     // Messages of one conversation come together in one note.
     await ObsidianExportPopup.show({
       title: (await getConversationName()).replaceAll('\\', '_') || 'Untitled',

@@ -12,7 +12,6 @@ import { mendMarkdown } from '@shared/markdown/mendMarkdown'
 import { mendFormulas } from '@shared/markdown/mendTex'
 import { toStandardBold } from '@shared/markdown/standardBold'
 import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
-import DOMPurify from 'dompurify'
 
 import { getComposerTextFromMessage } from '@renderer/components/composer/clipboard'
 import { formatCitations } from '@renderer/components/message/citations/formatCitations'
@@ -77,8 +76,10 @@ const REASONING_HTML = {
 }
 
 /** Reasoning as HTML on one line, since it stands within HTML. */
-const sanitizeReasoningContent = (text: string): string =>
-  DOMPurify.sanitize(text.replaceAll(/\r\n?|\n/g, '<br>'), REASONING_HTML)
+async function sanitizeReasoningContent(text: string): Promise<string> {
+  const { default: purifier } = await import('dompurify')
+  return purifier.sanitize(text.replaceAll(/\r\n?|\n/g, '<br>'), REASONING_HTML)
+}
 
 // ---- its sources ----------------------------------------------------------------------------------------
 
@@ -158,7 +159,7 @@ async function createBaseMarkdown(
   const titleSection = `## ${await getRoleText(role, model?.name, model?.provider, messageSnapshot)}`
 
   const thoughts = includeReasoning ? getThinkingContent(message) : ''
-  const reasoningSection = thoughts ? foldReasoning(toMath(cleanReasoning(thoughts))) : ''
+  const reasoningSection = thoughts ? foldReasoning(toMath(await cleanReasoning(thoughts))) : ''
 
   const pictures = role === 'user' ? undefined : await writePictures(message.parts)
   const text = getComposerTextFromMessage(message, getMainTextContent(message, pictures))
@@ -186,8 +187,8 @@ async function createBaseMarkdown(
   }
 }
 
-const cleanReasoning = (thoughts: string) =>
-  stripCitationMarkers(sanitizeReasoningContent(thoughts.replace(/^<think>\n?/, '')))
+const cleanReasoning = async (thoughts: string) =>
+  stripCitationMarkers(await sanitizeReasoningContent(thoughts.replace(/^<think>\n?/, '')))
 
 const foldReasoning = (reasoning: string) =>
   [
