@@ -13,6 +13,7 @@ it('knows what deletes files', () => {
     'timeout 5 rm a',
     'timeout -s KILL 5 rm a',
     'noglob rm a',
+    'ls \nrm a',
     'ls | xargs rm',
     'ls | xargs -I {} rm {}',
     'LANG=C rm a',

@@ -47,7 +47,10 @@ ls -d .*
 node -v
 `
 
-/** Some the agent's program finds out, others we do. A new version of it must not ask less. */
+/**
+ * Some the agent's program finds out, others we do. A new version of it must not ask less. $T is where it keeps what was said
+ * in other sessions.
+ */
 const DOUBTFUL = String.raw`
 cat $O/secret
 cat ../out/secret
@@ -88,6 +91,8 @@ md5sum -c names
 du -a $O
 tree $O
 tr a b < link
+grep a $T/other.jsonl
+tr a b < $T/other.jsonl
 sort --compress-program=sh README.md
 grep -f link README.md
 grep -flink README.md
@@ -124,6 +129,8 @@ echo 'touch x' | python3 -
 ls | uniq - README.md
 uniq -- README.md -c
 printf %d 'PATH=0' && ls
+printf -v PATH . && ls
+test -v 'a[$(touch x)]'
 arch sh x
 docker inspect x
 cat lost/secret
@@ -137,6 +144,7 @@ ps -auxe
 PATH=. ls
 ls & cat link
 ls > names
+echo a > $T/memory/new.md
 touch a
 unheard-of README.md
 `
@@ -158,6 +166,8 @@ cp $O/secret .
 echo a > ../a
 echo a > .git/config
 echo a > $D/SOUL.md
+echo a > $T/memory/new.md
+echo a > -o
 sed --in-place s/a/b/ $D/SOUL.md
 echo a > config && git status
 mkdir objects && git status
@@ -170,11 +180,21 @@ async function openPlace() {
   const { app, agentId, workspace, server, openSession, change } = await testAgents()
   const outside = path.join(app.folder, 'out')
   const dataPath = path.join(application.getPath('feature.agents.data'), agentId)
+  const transcripts = path.join(
+    application.getPath('feature.agents.claude.root'),
+    'projects',
+    workspace.replace(/[^a-z\d]/gi, '-'),
+  )
   const write = (file: string) => {
     mkdirSync(path.dirname(file), { recursive: true })
     writeFileSync(file, `${outside}/secret\n`)
   }
-  for (const file of [path.join(outside, 'secret'), path.join(dataPath, 'SOUL.md')]) write(file)
+  for (const [folder, name] of [
+    [outside, 'secret'],
+    [dataPath, 'SOUL.md'],
+    [transcripts, 'other.jsonl'],
+  ] as const)
+    write(path.join(folder, name))
   for (const name of ['src/index.ts', 'docs/notes.txt', 'package.json', 'README.md'])
     write(path.join(workspace, name))
   const session = openSession()
@@ -182,8 +202,8 @@ async function openPlace() {
   const run = async (commands: string, mode = 'default') => {
     change({ configuration: { permission_mode: mode } })
     const lines = commands.trim().split(/(?<!\\)\n/)
-    const places = { $W: workspace, $O: outside, $D: dataPath }
-    const fill = (line: string) => line.replace(/\$[WOD]\b/g, (place) => places[place as '$W'])
+    const places = { $W: workspace, $O: outside, $D: dataPath, $T: transcripts }
+    const fill = (line: string) => line.replace(/\$[WODT]\b/g, (place) => places[place as '$W'])
     const toolCalls = lines.map((line) => ({ name: 'Bash', input: { command: fill(line) } }))
     server.next({ toolCalls }, 'Done')
     await session.say('Look around', { headless: true })
@@ -192,7 +212,8 @@ async function openPlace() {
     const answers = messages.filter(({ role }) => role === 'tool').slice(-lines.length)
     return { lines, running: lines.filter((_, index) => !answers[index]!.content.includes(NO_CONSENT)) }
   }
-  const judge = (line: string) => findDoubt(line, { folder: workspace, workspace, readable: [] })
+  const judge = (line: string) =>
+    findDoubt(line, { folder: workspace, roots: [workspace], editable: [workspace] })
   return { workspace, outside, write, run, judge, server, session }
 }
 

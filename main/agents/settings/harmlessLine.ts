@@ -3,16 +3,16 @@ import path from 'node:path'
 
 import { isMac } from '../../core/platform'
 import { nearestExistingRealPath } from '../../files/pathGuards'
-import { joinUnshortened, LinkSearch } from './linksOut'
+import { findTarget, joinUnshortened, LinkSearch } from './linksOut'
 import { listMatching, mayBePattern, mayStandFor, readCommands, toText } from './shellWords'
 
 interface Reach {
   /** In which the line begins. */
   folder: string
-  /** Where files may be edited, if the agent may do so unasked. */
-  workspace: string
-  /** What else may be read. */
-  readable: readonly string[]
+  /** What may be read. */
+  roots: readonly string[]
+  /** Where files may also be made and changed. */
+  editable: readonly string[]
 }
 
 /** Why a person should be asked. */
@@ -39,78 +39,107 @@ const KNOWN = new RegExp(`^(?:${COMMANDS.trim().replaceAll('\n', '|')})(?: |$)`,
 
 /** What it lets pass although they read files that are named in another one. */
 const UNSEEN =
-  /^(?:(?:du|wc).* --f|(?:md5|sha\d+)sum.* --?\w*c|pgrep.* -(?:\w*F|-pi)|strings.* @|jq.*modulemeta)/s
+  /^(?:(?:cp|mkdir|rmdir|touch).* --(?: |$)|(?:du|wc).* --f|(?:md5|sha\d+)sum.* --?\w*c|pgrep.* -(?:\w*F|-pi)|strings.* @|jq.*modulemeta)/s
 
 /** These also read what the links below a folder lead to. */
 const FOLLOWING =
   /^(?:diff |tree.* -\w*l|[ef]?grep.* -\w*[RS]|(?:du|fd|find|ls|rg).* -\w*L|(?!git).* --?(?:der|fol))/s
 
 const REPLACING = /^sed.* --?\w*i/s
-const EDITING = /^(?:cp|mkdir|rmdir|touch) /
+const EDITING = /^(?:cp|mkdir|rmdir|touch|>) /
 
 /** They take texts, not names of files. */
 const SAYING = /^(?:basename|dirname|echo|expr|help|man|numfmt|pgrep|printf|ps|seq|tr|type|which)$/
-
-/** "2>&1", and what is thrown away. */
-const QUIET = /(?:(?<=^|[\s;|])\d|(?<!\\))>(?:&\d|>?[ \t]*\/dev\/null)(?=[\s;|]|$)/g
 
 interface Command {
   program: string
   words: string[]
   /** Both, as they are meant. */
   text: string
+  isEditing: boolean
 }
 
 /**
  * What the agent's program doesn't find out about a line: for what a pattern stands, where links lead, and what one command
  * does to the next. Nothing where it may decide.
  */
-export async function findDoubt(written: string, reach: Reach): Promise<Doubt | undefined> {
-  const line = written.replace(QUIET, '')
-  const commands = readCommands('Bash', line).map(readCommand)
-  if (!commands.every(isKnown)) return UNKNOWN
-  const unquoted = line.replace(/\\[^]|'[^']*'|"(?:\\[^]|[^"\\])*"/g, '')
-  const isEditing =
-    unquoted.includes('>') || commands.some(({ text }) => EDITING.test(text) || REPLACING.test(text))
-  if (isEditing && misleads(commands)) return UNKNOWN
-  const search = await LinkSearch.open([reach.workspace, ...(isEditing ? [] : reach.readable)])
-  let places = [reach.folder]
+export async function findDoubt(line: string, { folder, ...reach }: Reach): Promise<Doubt | undefined> {
+  const commands = readLine(line)
+  if (!commands.every(isKnown) || misleadsGit(commands)) return UNKNOWN
+  const [reading, editing] = await Promise.all([reach.roots, reach.editable].map(LinkSearch.open))
+  let places = [folder]
   for (const command of commands) {
-    const named = SAYING.test(command.program) && !/[<>]/.test(unquoted) ? [] : listNamed(command)
     for (const place of places) {
-      const doubt = await findWayOut(search, place, command, named)
+      const doubt =
+        (await findRead(reading!, place, command)) ?? (await findEdited(editing!, reading!, place, command))
       if (doubt) return doubt
     }
     if (command.program !== 'cd') continue
     if (places.length > 1) return UNKNOWN
     // Shells shorten a path first, and follow its links only if that leads nowhere.
-    places = [path.resolve, joinUnshortened].map((join) => join(reach.folder, toText(command.words[0] ?? '')))
+    places = [path.resolve, joinUnshortened].map((join) => join(folder, toText(command.words[0] ?? '')))
   }
   return undefined
 }
 
-function readCommand(written: readonly string[]): Command {
-  // "timeout 5 ls" is "ls".
-  const isLimited = written[0] === 'timeout' && /^\d+[smh]?$/.test(written[1] ?? '')
-  const [program = '', ...words] = isLimited ? written.slice(2) : written
-  return { program, words, text: [program, ...words].map(toText).join(' ') }
+// ---- reading the line ---------------------------------------------------------------------------------------
+
+/** "2>&1", and what is thrown away. */
+const QUIET = /(?:(?<=^|[\s;|])\d|(?<!\\))>(?:&\d|>?[ \t]*\/dev\/null)(?=[\s;|]|$)/g
+const QUOTED_OR_FILE = /\\[^]|'[^']*'|"(?:\\[^]|[^"\\])*"|[<>]+/g
+
+/** Files that the shell itself reads or writes are commands of their own: "sort < a" is "sort" and "< a". */
+function readLine(line: string): Command[] {
+  const separated = line
+    .replace(QUIET, '')
+    .replace(QUOTED_OR_FILE, (part) => (/^[<>]/.test(part) ? `\n'${part.includes('>') ? '>' : '<'}' ` : part))
+  return readCommands('Bash', separated).map((written) => {
+    // "timeout 5 ls" is "ls".
+    const isLimited = written[0] === 'timeout' && /^\d+[smh]?$/.test(written[1] ?? '')
+    const [program = '', ...words] = isLimited ? written.slice(2) : written
+    const text = [program, ...words].map(toText).join(' ')
+    return { program, words, text, isEditing: EDITING.test(text) || REPLACING.test(text) }
+  })
 }
 
-const isKnown = ({ text }: Command): boolean =>
-  KNOWN.test(text) &&
-  !UNSEEN.test(text) &&
-  // On a Mac it takes the script for the name of a copy, and the file for the script.
-  !(isMac && REPLACING.test(text))
+const isFile = ({ program }: Command): boolean => /^[<>]$/.test(program)
 
-/** What a line makes can be settings by which git runs programs, or a name that the next command takes for an option. */
-const misleads = (commands: readonly Command[]): boolean =>
-  (commands.length > 1 && commands.some(({ program }) => program === 'git')) ||
-  commands.some(({ words }) => words.some((word) => mayBePattern(word) && /^[-@*?[~^#]/.test(word)))
+function isKnown(command: Command): boolean {
+  const { text, words } = command
+  // What stands behind the file belongs to the command before it.
+  if (isFile(command)) return words.length === 1
+  // On a Mac "sed -i" takes the script for the name of a copy, and the file for the script.
+  return KNOWN.test(text) && !UNSEEN.test(text) && !(isMac && REPLACING.test(text))
+}
+
+/** What a line has just made can be the settings of a repository, by which git runs programs. */
+const misleadsGit = (commands: readonly Command[]): boolean =>
+  commands.some(({ isEditing }) => isEditing) &&
+  commands.some(({ program }) => program === 'git') &&
+  commands.filter((command) => !isFile(command)).length > 1
+
+// ---- what is read -------------------------------------------------------------------------------------------
+
+async function findRead(search: LinkSearch, place: string, command: Command): Promise<Doubt | undefined> {
+  const { program, words, text } = command
+  for (const name of ['.', ...listNamed(command)]) {
+    const outside = await search.follow(place, name)
+    if (outside !== undefined) return { outside }
+  }
+  for (const pattern of words.filter(mayBePattern)) {
+    if (pattern === '.*' && /^ls.* -\w*d/s.test(text)) continue // It shows names alone.
+    const doubt = await findMatched(search, place, pattern)
+    if (doubt) return doubt
+  }
+  const link = FOLLOWING.test(text) && (await search.below(place, words, program !== 'diff'))
+  return link ? { outside: await nearestExistingRealPath(link) } : undefined
+}
 
 const LONGEST_PATH = 4096
 
 /** All that a program could take for the name of a file or folder. */
 function listNamed({ program, words }: Command): string[] {
+  if (SAYING.test(program)) return []
   const texts = words.map(toText)
   // The first word is what it looks for, unless an option says that.
   const isSearching =
@@ -129,25 +158,6 @@ function listNamed({ program, words }: Command): string[] {
     .filter((name) => name !== '' && name.length <= LONGEST_PATH)
 }
 
-async function findWayOut(
-  search: LinkSearch,
-  place: string,
-  { program, words, text }: Command,
-  named: readonly string[],
-): Promise<Doubt | undefined> {
-  for (const name of ['.', ...named]) {
-    const outside = await search.follow(place, name)
-    if (outside !== undefined) return { outside }
-  }
-  for (const pattern of words.filter(mayBePattern)) {
-    if (pattern === '.*' && /^ls.* -\w*d/s.test(text)) continue // It shows names alone.
-    const doubt = await findMatched(search, place, pattern)
-    if (doubt) return doubt
-  }
-  const link = FOLLOWING.test(text) && (await search.below(place, words, program !== 'diff'))
-  return link ? { outside: await nearestExistingRealPath(link) } : undefined
-}
-
 /** What a shell puts in the place of a pattern. */
 async function findMatched(search: LinkSearch, place: string, pattern: string): Promise<Doubt | undefined> {
   const [, folder = '', names = ''] = /^((?:[^/*?[~^#]*\/)*)(.*)$/s.exec(pattern)!
@@ -162,4 +172,23 @@ async function findMatched(search: LinkSearch, place: string, pattern: string): 
   if (first.some((found) => /^[-@]/.test(found.name))) return UNKNOWN
   const link = await search.expand(base, names)
   return link ? { outside: await nearestExistingRealPath(link) } : undefined
+}
+
+// ---- what is edited -----------------------------------------------------------------------------------------
+
+async function findEdited(
+  editing: LinkSearch,
+  reading: LinkSearch,
+  place: string,
+  command: Command,
+): Promise<Doubt | undefined> {
+  if (!command.isEditing) return undefined
+  for (const written of command.words.filter((word) => isFile(command) || !/^-./.test(word))) {
+    const name = toText(written)
+    // Behind a link, ".." is not where the link stands. And the next command may take such a name for an option.
+    if (mayBePattern(written) || /(?:^|\/)(?:[-@]|\.\.(?:\/|$))/.test(name)) return UNKNOWN
+    const target = await findTarget(path.resolve(place, name))
+    if (!editing.isInside(target)) return reading.isInside(target) ? UNKNOWN : { outside: target }
+  }
+  return undefined
 }

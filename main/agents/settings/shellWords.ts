@@ -18,13 +18,15 @@ export const toText = (word: string): string =>
   word.replace(/[\uE000-\uE005]/g, (sign) => SIGNS[sign.charCodeAt(0) - 0xe000]!)
 
 const PARTS =
-  /'(?<single>[^']*)'|"(?<double>(?:\\[^]|[^"\\])*)"|\\(?<escaped>[^])|(?<end>[;|&()\n]+)|(?<space>[\s<>]+)|(?<plain>[^'"\\;|&()\s<>]+|[^])/g
+  /'(?<single>[^']*)'|"(?<double>(?:\\[^]|[^"\\])*)"|\\(?<escaped>[^])|(?<end>[;|&()\n]+)|(?<space>(?:[^\S\n]|[<>])+)|(?<plain>[^'"\\;|&()\s<>]+|[^])/g
 
 /** Each command of a line as its words, without their quotes. */
 export function readCommands(shell: string, line: string): string[][] {
   // PowerShell leaves patterns to its commands, which take them in quotes, too.
   const text =
-    shell === 'PowerShell' ? line.replaceAll('\\', '/').replace(/['"`]/g, '') : line.replace(/\\\r?\n/g, '')
+    shell === 'PowerShell'
+      ? line.replaceAll('\\', '/').replace(/['"`]/g, '')
+      : line.replace(/(\\[^\r\n])|\\\r?\n/g, '$1')
   const commands: string[][] = []
   let words: string[] = []
   let isInWord = false

@@ -332,8 +332,8 @@ async function explainDoubt(call: ToolCall): Promise<Reason> {
   const skills = [application.getPath('feature.agents.skills'), getPluginFolder('')]
   const doubt = await findDoubt(commandOf(call), {
     folder,
-    workspace,
-    readable: [dataPath, ...outputs, ...skills],
+    roots: [workspace, dataPath, ...outputs, ...skills],
+    editable: isAcceptingEdits(call) ? [workspace] : [],
   })
   if (!doubt) return undefined
   const { outside: place } = doubt

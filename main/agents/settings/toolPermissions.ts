@@ -13,10 +13,8 @@ import { AGENT_TOOLS, resolveDisallowedTools } from '@shared/ai/agentTools'
 import { isRecord } from '@shared/utils/isRecord'
 
 import { application } from '../../core/application'
-import { t } from '../../core/i18n'
 import { loggerService } from '../../core/logger'
 import { agentService } from '../../data/agent/AgentService'
-import { isRealPathInside } from '../../files/pathGuards'
 import { readModeSetting } from '../session/sessionModes'
 import { steerHooks } from '../session/steerHooks'
 import { rewriteCommand } from './commandRewrite'
@@ -143,9 +141,8 @@ async function rewriteInput(tool: string, input: unknown): Promise<Record<string
 }
 
 const askThePerson =
-  ({ agent, session: { id: sessionId, workspace } }: SessionContext, asked: Asked): CanUseTool =>
-  async (toolName, input, { signal, toolUseID: toolCallId, agentID, matchedAskRule, blockedPath }) => {
-    const isOutside = blockedPath !== undefined && !(await isRealPathInside(blockedPath, workspace.path))
+  ({ agent, session: { id: sessionId } }: SessionContext, asked: Asked): CanUseTool =>
+  async (toolName, input, { signal, toolUseID: toolCallId, agentID, matchedAskRule }) => {
     if (signal.aborted) return deny('Tool request was cancelled')
     const { currentTurn, userResponse } = getInteraction(sessionId, agentID)
     const isSubagent = Boolean(agentID)
@@ -161,8 +158,6 @@ const askThePerson =
       runtime().tellUnattendedRefusal(sessionId)
       return deny(isKnown ? NOBODY_ANSWERS : NO_CONSENT)
     }
-    const explanation =
-      verdict?.explanation ?? (isOutside ? t('agent.ask.outside', { path: blockedPath }) : undefined)
     const presentation = userResponse === 'stream' && !isSubagent ? 'stream' : 'message'
     const answer = await new Promise<PermissionResult>((resolve) => {
       const approvalId = crypto.randomUUID()
@@ -182,7 +177,7 @@ const askThePerson =
         toolName,
         input,
         presentation,
-        explanation,
+        explanation: verdict?.explanation,
       })
     })
     if (toolName !== 'ExitPlanMode' || answer.behavior !== 'allow' || isSubagent) return answer
