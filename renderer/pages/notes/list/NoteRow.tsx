@@ -13,7 +13,7 @@ import { memo, useRef, useState } from 'react'
 import { useTranslation } from 'react-i18next'
 
 import { CommandContextMenu, type CommandMenuExtraItem } from '@renderer/command'
-import { cn, DELETE_KEY, isDeleteKey, Spinner } from '@renderer/components/kit'
+import { cn, DELETE_KEY, isDeleteKey, Spinner, toast } from '@renderer/components/kit'
 import { telling } from '@renderer/services/tellFailure'
 
 import { useNoteExports } from '../note/useNoteExports'
@@ -51,6 +51,7 @@ export const NoteRow = memo(function NoteRow({
   ...state
 }: NoteRowProps) {
   const { isExpanded, isSelected, isEdited, isBusy, isNewlyNamed } = state
+  const { t } = useTranslation()
   const { edit, endEdit, select, rename, remove, move, writeText, pasteText } = useNotesActions()
   const getMenu = useRowMenu(node)
   const [position, setPosition] = useState<NoteDropPosition>()
@@ -62,6 +63,7 @@ export const NoteRow = memo(function NoteRow({
   if (isEdited) {
     const save = async (name: string) => {
       const next = await rename(node.id, name)
+      if (next && next !== node.id && name !== node.name) toast.success(t('common.saved'))
       if (next && isLeftByKey.current) onNamed({ id: next })
       isLeftByKey.current = false
     }
