@@ -24,7 +24,7 @@ export const DESTINATION_LABEL_KEYS: Record<Destination, string> = {
 const isService = (destination: Destination): destination is NoteServiceId =>
   NOTE_SERVICES.includes(destination as NoteServiceId)
 
-/** No chat waits for it: its notes begin with YAML, which takes a large library. */
+/** Loaded on demand, because the front matter of its notes needs a large YAML library. */
 const loadObsidian = async () => ({
   ...(await import('./obsidian/ObsidianExportPopup')),
   ...(await import('./obsidian/obsidianNote')),

@@ -45,8 +45,8 @@ function reportUncaughtErrors(): void {
 }
 
 /**
- * React repeats the text of an input in its attribute "value", which styles can read: those of a theme from the web would
- * see each letter of a key that is typed, and tell their maker.
+ * Keeps typed text out of the attribute "value" of inputs, into which React copies it. Style sheets can read attributes, so a
+ * theme from the web could send each letter of a typed API key to its author.
  */
 function hideInputsFromStyles(): void {
   Object.defineProperty(HTMLInputElement.prototype, 'defaultValue', { get: () => '', set() {} })
