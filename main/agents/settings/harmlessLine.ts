@@ -37,7 +37,7 @@ git (?:blame|branch|cat-file|describe|diff|for-each-ref|grep|log|ls-files|ls-tre
 git (?:shortlog|show|stash|status|tag|worktree)|git config --get (?:branch|core|init|pull|push|remote|user)\..*`
 const KNOWN = new RegExp(`^(?:${COMMANDS.trim().replaceAll('\n', '|')})(?: |$)`, 's')
 
-/** What it lets pass although they read files that are named in another one. */
+/** What it lets pass: files that are named in another one, and new ones that could be taken for options. */
 const UNSEEN =
   /^(?:(?:cp|mkdir|rmdir|touch).* --(?: |$)|(?:du|wc).* --f|(?:md5|sha\d+)sum.* --?\w*c|pgrep.* -(?:\w*F|-pi)|strings.* @|jq.*modulemeta)/s
 
