@@ -1,9 +1,9 @@
 import { useTranslation } from 'react-i18next'
 
-import { Button } from '@renderer/components/kit'
-import { SettingGroup, SettingRow, SettingSwitch } from '@renderer/components/settings'
-import { usePreference } from '@renderer/hooks/usePreference'
+import { SettingGroup, SettingSwitch, useSetting } from '@renderer/components/settings'
 import { telling } from '@renderer/services/tellFailure'
+
+import { FolderRow } from './FolderRow'
 
 /** How exported texts look, and which exports the menus of messages and conversations offer. */
 export function ExportSettings() {
@@ -53,37 +53,18 @@ const MENUS = [
 /** Without one each export asks where to. */
 function MarkdownFolder() {
   const { t } = useTranslation()
-  const [folder, store] = usePreference('data.export.markdown.path')
-  const keep = (choose: () => Promise<string | null | undefined> | string) =>
-    telling(
-      async () => {
-        const chosen = await choose()
-        if (chosen != null) await store(chosen)
-      },
-      'settings.save_failed',
-      'Failed to store the folder of exports',
-    )
+  const [folder, store] = useSetting('data.export.markdown.path')
+  const choose = telling(async () => {
+    const chosen = await window.api.file.selectFolder()
+    if (chosen) await store(chosen)
+  }, 'settings.save_failed')
   return (
-    <SettingRow
+    <FolderRow
       label={t('settings.data.export.folder')}
-      help={
-        folder ? (
-          <span className="font-mono break-all select-text">{folder}</span>
-        ) : (
-          t('settings.data.export.folder_unset')
-        )
-      }
-    >
-      <span className="flex gap-2">
-        {folder && (
-          <Button variant="outline" size="sm" onClick={() => void keep(() => '')()}>
-            {t('settings.data.local.directory.stop')}
-          </Button>
-        )}
-        <Button variant="outline" size="sm" onClick={() => void keep(() => window.api.file.selectFolder())()}>
-          {t('settings.data.local.directory.select')}
-        </Button>
-      </span>
-    </SettingRow>
+      folder={folder}
+      noneText={t('settings.data.export.folder_unset')}
+      onChoose={choose}
+      onClear={() => store('')}
+    />
   )
 }

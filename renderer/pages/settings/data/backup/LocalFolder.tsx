@@ -1,10 +1,11 @@
 import { useTranslation } from 'react-i18next'
 
-import { Button, toast } from '@renderer/components/kit'
-import { SettingRow } from '@renderer/components/settings'
+import { toast } from '@renderer/components/kit'
 import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import { ipcApi } from '@renderer/services/ipcApi'
 import { loggerService } from '@renderer/services/LoggerService'
+
+import { FolderRow } from '../FolderRow'
 
 const logger = loggerService.withContext('LocalBackupSettings')
 
@@ -39,31 +40,13 @@ export function LocalFolder() {
   const logFailure = (error: unknown) => logger.error('Failed to select directory:', error)
 
   return (
-    <SettingRow
+    <FolderRow
       label={t('settings.data.local.directory.label')}
-      help={
-        folder ? (
-          <span className="font-mono break-all select-text">{folder}</span>
-        ) : (
-          t('settings.data.local.directory.none')
-        )
-      }
-    >
-      <span className="flex gap-2">
-        {folder && (
-          <Button
-            variant="outline"
-            size="sm"
-            onClick={() => void store({ folder: '', isOn: false }).catch(logFailure)}
-          >
-            {t('settings.data.local.directory.stop')}
-          </Button>
-        )}
-        <Button variant="outline" size="sm" onClick={() => void handleBrowseDirectory().catch(logFailure)}>
-          {t('settings.data.local.directory.select')}
-        </Button>
-      </span>
-    </SettingRow>
+      folder={folder}
+      noneText={t('settings.data.local.directory.none')}
+      onChoose={() => handleBrowseDirectory().catch(logFailure)}
+      onClear={() => store({ folder: '', isOn: false }).catch(logFailure)}
+    />
   )
 }
 
