@@ -11,6 +11,7 @@ import { useTranslation } from 'react-i18next'
 
 import { createAction, type ResolvedAction } from '@renderer/components/action-menus'
 import { DELETE_KEY, OpenInNewWindowIcon } from '@renderer/components/kit'
+import { useMessageMenuConfig } from '@renderer/components/message-list/preferences'
 import {
   conversationToMarkdown,
   copyConversation,
@@ -21,22 +22,9 @@ import {
   saveConversation,
   saveDocument,
 } from '@renderer/conversation/export'
-import { useMultiplePreferences } from '@renderer/hooks/usePreference'
 import { telling } from '@renderer/services/tellFailure'
 
 import { useConversationNavigation } from '../../navigation/useConversationNavigation'
-
-const EXPORTS = {
-  image: 'data.export.menu.image',
-  markdown: 'data.export.menu.markdown',
-  markdownReason: 'data.export.menu.markdown_reason',
-  docx: 'data.export.menu.docx',
-  obsidian: 'data.export.menu.obsidian',
-  notion: 'data.export.menu.notion',
-  yuque: 'data.export.menu.yuque',
-  joplin: 'data.export.menu.joplin',
-  siyuan: 'data.export.menu.siyuan',
-} as const
 
 /** The ways in which a conversation can be taken elsewhere. */
 interface Sharing extends ExportedConversation {
@@ -56,9 +44,7 @@ interface ListedConversation {
 /** What every list of conversations offers for a row. A failure is told to the user. */
 export function useConversationActions(app: Parameters<typeof useConversationNavigation>[0]) {
   const { t } = useTranslation()
-  const [chosenExports] = useMultiplePreferences(EXPORTS)
-  /** What stays in the program is always offered. */
-  const exports = { notes: true, knowledge: true, ...chosenExports }
+  const exports = useMessageMenuConfig().exportMenuOptions
   const { openConversationTab, openConversationWindow } = useConversationNavigation(app)
   const actionsOf = ({ id, name, isPinned, togglePin, startRename, remove }: ListedConversation) => {
     const Pin = isPinned ? PinOffIcon : PinIcon
@@ -126,7 +112,7 @@ export function useConversationActions(app: Parameters<typeof useConversationNav
           label: t('chat.topics.export.md.label'),
           run: () => saveConversation(sharing),
         }),
-      exports.markdownReason &&
+      exports.markdown_reason &&
         createAction({
           id: 'export.markdown-reason',
           label: t('chat.topics.export.md.reason'),
