@@ -17,7 +17,7 @@ document.addEventListener('focusin', ({ target, relatedTarget }) => {
 export const isLooseKey = ({ defaultPrevented, target }: Event): boolean =>
   !defaultPrevented && !(target as HTMLElement).closest(OTHERS)
 
-/** Elsewhere the space bar scrolls, and presses buttons. */
+/** Whether a key pressed outside of all fields types a character. The space bar doesn't: it scrolls, and presses buttons. */
 export function isLooseLetter(event: KeyboardEvent): boolean {
   const { key, ctrlKey, metaKey, altKey, target } = event
   if (!isLooseKey(event) || ctrlKey || metaKey || altKey) return false
