@@ -51,7 +51,6 @@ const TIGHT: readonly Exception[] = [
   [ANY, /[/,;:.=(&|*+]$/, /^[a-z_]/i], // $HOME/$USER
   [/\w$/, /^[a-z]\w*[\s,;)]/i, /^[a-z_]/i], // df$a and df$b
   [/[a-z\d]$/i, /^[-–—/,;:.)!?]./, ANY], // 100$, 200$
-  [/\d$/, /\s\d[\d.,]*$/, ANY], // 5$US or 6$US
   [ANY, /^[,;:.)!?]\s/, ANY], // 5 US-$, 6 US-$
 ]
 
