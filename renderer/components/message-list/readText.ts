@@ -1,5 +1,3 @@
-import { splitSentences } from '@shared/utils/splitSentences'
-
 /** Not read: a formula stands there twice, with its source, and sources have numbers. */
 const UNREAD = '.katex-html, annotation, sup[data-citation], [data-footnote-ref]'
 
@@ -11,6 +9,7 @@ export function readText(part: ParentNode & Node): string {
   return copy.textContent ?? ''
 }
 
+const SENTENCES = new Intl.Segmenter(undefined, { granularity: 'sentence' })
 const BLOCKS = 'p, li, td, th, h1, h2, h3, h4, h5, h6, [data-index]'
 
 /** The sentence in which something was found. */
@@ -21,6 +20,6 @@ export function readSentence(found: Range): string {
   before.setStart(block, 0)
   before.setEnd(found.startContainer, found.startOffset)
   const at = readText(before.cloneContents()).length
-  const sentence = splitSentences(readText(block)).findLast(({ index }) => index <= at)
+  const sentence = Array.from(SENTENCES.segment(readText(block))).findLast(({ index }) => index <= at)
   return sentence?.segment.trim() ?? ''
 }
