@@ -131,7 +131,7 @@ function writeIndicesBefore(element: Element, next: Element | undefined): Part {
 }
 
 function largeSignOf(element: Element): string | undefined {
-  const base = /^m(?:sub|sup|under|over)/.test(element.localName) ? element.firstElementChild! : element
+  const base = baseOf(element)
   return base.localName === 'mo' && LARGE.test(textOf(base)) ? textOf(base) : undefined
 }
 

@@ -21,8 +21,8 @@ const OPTIONS = {
 
 export interface Typesetting {
   displayMode?: boolean
-  /** "html" needs the styles of the pages, "mathml" nothing but a browser. */
-  output?: 'html' | 'mathml' | 'htmlAndMathml'
+  /** "html" needs the styles of the pages, "mathml" nothing but a browser. Default: both, so that it can also be read out. */
+  output?: 'html' | 'mathml'
 }
 
 /** Markup of a formula, wherever it is shown; undefined for invalid TeX. */

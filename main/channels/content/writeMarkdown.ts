@@ -1,11 +1,10 @@
 import { sourceOfFormula } from '@shared/markdown/formulas'
-import { keepLines } from '@shared/markdown/keepLines'
+import { writeAnswer } from '@shared/markdown/keepLines'
 import { readAnswer, readMarkdown } from '@shared/markdown/readMarkdown'
 import { holdsWords } from '@shared/markdown/readTags'
 import { numbersOf } from '@shared/markdown/remarkAnswer'
 import { CJK } from '@shared/markdown/remarkCjk'
 import { toStandardBold } from '@shared/markdown/standardBold'
-import { toPlainMarkdown } from '@shared/markdown/toPlainMarkdown'
 import {
   blockToMarkdown,
   toPlainWords,
@@ -174,7 +173,7 @@ const widthOf = (text = ''): number =>
 
 /** For platforms that read Markdown as it is, but know no tables, HTML, pictures, formulas, footnotes and boxes to tick. */
 export function toSimpleMarkdown(markdown: string, { keepsTables = false } = {}): string {
-  const text = keepLines(toPlainMarkdown(markdown), { isAnswer: true })
+  const text = writeAnswer(markdown)
   return /[|<$[]/.test(text) ? rewrite(readMarkdown(text), text, keepsTables).trim() : text
 }
 

@@ -4,8 +4,8 @@ import { isRecord } from '../../utils/isRecord'
 import { type CreateMcpServer, CreateMcpServerSchema, McpServerTypeSchema } from './index'
 
 /**
- * Configuration files in which other programs describe MCP servers: `{ "mcpServers": { "fetch": { "command": "uvx" } }
- * }`.
+ * Configuration files in which other programs describe MCP servers:
+ * `{ "mcpServers": { "fetch": { "command": "uvx" } } }`.
  */
 
 /** Accepts numbers and booleans too, since some files write them without quotes. */

@@ -63,7 +63,7 @@ export const IMAGE_PARAM_CATALOG = {
   upscaleFactor: entry(optNumber),
 }
 type ImageParamKey = keyof typeof IMAGE_PARAM_CATALOG
-export const IMAGE_PARAM_CATALOG_KEYS = Object.keys(IMAGE_PARAM_CATALOG) as ImageParamKey[]
+const IMAGE_PARAM_CATALOG_KEYS = Object.keys(IMAGE_PARAM_CATALOG) as ImageParamKey[]
 
 export const isImageParamKey = (key: string): key is ImageParamKey => Object.hasOwn(IMAGE_PARAM_CATALOG, key)
 
