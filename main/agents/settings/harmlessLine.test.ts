@@ -82,6 +82,9 @@ cd $W/inner && cat o*/secret
 cd $W/inner; cat o*/secret
 timeout 5 cd src && cat index.ts
 cd short/.. && cat ../out/secret
+cd i* && cat out/secret
+cd nowhere; head l*
+cd - && ls
 echo $O/secret | xargs head
 find . -name link -exec cat {} +
 strings @names
@@ -90,6 +93,7 @@ wc --fil names
 md5sum -c names
 du -a $O
 tree $O
+tree --info
 tr a b < link
 grep a $T/other.jsonl
 tr a b < $T/other.jsonl
@@ -256,6 +260,19 @@ it.runIf(isLinux)('follows a link as the shell will, which is in another folder'
   for (const line of ['cat lost', 'cat los*', 'grep a lost', 'echo b > lost'])
     expect(await judge(line)).toBeDefined()
   expect(await judge('cat a')).toBeUndefined()
+})
+
+it.runIf(isLinux)('reads names in quotes as the shell will', async () => {
+  const { workspace, outside, judge } = await openPlace()
+  const names = { 'a\\b': '"a\\b"', 'a 2>&1 b': "'a 2>&1 b'", 'a 2': 'a\\ 2>&1' }
+  for (const [name, written] of Object.entries(names)) {
+    const folder = path.join(workspace, name)
+    mkdirSync(folder)
+    expect(await judge(`diff docs ${written}`)).toBeUndefined()
+    symlinkSync(path.join(outside, 'secret'), path.join(folder, 'notes.txt'))
+    expect(await judge(`diff docs ${written}`)).toBeDefined()
+  }
+  expect(await judge('diff docs \uE000')).toBeDefined()
 })
 
 it('judges at once what could be read in countless ways', async () => {

@@ -43,7 +43,7 @@ const UNSEEN =
 
 /** These also read what the links below a folder lead to. */
 const FOLLOWING =
-  /^(?:diff |tree.* -\w*l|[ef]?grep.* -\w*[RS]|(?:du|fd|find|ls|rg).* -\w*L|(?!git).* --?(?:der|fol))/s
+  /^(?:diff |tree.* -(?:\w*l|-inf)|[ef]?grep.* -\w*[RS]|(?:du|fd|find|ls|rg).* -\w*L|(?!git).* --?(?:der|fol))/s
 
 const REPLACING = /^sed.* --?\w*i/s
 const EDITING = /^(?:cp|mkdir|rmdir|touch|>) /
@@ -64,6 +64,8 @@ interface Command {
  * does to the next. Nothing where it may decide.
  */
 export async function findDoubt(line: string, { folder, ...reach }: Reach): Promise<Doubt | undefined> {
+  // These characters stand for quoted patterns here.
+  if (toText(line) !== line) return UNKNOWN
   const commands = readLine(line)
   if (!commands.every(isKnown) || misleadsGit(commands)) return UNKNOWN
   const [reading, editing] = await Promise.all([reach.roots, reach.editable].map(LinkSearch.open))
@@ -75,24 +77,26 @@ export async function findDoubt(line: string, { folder, ...reach }: Reach): Prom
       if (doubt) return doubt
     }
     if (command.program !== 'cd') continue
-    if (places.length > 1) return UNKNOWN
-    // Shells shorten a path first, and follow its links only if that leads nowhere.
-    places = [path.resolve, joinUnshortened].map((join) => join(folder, toText(command.words[0] ?? '')))
+    const [target = ''] = command.words
+    // "-" and "+1" are folders in which the shell was before.
+    if (places.length > 1 || mayBePattern(target) || /^[-+]/.test(target)) return UNKNOWN
+    // Shells shorten a path first, and follow its links only if that leads nowhere. Without such a folder they stay.
+    places = [folder, path.resolve(folder, toText(target)), joinUnshortened(folder, toText(target))]
   }
   return undefined
 }
 
 // ---- reading the line ---------------------------------------------------------------------------------------
 
-/** "2>&1", and what is thrown away. */
-const QUIET = /(?:(?<=^|[\s;|])\d|(?<!\\))>(?:&\d|>?[ \t]*\/dev\/null)(?=[\s;|]|$)/g
-const QUOTED_OR_FILE = /\\[^]|'[^']*'|"(?:\\[^]|[^"\\])*"|[<>]+/g
+/** What is quoted, then "2>&1" and what is thrown away, then other files. */
+const QUOTED_QUIET_OR_FILE =
+  /(\\[^]|'[^']*'|"(?:\\[^]|[^"\\])*")|((?:(?<=^|(?<!\\)[\s;|])\d)?>(?:&\d|>?[ \t]*\/dev\/null)(?=[\s;|]|$))|[<>]+/g
 
 /** Files that the shell itself reads or writes are commands of their own: "sort < a" is "sort" and "< a". */
 function readLine(line: string): Command[] {
-  const separated = line
-    .replace(QUIET, '')
-    .replace(QUOTED_OR_FILE, (part) => (/^[<>]/.test(part) ? `\n'${part.includes('>') ? '>' : '<'}' ` : part))
+  const separated = line.replace(QUOTED_QUIET_OR_FILE, (part, quoted?: string, quiet?: string) =>
+    quiet ? '' : (quoted ?? `\n'${part.includes('>') ? '>' : '<'}' `),
+  )
   return readCommands('Bash', separated).map((written) => {
     // "timeout 5 ls" is "ls".
     const isLimited = written[0] === 'timeout' && /^\d+[smh]?$/.test(written[1] ?? '')

@@ -40,7 +40,7 @@ export function readCommands(shell: string, line: string): string[][] {
       isInWord = false
       continue
     }
-    const part = plain ?? quote(single ?? escaped ?? double!.replace(/\\([^])/g, '$1'))
+    const part = plain ?? quote(single ?? escaped ?? double!.replace(/\\([\\"$`])/g, '$1'))
     if (isInWord) words.push(words.pop()! + part)
     else words.push(part)
     isInWord = true

@@ -110,7 +110,7 @@ it.skipIf(lacks('git') || lacks('rg'))('looks at a project without what lies bes
   writeFileSync(path.join(app.folder, 'keys'), '{"keys":{"of":"sesame"},"for":["z-a"]}')
   symlinkSync('../keys', path.join(workspace, '.ignore'))
   const session = openSession()
-  const calls = ['git show', 'rg a'].map((command) => ({ name: 'Bash', input: { command } }))
+  const calls = ['git show', 'rg a', 'rg a part'].map((command) => ({ name: 'Bash', input: { command } }))
   server.next({ toolCalls: calls }, 'Done')
   await session.say('Look around')
   await session.untilQuiet()
