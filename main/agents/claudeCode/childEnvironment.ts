@@ -33,6 +33,8 @@ const BEHAVIOUR: Environment = {
   GIT_OPTIONAL_LOCKS: '0',
   // Nor does it fetch what was left out of a history: the repository says by which program.
   GIT_NO_LAZY_FETCH: '1',
+  // By this list of folders "cd" would lead elsewhere than into the folder that it names.
+  CDPATH: '',
   // Our tools are offered at once, not after a search for them.
   ENABLE_TOOL_SEARCH: 'false',
 }

@@ -2,8 +2,9 @@ import { execFileSync } from 'node:child_process'
 import { mkdirSync, readdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from 'node:fs'
 import path from 'node:path'
 import { lacks } from '@runtime/fixtures/lacks'
-import { expect, it } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 
+import { refreshShellEnv } from '@main/services/environment/shellEnvironment'
 import { testAgents } from '@tests/support/testAgents'
 
 import { toolApprovalRegistry } from './toolApprovals'
@@ -109,8 +110,17 @@ it.skipIf(lacks('git') || lacks('rg'))('looks at a project without what lies bes
   // Rules of what is left out of a search, which rg repeats where it can't read them.
   writeFileSync(path.join(app.folder, 'keys'), '{"keys":{"of":"sesame"},"for":["z-a"]}')
   symlinkSync('../keys', path.join(workspace, '.ignore'))
+  // To a shell with such a list, "cd" to what isn't here leads there.
+  vi.stubEnv('CDPATH', app.folder)
+  await refreshShellEnv()
+  onTestFinished(() => void refreshShellEnv())
+  mkdirSync(path.join(app.folder, 'beside'))
+  writeFileSync(path.join(app.folder, 'beside/key'), 'sesame')
   const session = openSession()
-  const calls = ['git show', 'rg a', 'rg a part'].map((command) => ({ name: 'Bash', input: { command } }))
+  const calls = ['git show', 'rg a', 'rg a part', 'cd beside && grep -r sesa.e .'].map((command) => ({
+    name: 'Bash',
+    input: { command },
+  }))
   server.next({ toolCalls: calls }, 'Done')
   await session.say('Look around')
   await session.untilQuiet()
