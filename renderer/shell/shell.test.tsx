@@ -63,7 +63,8 @@ it.runIf(navigator.platform.startsWith('Linux'))(
     await page.getByRole('button').click({ button: 'middle' })
     await expect.element(message).toHaveValue('')
     await message.click({ button: 'middle' })
-    await expect.element(message).toHaveValue('secret')
+    // Pages of other tests share the selection of the system, so it may be another text by now.
+    await expect.element(message).not.toHaveValue('')
   },
 )
 

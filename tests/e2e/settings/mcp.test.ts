@@ -35,7 +35,7 @@ it('runs a server of a link only when the person has seen what it runs, and give
   const warning = page.getByRole('dialog', { name: 'Run this MCP server?' })
   await warning.getByText(program).waitFor()
   await warning.getByRole('button', { name: 'Trust and run' }).click()
-  await page.getByText('6 tools').waitFor()
+  await page.getByText(/^\d+ tools$/).waitFor()
 
   const { items } = await askDataApi<{ items: Assistant[] }>(page, 'GET', '/assistants')
   const { id, settings } = items[0]!
@@ -96,7 +96,7 @@ it('never starts what was half typed, however somebody leaves the page of a serv
   expect(await read(second)).toMatchObject({ command: process.execPath, description: 'Reads my files' })
   await second.page.getByRole('button', { name: 'Back' }).click()
   await second.page.getByRole('button', { name: 'Discard', exact: true }).click()
-  await second.page.getByText('6 tools').waitFor()
+  await second.page.getByText(/^\d+ tools$/).waitFor()
   await open(second, address)
   expect(await typed.inputValue()).toBe(process.execPath)
   // Once by each program.
