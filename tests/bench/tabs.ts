@@ -98,7 +98,10 @@ async function measureSwitches(): Promise<Switch> {
   return { frames: median(frames), work: work / SWITCHES }
 }
 
-/** In turns, so that a busy moment of the machine meets both alike. */
+/**
+ * Compares the lightest starts. The same profile takes 0.7 or 0.8 s by chance, which moves a median by more than the tabs
+ * do; other work only ever adds to a start.
+ */
 async function compareStarts(): Promise<number> {
   await (switches ??= measureSwitches())
   const few: number[] = []
@@ -107,8 +110,9 @@ async function compareStarts(): Promise<number> {
     few.push(await measureStart(first.folder))
     many.push(await measureStart(manyTabs))
   }
-  console.log(`  one tab ${median(few).toFixed(0)} ms, ${TABS} tabs ${median(many).toFixed(0)} ms`)
-  return median(many) / median(few)
+  const [one, all] = [Math.min(...few), Math.min(...many)]
+  console.log(`  one tab ${one.toFixed(0)} ms, ${TABS} tabs ${all.toFixed(0)} ms`)
+  return all / one
 }
 
 /** How long the page's process has worked until its chat is there. */
