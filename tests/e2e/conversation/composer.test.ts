@@ -158,9 +158,10 @@ it('sends each waiting message once, in order, wherever the user is, and fills i
   await questions(page).last().getByRole('button', { name: 'Edit' }).click()
   await page.keyboard.type(' Now')
   // Who looks something up elsewhere goes on with the same message.
+  const edited = await page.locator('[data-topic][aria-current=page]').getAttribute('data-topic')
   await page.keyboard.press('Control+n')
   await page.getByRole('heading', { name: 'What would you like to know?' }).waitFor()
-  await page.locator('[data-topic]').nth(1).click()
+  await page.locator(`[data-topic="${edited}"]`).click()
   await page.getByRole('button', { name: 'Cancel editing' }).waitFor()
   await page.keyboard.press('Enter')
   await expect.poll(() => asked(server).at(-1)).toBe('Who? Now')
