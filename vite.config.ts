@@ -3,7 +3,7 @@ import path from 'node:path'
 
 import tailwindcss from '@tailwindcss/vite'
 import react from '@vitejs/plugin-react'
-import { defineConfig, type Plugin } from 'vite'
+import { defineConfig, normalizePath, type Plugin } from 'vite'
 
 import { aliases } from './tools/aliases.ts'
 import { completeTexts } from './tools/texts.ts'
@@ -32,11 +32,26 @@ const loadLast: Plugin = {
   },
 }
 
+/** All that the main window needs to start, itself included. */
+const ofMainWindow = new Set<string>()
+
+const findMainWindow: Plugin = {
+  name: 'find-main-window',
+  apply: 'build',
+  buildEnd() {
+    ofMainWindow.clear()
+    ofMainWindow.add(normalizePath(path.join(windows, 'main/index.html')))
+    // The set grows while it is walked through.
+    for (const id of ofMainWindow)
+      for (const imported of this.getModuleInfo(id)?.importedIds ?? []) ofMainWindow.add(imported)
+  },
+}
+
 export default defineConfig(({ mode }) => ({
   root: path.join(import.meta.dirname, 'renderer'),
   base: './',
   resolve: { alias: aliases },
-  plugins: [completeTexts(), react(), tailwindcss(), loadLast],
+  plugins: [completeTexts(), react(), tailwindcss(), loadLast, findMainWindow],
   build: {
     outDir: path.join(import.meta.dirname, 'dist/renderer'),
     emptyOutDir: true,
@@ -45,13 +60,15 @@ export default defineConfig(({ mode }) => ({
     rolldownOptions: {
       input: pages(mode),
       experimental: { onDemandWrapping: true },
-      // What pages need at once comes in few files: each costs a request. What several of them share stays apart.
+      // What pages need at once comes in few files: each costs a request. The main window opens first, and loads no
+      // more than it needs; the pages themselves stay apart.
       output: {
         // Files that are put together in this way may need each other, and then a page would not start at all.
         strictExecutionOrder: true,
         codeSplitting: {
           groups: [
-            { name: 'start', tags: ['$initial'], entriesAware: true, entriesAwareMergeThreshold: 400_000 },
+            { name: 'start', tags: ['$initial'], test: (id) => ofMainWindow.has(id), priority: 1 },
+            { name: 'more', tags: ['$initial'] },
           ],
         },
       },

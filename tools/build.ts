@@ -5,7 +5,7 @@ import { setTimeout as delay } from 'node:timers/promises'
 import { build } from 'vite'
 
 const dist = path.resolve(import.meta.dirname, '../dist')
-const MOST_AT_START = 2_000_000
+const MOST_AT_START = 1_400_000
 
 /** Builds what `npm start` runs: the pages, the bridge, the main process and what runs beside it, all at once. */
 export async function buildAll(): Promise<void> {
